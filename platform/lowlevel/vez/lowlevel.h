@@ -60,6 +60,13 @@ VEZ_LOW_API int32_t vez__mem_link_get(const void *block, int32_t *count);
 VEZ_LOW_API int64_t vez__mem_held(void);
 VEZ_LOW_API void vez__mem_report(void);
 
+/* Calls `visit` for every block that is held, the newest first. It must neither allocate here nor release. */
+typedef void (*vez__mem_visit_fn_t)(void *context, const void *block, size_t size, const char *file, int32_t line);
+VEZ_LOW_API void vez__mem_visit(vez__mem_visit_fn_t visit, void *context);
+
+/* How often a block was released or grown that was not held. The log names the place; a debug build ends there. */
+VEZ_LOW_API int64_t vez__mem_bad(void);
+
 /* For tests: the n-th allocation from now on fails (1 is the next one), once. 0 switches it off.
  * vez__mem_fail_pending tells whether that allocation is still to come. */
 VEZ_LOW_API void vez__mem_fail_at(int64_t n);

@@ -1,0 +1,195 @@
+// Memory blocks that know who asked for them.
+//
+// A header stands before each block and links it into the list of all that are held, so that a report can name the
+// file and line of every block nobody released. The block itself comes from the C runtime.
+
+#include <cstdlib>
+#include <cstring>
+
+#include "vez/lowlevel.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/asan_interface.h>
+#else
+#define ASAN_POISON_MEMORY_REGION(from, size) ((void)(from), (void)(size))
+#define ASAN_UNPOISON_MEMORY_REGION(from, size) ((void)(from), (void)(size))
+#endif
+
+namespace {
+
+// A runtime writes its own marks over the first 16 bytes of what was released: `magic` lies behind them.
+struct alignas(16) header_t {
+    header_t *next;
+    header_t *prev;
+    const char *file;
+    size_t capacity;  // bytes that fit behind the header, at least those asked for
+    int32_t line;
+    int32_t references;
+    uint64_t magic;
+};
+static_assert(sizeof(header_t) % 16 == 0);
+
+constexpr uint64_t held_magic = 0x6b636f6c42646c48;
+constexpr uint64_t freed_magic = 0x6b636f6c42657246;
+
+// From this size on, a block that grows gets half its old size more, for callers that grow by a constant.
+constexpr size_t large_block = 1024;
+
+header_t held_list = {&held_list, &held_list, nullptr, 0, 0, 0, 0};
+int64_t held_count;
+int64_t bad_count;
+int64_t fail_countdown;
+
+// Whether a test wants this allocation to fail.
+inline bool must_fail() {
+    return fail_countdown != 0 && --fail_countdown == 0;
+}
+
+inline header_t *header_of(const void *block) {
+    return static_cast<header_t *>(const_cast<void *>(block)) - 1;
+}
+
+inline void *hold(header_t *header, size_t size, const char *file, int32_t line) {
+    header->next = held_list.next;
+    header->prev = &held_list;
+    header->next->prev = header;
+    held_list.next = header;
+    header->file = file;
+    header->capacity = size;
+    header->line = line;
+    header->references = 1;
+    header->magic = held_magic;
+    ++held_count;
+    return header + 1;
+}
+
+// A block that is not held was released before, never came from here, or was written over from in front.
+// Leaving it alone costs at most its memory.
+[[gnu::cold, gnu::noinline]] void report_bad(const char *what, const void *block, const char *file, int32_t line) {
+    ++bad_count;
+    const bool freed = header_of(block)->magic == freed_magic;
+    vez__log_write("INTERNAL", "%s of a block that %s at %s %d\n", what, freed ? "was released before" : "is not held",
+                   file ? file : "?", static_cast<int>(line));
+    vez__err_sound();
+#if !defined(NDEBUG)
+    std::abort();
+#endif
+}
+
+}  // namespace
+
+void *vez__mem_malloc(size_t size, int32_t, const char *file, int32_t line) {
+    if (must_fail() || size > SIZE_MAX - sizeof(header_t)) return nullptr;
+
+    auto *header = static_cast<header_t *>(std::malloc(sizeof(header_t) + size));
+    return header ? hold(header, size, file, line) : nullptr;
+}
+
+void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int32_t line) {
+    if (must_fail() || (size != 0 && count > (SIZE_MAX - sizeof(header_t)) / size)) return nullptr;
+
+    auto *header = static_cast<header_t *>(std::calloc(1, sizeof(header_t) + count * size));
+    return header ? hold(header, count * size, file, line) : nullptr;
+}
+
+void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file, int32_t line) {
+    if (!block) return vez__mem_malloc(size, flag, file, line);
+    if (must_fail() || size > SIZE_MAX / 4) return nullptr;
+    header_t *header = header_of(block);
+    if (header->magic != held_magic) {
+        report_bad("growth", block, file, line);
+        return nullptr;
+    }
+
+    const size_t old = header->capacity;
+    if (size > old || size < old / 2) {
+        size_t capacity = size > old && old >= large_block && size < old + old / 2 ? old + old / 2 : size;
+        auto *moved = static_cast<header_t *>(std::realloc(header, sizeof(header_t) + capacity));
+        if (!moved && capacity > size) {
+            capacity = size;
+            moved = static_cast<header_t *>(std::realloc(header, sizeof(header_t) + capacity));
+        }
+        if (!moved) return nullptr;
+        header = moved;
+        header->next->prev = header;
+        header->prev->next = header;
+        header->capacity = capacity;
+    }
+    header->file = file;
+    header->line = line;
+    ASAN_UNPOISON_MEMORY_REGION(header + 1, size);
+    ASAN_POISON_MEMORY_REGION(reinterpret_cast<char *>(header + 1) + size, header->capacity - size);
+    return header + 1;
+}
+
+void vez__mem_free(void *block, int32_t, const char *file, int32_t line) {
+    if (!block) return;
+    header_t *header = header_of(block);
+    if (header->magic != held_magic) return report_bad("release", block, file, line);
+    if (--header->references > 0) return;
+
+    header->next->prev = header->prev;
+    header->prev->next = header->next;
+    header->magic = freed_magic;
+    --held_count;
+    ASAN_UNPOISON_MEMORY_REGION(block, header->capacity);
+    std::free(header);
+}
+
+void vez__mem_memcpy(void *to, const void *from, size_t size) {
+    if (size != 0) std::memcpy(to, from, size);
+}
+
+void vez__mem_memmove(void *to, const void *from, size_t size) {
+    if (size != 0) std::memmove(to, from, size);
+}
+
+void vez__mem_move(void *to, const void *from, size_t size) {
+    vez__mem_memmove(to, from, size);
+}
+
+int32_t vez__mem_link_add(void *block) {
+    if (!block || header_of(block)->magic != held_magic) return 1;
+
+    ++header_of(block)->references;
+    return 0;
+}
+
+int32_t vez__mem_link_get(const void *block, int32_t *count) {
+    if (!block || !count || header_of(block)->magic != held_magic) return 1;
+
+    *count = header_of(block)->references;
+    return 0;
+}
+
+int64_t vez__mem_held(void) {
+    return held_count;
+}
+
+int64_t vez__mem_bad(void) {
+    return bad_count;
+}
+
+void vez__mem_visit(vez__mem_visit_fn_t visit, void *context) {
+    for (const header_t *header = held_list.next; header != &held_list; header = header->next) {
+        visit(context, header + 1, header->capacity, header->file ? header->file : "?", header->line);
+    }
+}
+
+void vez__mem_report(void) {
+    vez__mem_visit(
+        [](void *, const void *, size_t size, const char *file, int32_t line) {
+            vez__log_write("NONE", "%llu bytes held from %s %d\n", static_cast<unsigned long long>(size), file,
+                           static_cast<int>(line));
+        },
+        nullptr);
+    vez__log_write("NONE", "%lld blocks held\n", static_cast<long long>(held_count));
+}
+
+void vez__mem_fail_at(int64_t n) {
+    fail_countdown = n > 0 ? n : 0;
+}
+
+int32_t vez__mem_fail_pending(void) {
+    return fail_countdown != 0;
+}
