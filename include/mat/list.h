@@ -1,0 +1,44 @@
+/* Lists of shapes that own a reference to each contour they hold. */
+#ifndef MAT_LIST_H
+#define MAT_LIST_H
+
+#include "mat/types.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define MAT_LIST_MAGIC 0x11fade11
+
+typedef struct mat__list_entry_t {
+    mat__shape_t shape;
+    uint8_t deleted;
+} mat__list_entry_t;
+
+typedef struct mat__list_t {
+    uint32_t magic;    /* MAT_LIST_MAGIC once created */
+    int32_t alloc;     /* entries that fit */
+    int32_t list_size; /* entries in use, deleted ones too */
+    int32_t count;     /* live entries */
+    int32_t ncont;     /* live entries that are contours */
+    mat__list_entry_t *buffer;
+} mat__list_t;
+
+/* Readies a list, or empties one that was created before. */
+MAT_API int32_t mat__list_create(mat__list_t *list);
+
+/* Appends a copy of the shape; a contour gets one more reference, the points of a poly stay the caller's. */
+MAT_API int32_t mat__list_add_shape(mat__list_t *list, const mat__shape_t *shape);
+
+/* The next live entry at or after *serial. */
+MAT_API int32_t mat__list_get_shape(const mat__list_t *list, int32_t *serial, mat__shape_t *shape);
+
+/* Appends the live entries of the second list to the first. */
+MAT_API int32_t mat__list_append(mat__list_t *list1, const mat__list_t *list2);
+
+#ifdef __cplusplus
+}
+static_assert(sizeof(mat__list_entry_t) == 48 && sizeof(mat__list_t) == 32);
+#endif
+
+#endif
