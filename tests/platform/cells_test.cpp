@@ -1,6 +1,7 @@
 // Cell tables against a plain list of boxes.
 
 #include <algorithm>
+#include <ostream>
 #include <random>
 #include <set>
 #include <vector>
@@ -24,6 +25,10 @@ struct load_t {
     const char *name;
     int32_t from, to, width, height;
 };
+
+void PrintTo(const load_t &load, std::ostream *out) {
+    *out << load.name;
+}
 
 constexpr load_t loads[] = {
     {"small boxes on a board", -700, 800, 3, 3},

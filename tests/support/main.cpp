@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "support/leaks.h"
+
 int main(int argc, char **argv) {
     testing::InitGoogleTest(&argc, argv);
-    return RUN_ALL_TESTS();
+    return test::run_all_tests_with_leak_check();
 }
