@@ -1,0 +1,24 @@
+// Contours: what the files of this folder share.
+#pragma once
+
+#include "mat/cont.h"
+
+// Appends a copy of the contour's own polygon at a record index.
+int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p);
+
+// mat__cont_add_phys_poly for edits that keep the inherited order and its index valid themselves.
+int32_t mat_cont_append_poly_keep(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p);
+
+// Recomputes the limits of the listed polygons (null: of all) and of the contour.
+int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, int32_t n);
+int32_t mat_cont_poly_in_list(const mat__cont_rec_t *poly, mat__cont_rec_t **polys, int32_t n, uint8_t *found);
+
+// Whether any polygon has an arc of more than half a turn.
+int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, uint8_t *need_to_be_split);
+
+// The parameters of every cell table here, for an expected number of keys.
+struct mat_cont_table_params {
+    int32_t words[4];
+    explicit mat_cont_table_params(int64_t polys)
+        : words{30, 30, polys > 2147483147 ? 2147483647 : static_cast<int32_t>(polys + 500), 30} {}
+};

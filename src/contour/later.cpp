@@ -1,0 +1,17 @@
+#include "contour/later.h"
+
+int32_t mat_vec_resize_engine(mat__cont_rec_t *, double, mat__cont_rec_t **) {
+    return 23001;
+}
+
+int32_t mat_vec_resize_nosimp_engine(mat__cont_rec_t *, double, mat__cont_rec_t **) {
+    return 23001;
+}
+
+int32_t mat_cont_enlarge(mat__cont_rec_t **, int32_t, uint8_t *) {
+    return 19001;
+}
+
+int32_t mat_cop_edge_position(const mat__cont_rec_t *, const mat__cont_rec_t *, int32_t *) {
+    return 21001;
+}

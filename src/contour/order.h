@@ -1,0 +1,44 @@
+// Inherited order: islands with their holes behind them, the chain of islands, the index of holes.
+#pragma once
+
+#include "mat/cont.h"
+#include "mat/cop.h"
+#include "vez/lowlevel.h"
+
+int32_t mat_cont_link_islands(mat__cont_rec_t *cont);
+
+// Takes deleted records out from a record index on; the second form keeps the hole index true.
+int32_t mat_cont_compact_deleted(mat__cont_rec_t *cont, int32_t start);
+int32_t mat_cont_compact_ind_inh(mat__cont_rec_t *cont);
+
+// Enters every hole of the first island into a cell table.
+int32_t mat_cont_fill_hole_index(mat__cont_rec_t *cont, int32_t index_id);
+
+// Gives up the order and its index.
+int32_t mat_cont_clear_inh(mat__cont_rec_t *cont);
+
+// ---- Edits of indexed planes ----
+
+// Holes that touch a shape, and record 2 (last) when it crosses the island's edge. *outside is 1 when the shape lies
+// outside the island and touches nothing. flags: 1 a hole is met in one point, 2 the island's edge in fewer than two.
+int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape, int32_t check_touch,
+                                vez__sort_ind_list_t *touch_list, uint8_t *outside, uint32_t *flags);
+int32_t mat_cont_touching_holes_shape(mat__cont_rec_t *cont, const mat__shape_t *shape,
+                                      vez__sort_ind_list_t *touch_list, uint8_t *outside);
+
+// Resizes the shape until it touches nothing in a single point.
+int32_t mat_cont_touching_holes_near(mat__cont_rec_t *cont, mat__shape_t *shape, vez__sort_ind_list_t *touch_list,
+                                     uint8_t *outside);
+int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_t *shape, mat__cont_rec_t **holes_cont);
+int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_rec_t *poly);
+int32_t mat_cont_ind_combine(mat__cont_rec_t **out_cont_p, mat__cont_rec_t *inh_cont);
+int32_t mat_cont_ind_add_shape(mat__cont_rec_t **cont_p, const mat__shape_t *shape, mat__cont_rec_t **holes_cont);
+int32_t mat_cont_ind_insert_islands(mat__cont_rec_t **cont_p, mat__cont_rec_t *isls_cont);
+int32_t mat_cont_find_main_island(mat__cont_rec_t *cont, mat__cont_rec_t **main_p, vez__sort_ind_list_t *isl_list);
+int32_t mat_cont_free_operand_conts(mat__cop_shape_t *operands, int32_t from, int32_t to);
+
+// ---- Single polygons ----
+
+// 122: the first polygon's box lies in the second's, 123: the other way round, 124: neither.
+int32_t mat_cont_poly_box_relation(mat__cont_rec_t *f_p, mat__cont_rec_t *s_p, int32_t *rel);
+int32_t mat_cont_poly_to_cont(mat__cont_rec_t *poly, uint8_t as_island, mat__cont_rec_t **cont_p);

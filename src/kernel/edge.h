@@ -1,0 +1,57 @@
+// Edges and corners: offsets, trims, lengths, tangents.
+#pragma once
+
+#include "mat/cont.h"
+#include "mat/vec.h"
+
+// Tolerances that follow an offset's distance; the offset engine reads them.
+extern double mat_vec_tol_reach;
+extern int32_t mat_vec_tol_short;
+extern int32_t mat_vec_tol_short2;
+extern uint8_t mat_vec_tol_on;
+
+int32_t mat_vec_set_offset_tol(double dist);
+int32_t mat_vec_reset_offset_tol(void);
+
+// The exported forms of these three set the tolerances first or reset them.
+int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__cont_rec_t *edge_p);
+int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start,
+                               mat__cont_rec_t *edge_p);
+int32_t mat_vec_prolong_edge_impl(const mat__cont_rec_t *edge, double dist, uint8_t at_start, mat__cont_rec_t *edge_p);
+
+// An arc too short or too tight becomes a segment, any other gets its centre again.
+int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge);
+int32_t mat_vec_extend_seg(const mat__seg_t *seg, double dist, uint8_t at_end, mat__seg_t *seg_p);
+int32_t mat_vec_find_line_inter_impl(const mat__seg_t *first, const mat__seg_t *next, double reach, mat__ip_t *ip);
+
+// The circle through p1 and p2 with its centre on one of the normals there.
+int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, const mat__point_t *p2,
+                               const mat__dpoint_t *n2, mat__dpoint_t *pc_p, double *r_p);
+
+// The edge that joins the end of one offset edge to the start of the next.
+int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t *last, mat__cont_rec_t *bridge_p,
+                             int32_t *n_edges_p);
+
+int32_t mat_vec_project_on_seg_d(const mat__point_t *pt, const mat__seg_t *seg, mat__dpoint_t *pt_p,
+                                 uint8_t *inside_p);
+
+// From the edge's start to a point on it: along the edge, and straight.
+int32_t mat_vec_edge_len_to_point(const mat__point_t *pt, const mat__cont_rec_t *edge, double *len);
+int32_t mat_vec_start_dist_to_point(const mat__point_t *pt, const mat__cont_rec_t *edge, double *dist);
+
+// The bisector at B of the path from A over B to C, and the size of the cross product of the directions there.
+int32_t mat_vec_split_equal_seg(int32_t ax, int32_t ay, int32_t bx, int32_t by, int32_t cx, int32_t cy,
+                                mat__seg_t *split);
+int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int32_t cx, int32_t cy, double *cp);
+
+int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width, mat__shape_t *shape);
+
+// A hatch line moved sideways and stretched over the limits.
+int32_t mat_vec_offset_line_in_lim(int32_t int_type, double x1, double y1, double x2, double y2, double d1, double d2,
+                                   int32_t flag, double *seg, const mat__limits_t *lim, double distance,
+                                   double factor);
+
+// Whether a segment touches an arc, and where; whether a segment's line is tangent to a circle.
+int32_t mat_trans_seg_curve_tangent_point(const mat__cont_rec_t *seg, const mat__cont_rec_t *curve, mat__point_t *tp_p,
+                                          uint8_t *found);
+int32_t mat_trans_dseg_dcircle_tangent(const mat__dseg_t *dseg, const mat__dcircle_t *dcircle, uint8_t *tangent);

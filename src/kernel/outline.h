@@ -1,0 +1,24 @@
+// Outlines: the boundary of a shape as points, segments, curves and circles. Every builder empties the outline first,
+// but for the one that takes an arc's boundary from its contour, which appends.
+#pragma once
+
+#include "mat/trans.h"
+
+// The same in doubles.
+struct mat__doutline_t {
+    mat__dshape_t *s;
+    int32_t num;
+    int32_t alloc;
+    mat__limits_t limits;
+};
+
+int32_t mat_trans_point_outline(const mat__point_t *point, mat__outline_t *outline);
+int32_t mat_trans_seg_outline(const mat__seg_t *seg, mat__outline_t *outline);
+int32_t mat_trans_curve_outline(const mat__curve_t *curve, mat__outline_t *outline);
+int32_t mat_trans_circle_outline(const mat__circle_t *circle, mat__outline_t *outline);
+int32_t mat_trans_rect_outline(const mat__rect_t *rect, mat__outline_t *outline);
+int32_t mat_trans_square_outline(const mat__square_t *square, mat__outline_t *outline);
+int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline);
+int32_t mat_trans_arc_doutline(const mat__arc_t *arc, mat__doutline_t *outline);
+int32_t mat_trans_arc_outline_from_cont(const mat__arc_t *arc, mat__outline_t *outline);
+int32_t mat_trans_outline_to_doutline(const mat__outline_t *outline, mat__doutline_t *doutline);
