@@ -22,6 +22,7 @@
 using ullong = unsigned long long;
 
 // Conditions that recur. Their expansions are part of the log, spaces included.
+// clang-format off
 #define IS_PTR(p) ((ullong)(p) > 1000)
 #define IS_CONT(c) (((c)->flags.type) == 0 && (((c)+1)->flags.type) == 2)
 #define IS_POLY(p) (((p)->flags.type) == 1 && (((p)+1)->flags.type) == 2 )
@@ -29,6 +30,7 @@ using ullong = unsigned long long;
 #define IS_CONT_OR_POLY(c) (IS_CONT(c) || IS_CHECKED_POLY(c))
 #define IS_IND_INH(c) (IS_CONT(c) && ((c)->e.hdr.flags.is_inh) && ((c)->e.hdr.h_ind_id) != (-1))
 #define IS_EDGE(e) ( (((e)->flags.type) == 3) || (((e)->flags.type) == 4))
+// clang-format on
 
 #define MAT_TEXT(...) MAT_TEXT_AS_IS(__VA_ARGS__)
 #define MAT_TEXT_AS_IS(...) #__VA_ARGS__
