@@ -179,7 +179,7 @@ int try_in_child(const char *name, void *address, progress_t &progress) {
 }  // namespace
 
 int main(int argc, char **argv) {
-    void *library = argc == 2 ? dlopen(argv[1], RTLD_NOW) : nullptr;
+    void *library = argc == 2 ? dlopen(argv[1], RTLD_LAZY) : nullptr;
     if (!library) {
         std::printf("usage: null_calls LIBRARY\n%s\n", argc == 2 ? dlerror() : "");
         return 2;
