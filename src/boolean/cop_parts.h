@@ -1,0 +1,29 @@
+// Boolean operations: the roads to the engines. Each road writes the result only when it succeeds.
+#pragma once
+
+#include "mat/cop.h"
+#include "quelm/quelm.h"
+
+// ---- Quelm ----
+
+int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+                         const mat__cop_setup_t *setup);
+int32_t mat_cop_quelm_setup(const mat__cop_setup_t *setup, mat__qcop_setup_t *qsetup);
+int32_t mat_cop_quelm_ops(const mat__cop_shape_t *cont_op, int32_t count, mat__qop_t **qops_p);
+void mat_cop_quelm_code(int32_t *status);
+void mat_cop_quelm_free(mat__qop_t *qops, int32_t count, mat__qcont_rec_t *qresult);
+
+// ---- The own engine ----
+
+int32_t mat_cop_own_engine(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+                           const mat__cop_setup_t *setup);
+
+// ---- Exchange records: conversions allocate what the result owns ----
+
+int32_t mat_util_shape_to_qshape(const mat__shape_t *m, mat__qshape_t *vf);
+int32_t mat_util_cont_to_qcont(const mat__cont_rec_t *m, mat__qcont_rec_t **vf_p);
+int32_t mat_util_qshape_to_shape(const mat__qshape_t *vf, mat__shape_t *m);
+int32_t mat_util_qcont_to_cont(const mat__qcont_rec_t *vf, mat__cont_rec_t **m_p);
+
+// Whether the contour holds no island and is to become an empty one.
+bool mat_util_qcont_hole_check(const mat__qcont_rec_t *f);

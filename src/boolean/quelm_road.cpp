@@ -1,0 +1,94 @@
+// The road through Quelm: operands into exchange records, the call, the result back into a contour.
+#define MAT_MODULE "mat/mat_cop"
+#include "boolean/cop_parts.h"
+#include "kernel/check.h"
+#include "kernel/memory.h"
+
+int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+                         const mat__cop_setup_t *setup) {
+    *res_cont_p = nullptr;
+    mat__qcop_setup_t qsetup;
+    mat_cop_quelm_setup(setup, &qsetup);
+    mat__qop_t *qops = nullptr;
+    TRY(mat_cop_quelm_ops(cont_op, count, &qops));
+
+    mat__qcont_rec_t *qresult = nullptr;
+    vez__log_enable(0);
+    int32_t status = quelm__mat_dcop_do(qops, count, &qresult, &qsetup);
+    vez__log_enable(1);
+    mat_cop_quelm_code(&status);
+    if (!status) status = mat_util_qcont_to_cont(qresult, res_cont_p);
+    mat_cop_quelm_free(qops, count, qresult);
+    TRY(status);
+    return 0;
+}
+
+// Quelm numbers its failures in ranges of its own.
+void mat_cop_quelm_code(int32_t *status) {
+    if (*status >= 15001) {
+        *status = 21998;
+    } else if (*status >= 11001 && *status <= 13000) {
+        *status = 21999;
+    }
+}
+
+int32_t mat_cop_quelm_setup(const mat__cop_setup_t *setup, mat__qcop_setup_t *qsetup) {
+    *qsetup = {};
+    qsetup->first_op = setup->first_op;
+    qsetup->last_op = setup->last_op;
+    qsetup->cb_interval = setup->cb_interval;
+    qsetup->cb = reinterpret_cast<uint64_t>(setup->cb);
+    qsetup->use_index = setup->use_index;
+    for (int i = 0; i < 4; ++i)
+        qsetup->index_params[i] = setup->index_params[i];
+    qsetup->log_index = setup->log_index;
+    qsetup->dump_on_error = setup->dump_on_error;
+    qsetup->prec_a = setup->prec_a;
+    qsetup->prec_b = setup->prec_b;
+    switch (setup->method) {
+    case MAT_COP_METHOD_MAT_COP:
+        qsetup->method = 0;
+        break;
+    case MAT_COP_METHOD_BLAZE:
+        qsetup->method = 3;
+        break;
+    default:
+        qsetup->method = 1;
+    }
+    return 0;
+}
+
+int32_t mat_cop_quelm_ops(const mat__cop_shape_t *cont_op, int32_t count, mat__qop_t **qops_p) {
+    *qops_p = nullptr;
+    mat__qop_t *f = NEW_ARRAY(mat__qop_t, count);
+    CHECK(IS_PTR(f), 21002);
+    for (int32_t i = 0; i < count; ++i) {
+        const int16_t op = cont_op[i].op;
+        if (op < MAT_COP_OP_UNION || op > MAT_COP_OP_DIFF) {
+            mat_cop_quelm_free(f, i, nullptr);
+            CHECK_AS(false, "m[i].op != m[i].op", 21001);
+        }
+        f[i].op = static_cast<uint16_t>(op);
+        if (const int32_t status = mat_util_shape_to_qshape(&cont_op[i].shape, &f[i].shape)) {
+            mat_cop_quelm_free(f, i, nullptr);
+            TRY(status);
+        }
+    }
+    *qops_p = f;
+    return 0;
+}
+
+void mat_cop_quelm_free(mat__qop_t *qops, int32_t count, mat__qcont_rec_t *qresult) {
+    for (int32_t i = 0; i < count; ++i) {
+        mat__qshape_t &shape = qops[i].shape;
+        if (shape.type == MAT_SHAPE_CONT) {
+            if (shape.s.cont != qresult) FREE_ARRAY(shape.s.cont);
+            shape.s.cont = nullptr;
+        } else if (shape.type == MAT_SHAPE_POLY) {
+            FREE_ARRAY(shape.s.poly.p);
+            shape.s.poly.p = nullptr;
+        }
+    }
+    FREE_ARRAY(qresult);
+    FREE_ARRAY(qops);
+}
