@@ -13,14 +13,26 @@ int32_t mat_poly_close_limits(mat__cont_rec_t *poly);
 
 // Limits of one edge; with `round` an arc's centre is derived again first.
 int32_t mat_poly_edge_limits(mat__cont_rec_t *edge, uint8_t round, mat__limits_t *limits);
+
+// Whether an arc sweeps more than half a turn, and its two halves (e2 may be null: only the count is wanted).
+bool mat_poly_is_wide_arc(const mat__curve_t &arc);
+int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e1, mat__cont_rec_t *e2, int32_t *ne);
+
+// Makes an arc consistent and rounds its three points; a segment stays.
+int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge);
+
 int32_t mat_poly_list_add(mat__poly_list_t *list, mat__cont_rec_t *poly);
 int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *list);
 
 // ---- Measures and edges ----
 
+// The sum over the edges, positive for a clockwise polygon.
+int32_t mat_poly_signed_area(const mat__cont_rec_t *poly, uint8_t exact, double *area);
 double mat_poly_area_term_seg(const mat__point_t *ps, const mat__point_t *pe);
 int32_t mat_poly_area_term_exact(const mat__cont_rec_t *edge, double *term);
 int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term);
+
+int32_t mat_poly_log_edge(const mat__cont_rec_t *edge);
 
 // An arc split at the axis directions into 1 to 5 pieces, and a full circle into 4.
 int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_rec_t *curves, int32_t *n_curve_p);
