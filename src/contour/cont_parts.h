@@ -13,6 +13,9 @@ int32_t mat_cont_append_poly_keep(const mat__cont_rec_t *poly, mat__cont_rec_t *
 int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, int32_t n);
 int32_t mat_cont_poly_in_list(const mat__cont_rec_t *poly, mat__cont_rec_t **polys, int32_t n, uint8_t *found);
 
+// Enters the holes of an indexed contour again after they moved; with further islands the index is given up.
+int32_t mat_cont_refill_hole_index(mat__cont_rec_t *cont);
+
 // Whether any polygon has an arc of more than half a turn.
 int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, uint8_t *need_to_be_split);
 

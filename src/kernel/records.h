@@ -30,7 +30,9 @@ void each_poly(Cont *cont, Visit &&visit) {
             ++i;
             continue;
         }
-        const int32_t next = i + 2 + cont[i].e.poly.nedge;
+        const int32_t nedge = cont[i].e.poly.nedge;
+        if (nedge < 0 || nedge > n - i - 2) return; // it claims records that aren't there
+        const int32_t next = i + 2 + nedge;
         if constexpr (requires { { visit(cont + i, i) } -> std::same_as<bool>; }) {
             if (!visit(cont + i, i)) return;
         } else {
