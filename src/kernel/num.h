@@ -55,6 +55,14 @@ inline double point_dist(const mat__dpoint_t &a, const mat__dpoint_t &b) {
     return std::sqrt(dx * dx + dy * dy);
 }
 
+// The direction of (dx, dy) with length 1, exactly along an axis where it is that within MAT_SAME. (0, 0) points up.
+inline mat__dpoint_t unit_dir(double dx, double dy) {
+    if (-MAT_SAME < dx && dx < MAT_SAME) return {0, dy < 0 ? -1.0 : 1.0};
+    if (-MAT_SAME < dy && dy < MAT_SAME) return {dx < 0 ? -1.0 : 1.0, 0};
+    const double len = std::sqrt(dx * dx + dy * dy);
+    return {dx / len, dy / len};
+}
+
 // A length rounded to an integer; lengths are never negative.
 inline int32_t int_len(double len) {
     return trunc_i32(len + 0.5);

@@ -1,0 +1,169 @@
+// Where two shapes meet: segments, circles and arcs.
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "kernel/meet.h"
+
+namespace {
+
+// A point set for one test. Its text is "x,y x,y", with a ~ before it when the shapes only touch.
+struct points {
+    mat__ip_t ip = {};
+    explicit points(int32_t room = 2) { EXPECT_EQ(mat__int_construct(&ip, room), 0); }
+    ~points() { mat__int_destruct(&ip); }
+    std::string text() const {
+        std::ostringstream out;
+        if (ip.tangent) out << '~';
+        for (int32_t i = 0; i < ip.num; ++i) out << (i ? " " : "") << ip.pt[i].x << ',' << ip.pt[i].y;
+        return out.str();
+    }
+};
+
+TEST(meet, segments) {
+    constexpr int32_t FAR_X = 100000000; // 10 inches from the origin products of slopes lose digits
+    const struct {
+        const char *name;
+        mat__seg_t a, b;
+        const char *points;
+    } cases[] = {
+        {"boxes apart", {{0, 0}, {10, 10}}, {{11, 0}, {20, 10}}, ""},
+        {"horizontal, touching", {{0, 0}, {10, 0}}, {{10, 0}, {20, 0}}, "10,0"},
+        {"horizontal, overlapping", {{0, 0}, {10, 0}}, {{5, 0}, {15, 0}}, "5,0 10,0"},
+        {"horizontal, one inside, reversed", {{0, 0}, {10, 0}}, {{8, 0}, {2, 0}}, "8,0 2,0"},
+        {"horizontal, one begins with the other", {{0, 0}, {20, 0}}, {{0, 0}, {10, 0}}, "10,0 0,0"},
+        {"horizontal, parallel", {{0, 0}, {10, 0}}, {{0, 1}, {10, 1}}, ""},
+        {"vertical, identical but reversed", {{0, 0}, {0, 10}}, {{0, 10}, {0, 0}}, "0,0 0,10"},
+        {"vertical, touching", {{4, 0}, {4, 10}}, {{4, 20}, {4, 10}}, "4,10"},
+        {"a dot on a vertical", {{0, 4}, {0, 4}}, {{0, 0}, {0, 9}}, "0,4 0,4"},
+        {"a vertical under a dot", {{0, 0}, {0, 9}}, {{0, 4}, {0, 4}}, "0,4 0,4"},
+        {"a dot on a horizontal", {{4, 0}, {4, 0}}, {{0, 0}, {9, 0}}, "4,0"},
+        {"a dot on a slope", {{4, 4}, {4, 4}}, {{0, 0}, {9, 9}}, "4,4"},
+        {"cross along the axes", {{-5, 2}, {5, 2}}, {{1, -5}, {1, 5}}, "1,2"},
+        {"vertical and slope", {{3, 0}, {3, 10}}, {{0, 0}, {10, 7}}, "3,2"},
+        {"slope passes beyond a vertical", {{3, 5}, {3, 10}}, {{0, 0}, {10, 7}}, ""},
+        {"horizontal and slope", {{0, 5}, {10, 5}}, {{0, 0}, {7, 10}}, "4,5"},
+        {"diagonals, touching", {{0, 0}, {10, 10}}, {{10, 10}, {20, 20}}, "10,10"},
+        {"falling diagonals, touching", {{0, 10}, {10, 0}}, {{10, 0}, {20, -10}}, "10,0"},
+        {"diagonals, overlapping", {{0, 0}, {10, 10}}, {{15, 15}, {5, 5}}, "5,5 10,10"},
+        {"rounded away from zero", {{0, 0}, {5, -5}}, {{0, -5}, {5, 0}}, "3,-3"},
+        {"nearly parallel", {{0, 0}, {10000000, 10000000}}, {{0, 5}, {10000000, 10000006}}, ""},
+        {"a steep line reversed, far away", {{FAR_X, 7}, {FAR_X + 3000, 1000000}}, {{FAR_X + 3000, 1000000}, {FAR_X, 7}},
+         "100000000,7 100003000,1000000"},
+        {"a small corner far away", {{FAR_X, FAR_X}, {FAR_X + 9000, FAR_X + 9001}},
+         {{FAR_X + 7000, FAR_X + 7003}, {FAR_X, FAR_X}}, "100000000,100000000"},
+        {"a vertical ends on a steep line", {{FAR_X + 3, 99999999}, {FAR_X + 3, 100000000}},
+         {{FAR_X, 1}, {FAR_X + 3, 99999999}}, "100000003,99999999"},
+        {"the whole range", {{INT32_MIN, INT32_MIN}, {INT32_MAX, INT32_MAX}}, {{INT32_MIN, INT32_MAX}, {INT32_MAX, INT32_MIN}},
+         "-1,-1"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        EXPECT_EQ(mat__int_seg2seg(&c.a, &c.b, &p.ip, 0), 0);
+        EXPECT_EQ(p.text(), c.points);
+    }
+}
+
+TEST(meet, segments_keep_what_was_computed) {
+    points p;
+    const mat__seg_t v = {{3, 0}, {3, 10}}, g = {{0, 0}, {10, 7}};
+    p.ip.tangent = 1;
+    EXPECT_EQ(mat__int_seg2seg(&v, &g, &p.ip, 0), 0);
+    EXPECT_EQ(mat__int_seg2seg(&g, &v, &p.ip, 1), 0);
+    EXPECT_EQ(p.text(), "3,2 3,2");
+    EXPECT_DOUBLE_EQ(p.ip.dpt[1].y, 2.1);
+}
+
+// Pairs of short segments in every position on a small grid, near the origin and ten inches away: the answer doesn't
+// depend on the place, and it is the exact one.
+TEST(meet, segments_meet_exactly_anywhere) {
+    auto side = [](const mat__seg_t &s, const mat__point_t &p) {
+        const int64_t c = int64_t{s.pe.x - s.ps.x} * (p.y - s.ps.y) - int64_t{s.pe.y - s.ps.y} * (p.x - s.ps.x);
+        return (c > 0) - (c < 0);
+    };
+    uint32_t random = 1;
+    auto coord = [&] { return static_cast<int32_t>((random = random * 1664525u + 1013904223u) >> 16) % 12; };
+    for (int32_t round = 0; round < 200000; ++round) {
+        const int32_t scale = round % 2 ? 1 : 10007;
+        auto pt = [&] { return mat__point_t{coord() * scale, coord() * scale}; };
+        mat__seg_t a = {pt(), pt()}, b = {pt(), pt()};
+        const bool boxes = std::max(std::min(a.ps.x, a.pe.x), std::min(b.ps.x, b.pe.x)) <=
+                               std::min(std::max(a.ps.x, a.pe.x), std::max(b.ps.x, b.pe.x)) &&
+                           std::max(std::min(a.ps.y, a.pe.y), std::min(b.ps.y, b.pe.y)) <=
+                               std::min(std::max(a.ps.y, a.pe.y), std::max(b.ps.y, b.pe.y));
+        const bool meet = boxes && side(a, b.ps) * side(a, b.pe) <= 0 && side(b, a.ps) * side(b, a.pe) <= 0;
+        const bool exact = meet || scale > 1; // on a tiny grid a crossing may be rounded onto a segment's end
+        for (const int32_t far : {0, 100000000}) {
+            mat__seg_t s[] = {a, b};
+            for (mat__seg_t &seg : s) {
+                seg = {{seg.ps.x + far, seg.ps.y + far}, {seg.pe.x + far, seg.pe.y + far}};
+            }
+            points p;
+            ASSERT_EQ(mat__int_seg2seg(&s[0], &s[1], &p.ip, 0), 0);
+            if (exact) {
+                ASSERT_EQ(p.ip.num > 0, meet) << far << ": " << a.ps.x << ',' << a.ps.y << ' ' << a.pe.x << ',' << a.pe.y
+                                              << " and " << b.ps.x << ',' << b.ps.y << ' ' << b.pe.x << ',' << b.pe.y;
+            }
+        }
+    }
+}
+
+TEST(meet, segment_and_circle) {
+    const struct {
+        const char *name;
+        mat__seg_t seg;
+        mat__circle_t circle;
+        const char *points;
+    } cases[] = {
+        {"through it, in its own direction", {{200, 10}, {-200, 10}}, {{10, 10}, 100}, "110,10 -90,10"},
+        {"ends inside", {{200, 10}, {0, 10}}, {{10, 10}, 100}, "110,10"},
+        {"inside", {{20, 10}, {0, 10}}, {{10, 10}, 100}, ""},
+        {"a touch", {{-50, 100}, {50, 100}}, {{0, 0}, 100}, "~0,100"},
+        {"a touch beyond the end", {{10, 100}, {50, 100}}, {{0, 0}, 100}, "~"},
+        {"a dot on it", {{100, 0}, {100, 0}}, {{0, 0}, 100}, "~100,0"},
+        {"slanted", {{-3000, -4000}, {3000, 4000}}, {{0, 0}, 500}, "-300,-400 300,400"},
+        {"far apart", {{INT32_MIN, 0}, {INT32_MIN, 9}}, {{INT32_MAX, 0}, 5}, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        const mat__point_t held = {7, 7};
+        mat_int_add_point(&p.ip, held);
+        EXPECT_EQ(mat__int_seg2circle(&c.seg, &c.circle, &p.ip, 1), 0);
+        EXPECT_EQ(p.ip.pt[0].x, 7) << "points held before don't move";
+        EXPECT_EQ(mat__int_seg2circle(&c.seg, &c.circle, &p.ip, 0), 0);
+        EXPECT_EQ(p.text(), c.points);
+    }
+
+    points p;
+    mat__int_destruct(&p.ip);
+    EXPECT_EQ(mat__int_seg2circle(&cases[0].seg, &cases[0].circle, &p.ip, 0), 16001);
+}
+
+TEST(meet, circles) {
+    const struct {
+        const char *name;
+        mat__dcircle_t a, b;
+        const char *points;
+    } cases[] = {
+        {"apart", {{0, 0}, 10}, {{30, 0}, 10}, ""},
+        {"one inside the other", {{0, 0}, 100}, {{30, 0}, 10}, ""},
+        {"identical", {{0, 0}, 10}, {{0.05, 0}, 10.05}, "-10,0"},
+        {"concentric", {{0, 0}, 10}, {{0, 0}, 10.2}, ""},
+        {"touching from outside", {{0, 0}, 10}, {{30, 0}, 20}, "~10,0"},
+        {"touching from inside, the first larger", {{0, 0}, 30}, {{20, 0}, 10}, "~30,0"},
+        {"touching from inside, the second larger", {{20, 0}, 10}, {{0, 0}, 30}, "~30,0"},
+        {"side by side", {{0, 0}, 50}, {{60, 0}, 50}, "30,40 30,-40"},
+        {"one above the other", {{0, 0}, 50}, {{0, 60}, 50}, "40,30 -40,30"},
+        {"a dot", {{0, 0}, 10}, {{10, 0}, 0}, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        EXPECT_EQ(mat__int_dcircle2dcircle(&c.a, &c.b, &p.ip, 0), 0);
+        EXPECT_EQ(p.text(), c.points);
+    }
+}
+
+} // namespace
