@@ -1,86 +1,164 @@
-// 2-D cell tables.
+// The cell tables and their ids.
 
 #include <algorithm>
-#include <map>
-#include <memory>
 #include <new>
-#include <vector>
 
+#include "box_tree.h"
+#include "key_places.h"
 #include "vez/midlevel.h"
+
+namespace cells {
 
 namespace {
 
-struct entry_t {
-    int32_t x1, y1, x2, y2, key;
-};
-using table_t = std::vector<entry_t>;
+struct table_t {
+    tree_t tree;
+    key_places_t places;
+    bool knows_places = false;  // only tables that keys are taken out of need to know
 
-std::vector<std::unique_ptr<table_t>> tables;
+    bool learn_places();
+    bool enter(box_t box, int32_t key);
+    bool remove(int32_t key);
+    void clear();
+};
+
+// Tables by id; a free place holds null. Ids are looked up far more often than made.
+struct slot_t {
+    table_t *table;
+    int32_t next_free;
+};
+
+pool_t<slot_t> slots;
+int32_t first_free = -1;
+
+bool table_t::learn_places() {
+    if (knows_places) return true;
+
+    bool fits = true;
+    tree.for_each_leaf([&](const leaf_t &leaf) {
+        for (int i = 0; i < leaf.count && fits; ++i) fits = places.add(place_of(get(leaf.box, i), leaf.key[i]));
+    });
+    if (!fits) places.clear();
+    knows_places = fits;
+    return fits;
+}
+
+bool table_t::enter(box_t box, int32_t key) {
+    const tree_t::entered entered = tree.enter(box, key);
+    if (entered == tree_t::entered::yes && knows_places && !places.add(place_of(box, key))) {
+        places.clear();
+        knows_places = false;
+    }
+    return entered != tree_t::entered::no_memory;
+}
+
+bool table_t::remove(int32_t key) {
+    if (!learn_places()) return false;
+
+    places.take(key, [this](place_t place) { tree.remove(place); });
+    return true;
+}
+
+void table_t::clear() {
+    tree.clear();
+    places.clear();
+    knows_places = false;
+}
+
+table_t *table_of(int32_t id) {
+    return id > 0 && id <= slots.size() ? slots[id - 1].table : nullptr;
+}
+
+int16_t cell(int32_t number) {
+    return static_cast<int16_t>(std::clamp(number, INT16_MIN, INT16_MAX));
+}
 
 }  // namespace
 
+}  // namespace cells
+
+using namespace cells;
+
 int32_t vez__2d_legal_id(int32_t id) {
-    return id > 0 && static_cast<size_t>(id) <= tables.size() && tables[id - 1];
+    return table_of(id) != nullptr;
 }
 
-int32_t vez__2d_create(int32_t, int32_t, const int32_t *, int32_t *id) try {
-    if (!id) return 1;
-    auto free_place = std::find(tables.begin(), tables.end(), nullptr);
-    if (free_place == tables.end()) free_place = tables.emplace(tables.end());
-    *free_place = std::make_unique<table_t>();
-    *id = static_cast<int32_t>(free_place - tables.begin()) + 1;
+int32_t vez__2d_create(int32_t, int32_t, const int32_t *, int32_t *id) {
+    if (!id || !slots.reserve(1)) return 1;
+    void *block = vez__mem_malloc(sizeof(table_t), 1, __FILE__, __LINE__);
+    if (reinterpret_cast<uintptr_t>(block) <= failed_address) return 1;
+
+    int32_t slot = first_free;
+    if (slot >= 0) {
+        first_free = slots[slot].next_free;
+    } else {
+        slot = slots.add();
+    }
+    slots[slot].table = new (block) table_t;
+    *id = slot + 1;
     return 0;
-} catch (const std::bad_alloc &) {
-    return 1;
 }
 
 int32_t vez__2d_delete(int32_t id) {
-    if (!vez__2d_legal_id(id)) return 1;
-    tables[id - 1].reset();
+    table_t *table = table_of(id);
+    if (!table) return 1;
+
+    table->~table_t();
+    vez__mem_free(table, 1, __FILE__, __LINE__);
+    slots[id - 1] = {nullptr, first_free};
+    first_free = id - 1;
     return 0;
 }
 
 int32_t vez__2d_clear(int32_t id) {
-    if (!vez__2d_legal_id(id)) return 1;
-    tables[id - 1]->clear();
+    table_t *table = table_of(id);
+    if (!table) return 1;
+
+    table->clear();
     return 0;
 }
 
-int32_t vez__2d_dup(int32_t id, int32_t *new_id) try {
-    if (!vez__2d_legal_id(id) || vez__2d_create(0, 0, nullptr, new_id) != 0) return 1;
-    *tables[*new_id - 1] = *tables[id - 1];
+int32_t vez__2d_dup(int32_t id, int32_t *new_id) {
+    const table_t *table = table_of(id);
+    int32_t copy = 0;
+    if (!table || !new_id || vez__2d_create(0, 0, nullptr, &copy) != 0) return 1;
+    if (!table_of(copy)->tree.copy(table->tree)) {
+        vez__2d_delete(copy);
+        return 1;
+    }
+    *new_id = copy;
     return 0;
-} catch (const std::bad_alloc &) {
-    return 1;
 }
 
-int32_t vez__2d_set_init_quant(int32_t id, int32_t) {
-    return !vez__2d_legal_id(id);
+int32_t vez__2d_set_init_quant(int32_t id, int32_t n) {
+    table_t *table = table_of(id);
+    return !table || !table->tree.reserve(std::clamp(n, 0, 1000000));
 }
 
-int32_t vez__2d_update(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t key) try {
-    if (!vez__2d_legal_id(id)) return 1;
+int32_t vez__2d_update(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t key) {
+    table_t *table = table_of(id);
+    if (!table) return 1;
+
     if (x1 > x2 || y1 > y2) return 0;
-    tables[id - 1]->push_back({std::min(x1, x2), std::min(y1, y2), std::max(x1, x2), std::max(y1, y2), key});
-    return 0;
-} catch (const std::bad_alloc &) {
-    return 1;
+    return !table->enter({cell(x1), cell(y1), cell(x2), cell(y2)}, key);
 }
 
 int32_t vez__2d_remove(int32_t id, int32_t key) {
-    if (!vez__2d_legal_id(id)) return 1;
-    std::erase_if(*tables[id - 1], [=](const entry_t &entry) { return entry.key == key; });
-    return 0;
+    table_t *table = table_of(id);
+    return !table || !table->remove(key);
 }
 
 int32_t vez__2d_find(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t, vez__sort_ind_list_t *list) {
-    if (!vez__2d_legal_id(id) || !list) return 1;
-    vez__sort_ind_list_clear(list);
-    for (const entry_t &entry : *tables[id - 1]) {
-        if (entry.x1 > x2 || entry.x2 < x1 || entry.y1 > y2 || entry.y2 < y1) continue;
-        if (vez__sort_ind_list_add(list, entry.key) != 0) return 1;
+    const table_t *table = table_of(id);
+    if (!table || !list || list->magic != VEZ_SORT_IND_LIST_MAGIC) return 1;
+
+    list->num = 0;
+    if (x1 > x2 || y1 > y2) return 0;
+    if (!table->tree.find({cell(x1), cell(y1), cell(x2), cell(y2)}, *list)) {
+        list->num = 0;
+        return 1;
     }
-    list->num = static_cast<int32_t>(std::unique(list->ind, list->ind + list->num) - list->ind);
+    sort_distinct(*list);
     return 0;
 }
 
@@ -89,18 +167,28 @@ int32_t vez__2d_locate(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y
     return vez__2d_find(id, x1, y1, x2, y2, mode, list);
 }
 
+// The tables are in order at all times.
 int32_t vez__2d_sort(int32_t id, int32_t) {
-    return !vez__2d_legal_id(id);
+    return !table_of(id);
 }
 
 int32_t vez__2d_enable_sort(int32_t id, int32_t) {
-    return !vez__2d_legal_id(id);
+    return !table_of(id);
 }
 
 int32_t vez__2d_get_info(int32_t id, int32_t *words) {
-    if (!vez__2d_legal_id(id) || !words) return 1;
-    const int32_t count = static_cast<int32_t>(tables[id - 1]->size());
-    words[0] = words[2] = words[3] = count;
-    words[1] = count > 0;
+    const table_t *table = table_of(id);
+    if (!table || !words) return 1;
+
+    int32_t boxes = 0, groups = 0, fullest = 0;
+    table->tree.for_each_leaf([&](const leaf_t &leaf) {
+        boxes += leaf.count;
+        ++groups;
+        fullest = std::max(fullest, leaf.count);
+    });
+    words[0] = boxes;
+    words[1] = groups;
+    words[2] = fullest;
+    words[3] = table->tree.levels();
     return 0;
 }

@@ -133,11 +133,12 @@ TEST(failing_allocations, find_each_fault) {
 
 TEST(memory_death, names_who_releases_twice) {
     int32_t *block = allocate(1000);
+    const int64_t held = vez__mem_held();
     EXPECT_DEATH(
         {
             vez__mem_free(block, 1, "here", 1);
             vez__mem_free(block, 1, "there", 2);
-            std::_Exit(vez__mem_bad() == 1 && vez__mem_held() == 0 ? 1 : 0);
+            std::_Exit(vez__mem_bad() == 1 && vez__mem_held() == held - 1 ? 1 : 0);
         },
         "released before at there 2");
     vez__mem_free(block, 1, "here", 1);

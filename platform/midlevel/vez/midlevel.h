@@ -52,7 +52,8 @@ VEZ_MID_API int32_t vez__2d_locate(int32_t id, int32_t x1, int32_t y1, int32_t x
 VEZ_MID_API int32_t vez__2d_sort(int32_t id, int32_t flag);
 VEZ_MID_API int32_t vez__2d_enable_sort(int32_t id, int32_t flag);
 
-/* Four counts: keys, cells in use, entries in cells, entries in the fullest cell. */
+/* Four counts for a statistics line: the boxes held, the groups they lie in, the boxes of the fullest group, and
+ * the levels above the groups. */
 VEZ_MID_API int32_t vez__2d_get_info(int32_t id, int32_t *words);
 
 #ifdef __cplusplus
