@@ -2,7 +2,6 @@
 #include <windows.h>
 
 extern "C" BOOL WINAPI DllMain(HINSTANCE library, DWORD reason, LPVOID) {
-    if (reason == DLL_PROCESS_ATTACH)
-        DisableThreadLibraryCalls(library);
+    if (reason == DLL_PROCESS_ATTACH) DisableThreadLibraryCalls(library);
     return TRUE;
 }
