@@ -277,3 +277,45 @@ int32_t mat__poly_add_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *edges, in
 int32_t mat_poly_add_edge_tie(mat__cont_rec_t **poly_p, mat__cont_rec_t *edge) {
     return mat__poly_add_edges_round(poly_p, edge, 0, 1, 1);
 }
+
+// ---- Lists ----
+
+int32_t mat_poly_list_add(mat__poly_list_t *poly_list, mat__cont_rec_t *poly) {
+    CHECK(IS_PTR(poly_list), 20001);
+    CHECK(IS_PTR(poly) && IS_CONT_OR_POLY(poly), 20001);
+    if (poly_list->num != 0) CHECK(poly_list->magic == 260306, 20001);
+
+    if (poly_list->num >= poly_list->num_alloc) {
+        const int32_t room = grown(poly_list->num, poly_list->num_alloc, 100);
+        mat__cont_rec_t **polys = RESIZE_ARRAY(poly_list->polys, room);
+        CHECK_AS(polys, "((ullong)(_new_buf) > 1000)", 20002);
+        poly_list->polys = polys;
+        poly_list->num_alloc = room;
+    }
+    poly_list->polys[poly_list->num++] = poly;
+    poly_list->magic = MAT_POLY_LIST_MAGIC;
+    return 0;
+}
+
+int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *poly_list) {
+    CHECK(IS_PTR(poly_list), 20001);
+    CHECK(poly_list->num == 0 || IS_PTR(poly_list->polys), 20001);
+    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306, 20001);
+    CHECK(start >= 0 && start <= poly_list->num, 20001);
+
+    // The entry may be a contour: with it goes its hole index.
+    while (poly_list->num > start) TRY(mat__cont_free(poly_list->polys[--poly_list->num]));
+    return 0;
+}
+
+int32_t mat__poly_list_free(mat__poly_list_t *poly_list, uint8_t free_polys) {
+    CHECK(IS_PTR(poly_list), 20001);
+    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306, 20001);
+
+    if (free_polys) TRY(mat_poly_list_truncate(0, poly_list));
+    FREE_ARRAY(poly_list->polys);
+    poly_list->polys = nullptr;
+    poly_list->num = 0;
+    poly_list->num_alloc = 0;
+    return 0;
+}

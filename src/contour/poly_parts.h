@@ -46,16 +46,18 @@ int32_t mat_poly_scale_edge_mirror(const mat__cont_rec_t *edge, double sx, doubl
 int32_t mat_poly_set_arc_radius(mat__dcurve_t *dcurve, double old_r, double new_r);
 int32_t mat_poly_rechain_edges(mat__cont_rec_t *poly);
 
-// Whether two neighbouring arcs are parts of one.
-int32_t mat_poly_arcs_joinable(const mat__cont_rec_t *arc1, const mat__cont_rec_t *arc2, uint8_t *joinable);
+// Whether two neighbouring arcs about one centre may become one: not where it would near half a turn.
+bool mat_poly_arcs_joinable(const mat__cont_rec_t *arc1, const mat__cont_rec_t *arc2);
 
 // ---- Points for a display ----
 
-int32_t mat_poly_gui_add_point(uint8_t relative, const mat__trans_t *trans, double dev, int32_t grow,
-                               mat__point_t **points, int32_t *num, int32_t *alloc, const mat__point_t *point);
+// Into a growing array; a point hardly away from the one before is left out. An array begins with *num 0.
+int32_t mat_poly_gui_add_point(uint8_t relative, const mat__trans_t *trans, double dev, mat__point_t **points,
+                               int32_t *num, int32_t *alloc, const mat__point_t *point);
+
+// An arc whose circle lies outside the box is drawn coarsely; trans and box may be null.
 int32_t mat_poly_gui_add_arc(uint8_t relative, const mat__trans_t *trans, const mat__limits_t *box, double dev,
-                             int32_t grow, mat__point_t **points, int32_t *num, int32_t *alloc,
-                             const mat__cont_rec_t *edge);
+                             mat__point_t **points, int32_t *num, int32_t *alloc, const mat__cont_rec_t *edge);
 
 // ---- Transforms ----
 
@@ -66,6 +68,8 @@ int32_t mat_poly_rotate_dir(mat__cont_rec_t *poly, const mat__point_t *pc, const
 int32_t mat_poly_scale(mat__cont_rec_t *poly, double scale_x, double scale_y, int32_t x, int32_t y);
 int32_t mat_poly_relation(mat__cont_rec_t *poly1, mat__cont_rec_t *poly2, int32_t *relation);
 
-// ---- Hull: the pointers are reordered, entry n is room for a copy of the first ----
+// ---- Hull ----
 
+// Of n points, counter-clockwise from the leftmost one. The pointers are reordered, the hull's come first; entry n is
+// room for a copy of the first. Returns the number of hull points.
 int32_t mat_cont_conv_hull(const mat__point_t **points, int32_t n);
