@@ -34,16 +34,6 @@ int32_t mat__cont_create_fn(int32_t nalloc, mat__cont_rec_t **contour_p, const c
     return 0;
 }
 
-// A copy has no hole index. With one island it keeps its order all the same; with several the order is made anew.
-static int32_t order_copy(const mat__cont_rec_t *contour, mat__cont_rec_t **dup_cont_p) {
-    uint32_t nisl = 0;
-    TRY(mat__cont_get_nislands(contour, &nisl));
-    if (nisl <= 1) return 0;
-    (*dup_cont_p)->e.hdr.flags.is_inh = 0;
-    TRY(mat__cont_make_inh(dup_cont_p));
-    return 0;
-}
-
 int32_t mat__cont_dup_fn(const mat__cont_rec_t *contour, mat__cont_rec_t **dup_cont_p, const char *file, int32_t line) {
     CHECK(IS_PTR(contour), 19001);
     CHECK(IS_PTR(dup_cont_p), 19001);
@@ -61,7 +51,10 @@ int32_t mat__cont_dup_fn(const mat__cont_rec_t *contour, mat__cont_rec_t **dup_c
     dup_cont->e.hdr.nalloc = n;
     dup_cont->e.hdr.h_ind_id = -1;
     mat_cont_holder copy(dup_cont);
-    if (IS_IND_INH(contour)) TRY(order_copy(contour, &copy));
+    if (IS_IND_INH(contour) && contour[2].e.poly.next_isl != -1) {  // several islands: the order is made anew
+        copy->e.hdr.flags.is_inh = 0;
+        TRY(mat__cont_make_inh(&copy));
+    }
     *dup_cont_p = copy.release();
     return 0;
 }

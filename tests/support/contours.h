@@ -1,0 +1,27 @@
+// Contours as text, to write tests with and to read their failures:
+//
+//     0,0 0,90 90,90 90,0 | 30,30 60,30 60,60 30,60        a square with a square hole
+//     100,0>0,0                                            a full circle about 0,0, clockwise
+//     -50,0>0,0 50,0                                       its upper half, and the chord back
+//
+// Polygons are separated by |. Each edge stands as its start point; behind the start of an arc follow > (clockwise) or <
+// and its centre. A clockwise polygon is an island, a counter-clockwise one a hole.
+#pragma once
+
+#include <string>
+
+#ifndef MAT_MODULE
+#define MAT_MODULE "tests"
+#endif
+#include "kernel/memory.h"
+
+namespace test {
+
+// A contour, and a polygon alone: the caller's, freed with the holder. A text that makes none fails the test.
+mat_cont_holder contour(const std::string &text);
+mat_cont_holder polygon(const std::string &text);
+
+// The polygons in record order, each from its lowest leftmost vertex on, so that texts of equal contours are equal.
+std::string text_of(const mat__cont_rec_t *cont);
+
+}  // namespace test
