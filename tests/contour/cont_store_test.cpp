@@ -124,8 +124,7 @@ TEST(cont_store, a_contour_takes_in_parts_of_itself) {
     ASSERT_EQ(mat__cont_add_phys_poly(hole, &cont), 0);
     ASSERT_EQ(mat_cont_append_poly_at(2, &cont), 0);
     EXPECT_EQ(faults_of(cont), "");
-    const std::string text = text_of(cont);
-    EXPECT_EQ(text.substr(text.size() - 50), "| 30,30 60,30 60,60 30,60 | 0,0 0,90 90,90 90,0");
+    EXPECT_TRUE(text_of(cont).ends_with(" | 30,30 60,30 60,60 30,60 | 0,0 0,90 90,90 90,0"));
 }
 
 // Hosts see nalloc: appending at once gives the room that appending one by one gives.
