@@ -20,10 +20,6 @@
 #include "kernel/num.h"
 #include "kernel/records.h"
 
-// clang-format off
-#define SIZE_OF(v) ((v)>0 ? (v) : -(v))
-// clang-format on
-
 namespace {
 
 constexpr double SAME_RADIUS = 2.5e-7; // end radii this close need no rounding

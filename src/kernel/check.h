@@ -30,6 +30,7 @@ using ullong = unsigned long long;
 #define IS_CONT_OR_POLY(c) (IS_CONT(c) || IS_CHECKED_POLY(c))
 #define IS_IND_INH(c) (IS_CONT(c) && ((c)->e.hdr.flags.is_inh) && ((c)->e.hdr.h_ind_id) != (-1))
 #define IS_EDGE(e) ( (((e)->flags.type) == 3) || (((e)->flags.type) == 4))
+#define SIZE_OF(v) ((v)>0 ? (v) : -(v))
 // clang-format on
 
 #define MAT_TEXT(...) MAT_TEXT_AS_IS(__VA_ARGS__)

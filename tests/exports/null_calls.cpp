@@ -26,6 +26,7 @@ constexpr struct {
     int argument;
 } optional_results[] = {
     {"mat__cont_holes_isls", 1},
+    {"mat__trans_angle_axis", 0},
 };
 
 // What a contour argument points to.
