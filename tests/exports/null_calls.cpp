@@ -11,6 +11,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <string>
 #include <string_view>
 #include <type_traits>
 #include <utility>
@@ -20,12 +21,19 @@
 
 namespace {
 
-// Pointers to results that a caller may leave out: function and position of the argument.
+// Pointers to results that a caller may leave out: function and position of the argument, from 0.
 constexpr struct {
     std::string_view name;
     int argument;
 } optional_results[] = {
+    {"mat__cont_free", 0},
     {"mat__cont_holes_isls", 1},
+    {"mat__cont_holes_isls", 2},
+    {"mat__cont_holes_isls", 3},
+    {"mat__cop_free", 2},
+    {"mat__poly_free", 0},
+    {"mat__query_line_cross_sect", 3},
+    {"mat__query_line_cross_sect", 4},
     {"mat__trans_angle_axis", 0},
 };
 
@@ -133,7 +141,7 @@ template <class Result, class... Args>
 void try_nulls(const char *name, Result (*function)(Args...), progress_t &progress) {
     constexpr auto positions = std::index_sequence_for<Args...>();
     constexpr bool pointers[] = {std::is_pointer_v<Args>..., false};
-    constexpr bool results[] = {is_result<Args>..., false};
+    bool needed[] = {is_result<Args>..., false};
     for (int kind = ZEROS; kind < KINDS; ++kind) {
         progress.kind = static_cast<kind_t>(kind);
         progress.null_argument = -1;
@@ -144,8 +152,9 @@ void try_nulls(const char *name, Result (*function)(Args...), progress_t &progre
             progress.null_argument = i;
             if constexpr (std::is_same_v<Result, int32_t>) {
                 const bool failed = call(function, progress.kind, i, positions) != 0;
-                if (succeeds && !failed && results[i] && !is_optional(name, i)) {
-                    std::printf("%s: succeeds with %s and no pointer for its result, argument %d\n", name,
+                if (succeeds && !failed && needed[i] && !is_optional(name, i)) {
+                    needed[i] = false;  // told once
+                    std::printf("%s: succeeds with %s and no pointer for its result (argument %d)\n", name,
                                 kind_names[kind], i);
                     ++progress.faults;
                 }
@@ -171,9 +180,9 @@ int try_in_child(const char *name, void *address, progress_t &progress) {
     int status = 0;
     waitpid(child, &status, 0);
     if (status == 0) return progress.faults;
-    std::printf("%s: %s with %s and argument %d null\n", name,
-                WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "stopped", kind_names[progress.kind],
-                progress.null_argument);
+    const std::string null = progress.null_argument < 0 ? "no" : std::to_string(progress.null_argument);
+    std::printf("%s: %s with %s and %s argument null\n", name,
+                WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "stopped", kind_names[progress.kind], null.c_str());
     return 1;
 }
 

@@ -8,6 +8,7 @@
 
 #include "mat/trans.h"
 
+namespace test {
 namespace {
 
 [[gnu::format(printf, 1, 2)]] std::string text(const char *format, ...) {
@@ -184,3 +185,5 @@ bool svg_drawing::save(const std::string &path) const {
     const bool written_all = std::fwrite(content.data(), 1, content.size(), file) == content.size();
     return (std::fclose(file) == 0) && written_all;
 }
+
+}  // namespace test

@@ -5,6 +5,8 @@
 
 #include "mat/cont.h"
 
+namespace test {
+
 struct svg_drawing {
     // Contours and areas are filled, with their holes open; strokes have their width. A colour is any that CSS knows.
     void add(const mat__shape_t &shape, const std::string &colour = "steelblue");
@@ -26,3 +28,5 @@ private:
     std::string drawn, written;  // elements in board units: y upwards, and y downwards for text
     double x_min = 1e300, y_min = 1e300, x_max = -1e300, y_max = -1e300;
 };
+
+}  // namespace test
