@@ -16,6 +16,9 @@ int32_t mat_int_add_point(mat__ip_t *ip, const mat__point_t &pt);
 int32_t mat_int_add_both(mat__ip_t *ip, const mat__point_t &pt, const mat__dpoint_t &dpt);
 int32_t mat_int_remove_duplicates(mat__ip_t *ip);
 
+// Moves the points from an index on: those that a routine found about another origin.
+void mat_int_move_points(mat__ip_t *ip, int32_t from, const mat__point_t &by, const mat__dpoint_t &dby);
+
 // A point set for the life of the process, made on first use and freed at exit.
 struct mat_ip_static {
     mat__ip_t ip = {};

@@ -80,8 +80,7 @@ int32_t mat_int_dseg2dcircle_core(const mat__dseg_t *dseg, const mat__dcircle_t 
     return 0;
 }
 
-// Points found about the origin go back to the circle's own place.
-static void move_points(mat__ip_t *ip, int32_t from, const mat__point_t &by, const mat__dpoint_t &dby) {
+void mat_int_move_points(mat__ip_t *ip, int32_t from, const mat__point_t &by, const mat__dpoint_t &dby) {
     for (int32_t i = from; i < ip->num; ++i) {
         ip->pt[i] = {sat_i32(int64_t{ip->pt[i].x} + by.x), sat_i32(int64_t{ip->pt[i].y} + by.y)};
         ip->dpt[i].x += dby.x;
@@ -98,7 +97,7 @@ int32_t mat_int_dseg2dcircle(const mat__dseg_t *seg, const mat__dcircle_t *circl
     const mat__dseg_t moved = {{seg->ps.x - pc.x, seg->ps.y - pc.y}, {seg->pe.x - pc.x, seg->pe.y - pc.y}};
     const mat__dcircle_t about_origin = {{0, 0}, circle->r};
     TRY(mat_int_dseg2dcircle_core(&moved, &about_origin, ip, append));
-    move_points(ip, from, round_point(pc), pc);
+    mat_int_move_points(ip, from, round_point(pc), pc);
     return 0;
 }
 
@@ -111,7 +110,7 @@ int32_t mat__int_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
     const mat__dseg_t moved = {{seg->ps.x - pc.x, seg->ps.y - pc.y}, {seg->pe.x - pc.x, seg->pe.y - pc.y}};
     const mat__dcircle_t about_origin = {{0.0, 0.0}, static_cast<double>(circle->r)};
     TRY(mat_int_dseg2dcircle_core(&moved, &about_origin, ip, append));
-    move_points(ip, from, circle->pc, pc);
+    mat_int_move_points(ip, from, circle->pc, pc);
     return 0;
 }
 

@@ -22,3 +22,18 @@ int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline);
 int32_t mat_trans_arc_doutline(const mat__arc_t *arc, mat__doutline_t *outline);
 int32_t mat_trans_arc_outline_from_cont(const mat__arc_t *arc, mat__outline_t *outline);
 int32_t mat_trans_outline_to_doutline(const mat__outline_t *outline, mat__doutline_t *doutline);
+
+// An outline for the life of the process, filled again by each call and freed at exit.
+struct mat_outline_static : mat__outline_t {
+    mat_outline_static() : mat__outline_t{} {}
+    ~mat_outline_static() { mat__trans_destruct(this); }
+};
+
+// The builder for each body.
+inline int32_t outline_of(const mat__seg_t &shape, mat__outline_t *o) { return mat_trans_seg_outline(&shape, o); }
+inline int32_t outline_of(const mat__curve_t &shape, mat__outline_t *o) { return mat_trans_curve_outline(&shape, o); }
+inline int32_t outline_of(const mat__line_t &shape, mat__outline_t *o) { return mat__trans_line_outline(&shape, o); }
+inline int32_t outline_of(const mat__circle_t &shape, mat__outline_t *o) { return mat_trans_circle_outline(&shape, o); }
+inline int32_t outline_of(const mat__square_t &shape, mat__outline_t *o) { return mat_trans_square_outline(&shape, o); }
+inline int32_t outline_of(const mat__rect_t &shape, mat__outline_t *o) { return mat_trans_rect_outline(&shape, o); }
+inline int32_t outline_of(const mat__arc_t &shape, mat__outline_t *o) { return mat_trans_arc_outline(&shape, o); }

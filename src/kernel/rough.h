@@ -2,6 +2,8 @@
 #pragma once
 
 #include "kernel/num.h"
+#include "kernel/records.h"
+#include "mat/trans.h"
 
 inline mat__limits_t rough_box(const mat__seg_t &s) {
     return {std::min(s.ps.x, s.pe.x), std::min(s.ps.y, s.pe.y), std::max(s.ps.x, s.pe.x), std::max(s.ps.y, s.pe.y)};
@@ -31,4 +33,17 @@ inline mat__limits_t rough_box(const mat__curve_t &c) {
         return std::abs(int64_t{p.x} - c.pc.x) + std::abs(int64_t{p.y} - c.pc.y);
     };
     return grown_box({c.pc.x, c.pc.y, c.pc.x, c.pc.y}, std::min(way(c.ps), way(c.pe)) + 2);
+}
+
+// A stroked arc takes its real box, which may fail: a status, and the box out. The same form for any other shape.
+inline int32_t rough_box(const mat__arc_t &a, mat__limits_t *box) {
+    const int32_t status = mat__trans_curve_limits(arc_curve(&a), box);
+    if (status == 0) *box = grown_box(*box, a.w.r);
+    return status;
+}
+
+template <class Shape>
+int32_t rough_box(const Shape &shape, mat__limits_t *box) {
+    *box = rough_box(shape);
+    return 0;
 }

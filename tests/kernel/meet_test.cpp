@@ -166,4 +166,174 @@ TEST(meet, circles) {
     }
 }
 
+TEST(meet, segment_and_arc) {
+    const mat__curve_t quarter = {{100, 0}, {0, 100}, {0, 0}, {0, 0, 0}};
+    const mat__curve_t rest = {{100, 0}, {0, 100}, {0, 0}, {1, 0, 0}};
+    const mat__curve_t uneven = {{101, 0}, {0, 100}, {0, 0}, {0, 0, 0}};
+    const struct {
+        const char *name;
+        mat__seg_t seg;
+        mat__curve_t curve;
+        const char *points;
+    } cases[] = {
+        {"through both halves, the quarter", {{-200, -200}, {200, 200}}, quarter, "71,71"},
+        {"through both halves, the rest", {{-200, -200}, {200, 200}}, rest, "-71,-71"},
+        {"at an end", {{100, 0}, {300, 0}}, quarter, "100,0"},
+        {"half a unit before an end", {{99, -1}, {300, 0}}, quarter, "100,-1"},
+        {"only the radius at the end reaches it", {{0, 0}, {71, 71}}, uneven, "71,71"},
+        {"a full circle", {{-200, 0}, {200, 0}}, {{0, 100}, {0, 100}, {0, 0}, {0, 0, 0}}, "-100,0 100,0"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        EXPECT_EQ(mat__int_seg2curve(&c.seg, &c.curve, &p.ip, 0), 0);
+        EXPECT_EQ(p.text(), c.points);
+    }
+}
+
+// With the radius given, a shared end takes the crossings near it, and two that it takes become one.
+TEST(meet, segment_and_arc_that_join) {
+    constexpr double DIAG = 70.710678118654755;
+    const mat__dcurve_t quarter = {{100, 0}, {0, 100}, {0, 0}, {0, 0, 0}};
+    const mat__dcurve_t diagonal = {{DIAG, DIAG}, {-100, 0}, {0, 0}, {0, 0, 0}};
+    const struct {
+        const char *name;
+        mat__dseg_t seg;
+        mat__dcurve_t curve;
+        const char *points;
+    } cases[] = {
+        {"joined square to the arc", {{100, 0}, {300, 0}}, quarter, "100,0"},
+        {"joined, two crossings 2 units apart", {{DIAG, DIAG}, {56.42364, 84.70642}}, diagonal, "71,71"},
+        {"joined, and crossing elsewhere", {{100, 0}, {-10, 110}}, quarter, "100,0 0,100"},
+        {"not joined", {{50, 0}, {50, 300}}, quarter, "50,87"},
+        {"nearly at the end", {{90, -0.005}, {300, -0.005}}, quarter, "100,0"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        EXPECT_EQ(mat_int_dseg2dcurve_radius(&c.seg, &c.curve, 100, &p.ip, 0), 0);
+        EXPECT_EQ(p.text(), c.points);
+    }
+}
+
+TEST(meet, arcs) {
+    const mat__curve_t right = {{0, -100}, {0, 100}, {0, 0}, {0, 0, 0}};
+    const struct {
+        const char *name;
+        mat__curve_t a, b;
+        const char *points;
+    } cases[] = {
+        {"crossing once", right, {{60, 0}, {60, 100}, {60, 50}, {1, 0, 0}}, "35,94"},
+        {"two halves of a circle", right, {{0, 100}, {0, -100}, {0, 0}, {0, 0, 0}}, "0,-100 0,100"},
+        {"a common stretch", right, {{100, 0}, {-100, 0}, {0, 0}, {0, 0, 0}}, "0,100 100,0"},
+        {"identical", right, right, "0,-100 0,100"},
+        {"side by side", right, {{120, 100}, {120, -100}, {120, 0}, {0, 0, 0}}, "60,80 60,-80"},
+        {"back to back", right, {{120, -100}, {120, 100}, {120, 0}, {0, 0, 0}}, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        EXPECT_EQ(mat__int_curve2curve(&c.a, &c.b, &p.ip, 0), 0);
+        EXPECT_EQ(p.text(), c.points);
+    }
+
+    points p;
+    const mat__circle_t circle = {{0, 0}, 100};
+    EXPECT_EQ(mat__int_circle2curve(&circle, &right, &p.ip, 0), 0);
+    EXPECT_EQ(p.text(), "0,-100 0,100") << "an arc of the circle is told by its ends";
+}
+
+TEST(meet, boxes) {
+    const mat__rect_t big = {{0, 0}, 100, 60};
+    const struct {
+        const char *name;
+        mat__rect_t rect;
+        const char *points;
+    } cases[] = {
+        {"identical", big, "0,0 0,60 100,0 100,60"},
+        {"inside", {{10, 10}, 20, 20}, ""},
+        {"over a corner", {{50, 30}, 100, 100}, "50,60 100,30"},
+        {"across", {{10, -10}, 20, 100}, "10,0 10,60 30,0 30,60"},
+        {"sharing part of an edge", {{100, 20}, 50, 100}, "100,60 100,20"},
+        {"apart", {{101, 0}, 5, 5}, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        EXPECT_EQ(mat_int_rect2rect(&big, &c.rect, &p.ip, 0), 0);
+        EXPECT_EQ(p.text(), c.points);
+    }
+
+    points p;
+    const mat__square_t huge = {{0, 0}, INT32_MAX};
+    const mat__rect_t at_edge = {{INT32_MAX - 5, 0}, 5, 5};
+    EXPECT_EQ(mat_int_square2rect(&huge, &at_edge, &p.ip, 0), 0);
+    EXPECT_EQ(p.text(), "2147483647,0 2147483647,5");
+}
+
+TEST(meet, pairs_that_have_no_points) {
+    for (const uint32_t type : {0, 1, 256, 999, 1024}) {
+        points p;
+        p.ip.tangent = 1;
+        const mat__shape_t seg = {MAT_SHAPE_SEG, {}}, other = {type, {}};
+        EXPECT_EQ(mat__int(&seg, &other, &p.ip, 0), 16003) << type;
+        EXPECT_EQ(mat__int(&other, &other, &p.ip, 0), 16003) << type;
+        EXPECT_EQ(p.text(), "");
+    }
+}
+
+TEST(meet, lengthened_segments) {
+    const mat__circle_t circle = {{1000, 0}, 100};
+    const struct {
+        const char *name;
+        mat__seg_t seg;
+        int32_t status;
+        mat__seg_t after;
+        const char *points;
+    } cases[] = {
+        {"reaches it by whole steps", {{0, 0}, {50, 0}}, 0, {{-1050, 0}, {1100, 0}}, "900,0 1100,0"},
+        {"backwards", {{50, 0}, {0, 0}}, 0, {{1100, 0}, {-1050, 0}}, "1100,0 900,0"},
+        {"spans it", {{0, 10}, {2000, 10}}, 0, {{0, 10}, {2000, 10}}, "901,10 1099,10"},
+        {"too short", {{0, 0}, {38, 0}}, 16005, {{0, 0}, {38, 0}}, ""},
+        {"leaves the coordinates", {{-2000000000, 0}, {-2000000000, 1000000}}, 0,
+         {{-2000000000, -1000000}, {-2000000000, 2000000}}, ""},
+        {"can't reach it", {{-2147483600, 0}, {-2147483500, 0}}, 16005, {{-2147483600, 0}, {-2147483500, 0}}, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        mat__seg_t seg = c.seg;
+        EXPECT_EQ(mat__int_virt_seg2circle(&seg, &circle, &p.ip, 0), c.status);
+        EXPECT_EQ(p.text(), c.points);
+        EXPECT_TRUE(seg.ps.x == c.after.ps.x && seg.pe.x == c.after.pe.x && seg.ps.y == c.after.ps.y &&
+                    seg.pe.y == c.after.pe.y)
+            << seg.ps.x << ',' << seg.ps.y << ' ' << seg.pe.x << ',' << seg.pe.y;
+    }
+}
+
+TEST(meet, lines_through_segments) {
+    const struct {
+        const char *name;
+        mat__seg_t a, b;
+        const char *points;
+        int32_t beyond1, beyond2;
+    } cases[] = {
+        {"beyond the first", {{0, 0}, {10, 0}}, {{20, -5}, {20, 5}}, "20,0", 1, 0},
+        {"on both", {{0, 0}, {10, 10}}, {{0, 10}, {10, 0}}, "5,5", 0, 0},
+        {"beyond both", {{0, 0}, {10, 10}}, {{100, 0}, {90, 10}}, "50,50", 1, 1},
+        {"parallel", {{0, 0}, {10, 10}}, {{1, 0}, {11, 10}}, "", 9, 9},
+        {"both vertical", {{0, 0}, {0, 10}}, {{0, 0}, {0, 10}}, "", 9, 9},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        points p;
+        uint8_t beyond1 = 9, beyond2 = 9;
+        EXPECT_EQ(mat__int_virt_seg2seg(&c.a, &c.b, &p.ip, 0, &beyond1, &beyond2), 0);
+        EXPECT_EQ(mat__int_virt_seg2seg(&c.a, &c.b, &p.ip, 0, nullptr, nullptr), 0);
+        EXPECT_EQ(p.text(), c.points);
+        EXPECT_EQ(beyond1, c.beyond1);
+        EXPECT_EQ(beyond2, c.beyond2);
+    }
+}
+
 } // namespace
