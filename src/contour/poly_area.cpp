@@ -9,7 +9,6 @@
 #include "kernel/records.h"
 #include "mat/query.h"
 #include "mat/trans.h"
-#include "mat/vec.h"
 
 static double seg_term(const mat__point_t &ps, const mat__point_t &pe) {
     return (ps.y * 0.5 + pe.y * 0.5) * (static_cast<double>(pe.x) - ps.x);
@@ -112,6 +111,11 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
     return 0;
 }
 
+static bool lies_right(const mat__point_t &ps, const mat__point_t &pe, const mat__point_t &p) {
+    return (static_cast<double>(pe.x) - ps.x) * (static_cast<double>(p.y) - ps.y) <
+           (static_cast<double>(pe.y) - ps.y) * (static_cast<double>(p.x) - ps.x);
+}
+
 int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
     *term = 0;
     if (edge->flags.type == MAT_CONT_TYPE_SEG) {
@@ -128,15 +132,14 @@ int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
     double sum = *term;
     for (int32_t i = 0; i < n_curve; ++i) {
         mat__curve_t &piece = pieces[i].e.curve;
-        double w, ang, sweep, side;
+        double w, ang, sweep;
         TRY(mat__trans_curve_representation(0, &piece, &w, &ang, &sweep));
         const double turn = std::fabs(sweep);
         const double cap_area = (turn - std::sin(turn)) * (w * w) / 8;
         if (cap_area < 0.0) mat_poly_log_edge(edge);
         CHECK(cap_area >= 0.0, 20001);
-        TRY(mat__vec_on_which_side(&piece.ps, &piece.pe, &piece.pc, &side));
         const double chord = seg_term(piece.ps, piece.pe);
-        sum += side < 0 ? chord + cap_area : chord - cap_area;
+        sum += lies_right(piece.ps, piece.pe, piece.pc) ? chord + cap_area : chord - cap_area;
     }
     *term = sum;
     return 0;
