@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 #include <new>
 #include <vector>
 
@@ -27,6 +28,13 @@ T *mem_resize(T *array, size_t count, const char *module, int32_t line) {
 // The array moved to room for `count` entries, new ones not cleared; null leaves the old array valid.
 #define RESIZE_ARRAY(array, count) mem_resize((array), static_cast<size_t>(count), MAT_MODULE, __LINE__)
 #define FREE_ARRAY(array) vez__mem_free((array), 1, MAT_MODULE, __LINE__)
+
+// An array that is freed at the end of the scope.
+struct mat_array_free {
+    void operator()(void *array) const { vez__mem_free(array, 1, "mat/containers", 0); }
+};
+template <class T>
+using mat_array = std::unique_ptr<T[], mat_array_free>;
 
 // Containers that live inside one call take their memory from the support library too, so that its limits, counts and
 // failures hold for them. They throw std::bad_alloc: use mat_at_door around them.
