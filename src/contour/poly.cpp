@@ -78,16 +78,16 @@ static mat__limits_t upright_arc_limits(const mat__dcurve_t &c) {
     return {left, low, middle, high};
 }
 
-int32_t mat_poly_edge_limits(mat__cont_rec_t *edge, uint8_t round, mat__limits_t *limits) {
+// Its ends come by value: a processor waits when it reads an edge at once whose end was written just before.
+static int32_t edge_limits(mat__cont_rec_t *edge, mat__point_t ps, mat__point_t pe, uint8_t round,
+                           mat__limits_t *limits) {
     CHECK(IS_EDGE(edge), 20001);
     if (edge->flags.type == MAT_CONT_TYPE_SEG) {
-        const mat__seg_t &seg = edge->e.seg;
-        *limits = {std::min(seg.ps.x, seg.pe.x), std::min(seg.ps.y, seg.pe.y), std::max(seg.ps.x, seg.pe.x),
-                   std::max(seg.ps.y, seg.pe.y)};
+        *limits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
         return 0;
     }
 
-    mat__dcurve_t dcurve = to_dcurve(edge->e.curve);
+    mat__dcurve_t dcurve = {to_dpoint(ps), to_dpoint(pe), to_dpoint(edge->e.curve.pc), {edge->e.curve.flags.cw, 0, 0}};
     double r = -1.0;
     if (round) {
         TRY(mat__trans_dcurve_round(&dcurve, &r));
@@ -101,6 +101,16 @@ int32_t mat_poly_edge_limits(mat__cont_rec_t *edge, uint8_t round, mat__limits_t
     TRY(mat__trans_dcurve_limits(&dcurve, r, &box));
     *limits = {round_i32(box.x_min), round_i32(box.y_min), round_i32(box.x_max), round_i32(box.y_max)};
     return 0;
+}
+
+int32_t mat_poly_edge_limits(mat__cont_rec_t *edge, uint8_t round, mat__limits_t *limits) {
+    return edge_limits(edge, edge->e.seg.ps, edge->e.seg.pe, round, limits);
+}
+
+int32_t mat_poly_end_edge(mat__cont_rec_t *edge, const mat__point_t *end, uint8_t round, mat__limits_t *limits) {
+    const mat__point_t pe = *end;
+    edge->e.seg.pe = pe;
+    return edge_limits(edge, edge->e.seg.ps, pe, round, limits);
 }
 
 // ---- Appending ----
@@ -155,9 +165,8 @@ static int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, ui
     auto &head = poly->e.poly;
     mat__cont_rec_t *edge = poly + 1 + head.nedge;
     CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) != ((edge)->flags.type)", 20001);
-    edge->e.seg.pe = next->e.seg.ps;
     mat__limits_t box;
-    TRY(mat_poly_edge_limits(edge, round, &box));
+    TRY(mat_poly_end_edge(edge, &next->e.seg.ps, round, &box));
 
     int32_t candidate = edge->e.seg.ps.y;
     if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > std::max(candidate, edge->e.seg.pe.y)) {
@@ -211,9 +220,8 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
         if (i == n - 1) break;
 
         CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) & 0", 20001);
-        edge->e.seg.pe = edge[1].e.seg.ps;
         mat__limits_t box;
-        TRY(mat_poly_edge_limits(edge, round, &box));
+        TRY(mat_poly_end_edge(edge, &edge[1].e.seg.ps, round, &box));
         if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > ytop) {
             ntop = nedge + i;
             ytop = box.y_max;

@@ -14,9 +14,9 @@
 static int32_t chain_last_to_first(mat__cont_rec_t *poly, uint8_t round) {
     auto &head = poly->e.poly;
     mat__cont_rec_t *edge = poly + 1 + head.nedge;
-    if (is_edge_rec(*edge)) edge->e.seg.pe = poly[2].e.seg.ps;
+    CHECK(IS_EDGE(edge), 20001);
     mat__limits_t box;
-    TRY(mat_poly_edge_limits(edge, round, &box));
+    TRY(mat_poly_end_edge(edge, &poly[2].e.seg.ps, round, &box));
 
     if (head.ntop < 0) head.ntop = 0;
     if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > head.ytop) {
