@@ -140,7 +140,7 @@ TEST(memory_death, names_who_releases_twice) {
             vez__mem_free(block, 1, "there", 2);
             std::_Exit(vez__mem_bad() == 1 && vez__mem_held() == held - 1 ? 1 : 0);
         },
-        "released before at there 2");
+        "released before at there 2|heap-use-after-free");  // by us, or by the address sanitizer
     vez__mem_free(block, 1, "here", 1);
 }
 
