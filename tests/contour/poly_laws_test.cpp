@@ -1,0 +1,129 @@
+// What holds for every polygon: turned round, from another start, without wide arcs.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+#include <sstream>
+#include <vector>
+
+#include "contour/poly_parts.h"
+#include "kernel/records.h"
+#include "support/contours.h"
+#include "support/invariants.h"
+
+namespace {
+
+using test::faults_of;
+using test::polygon;
+using test::text_of;
+
+std::string records_of(const mat__cont_rec_t *poly) {
+    std::ostringstream out;
+    for (int32_t i = 0; i < rec_count(poly); ++i) {
+        out << poly[i].flags.type;
+        for (const int32_t word : poly[i].e.words) out << ' ' << word;
+        out << '\n';
+    }
+    return out.str();
+}
+
+double area_of(const mat__cont_rec_t *poly) {
+    double area = 0;
+    EXPECT_EQ(mat__poly_calc_area(poly, &area), 0);
+    return area;
+}
+
+// A closed chain of segments and arcs of any sweep, some wide. The centres are off by their rounding.
+std::vector<mat__cont_rec_t> random_edges(std::mt19937 &random, int32_t size) {
+    const auto number = [&](int32_t low, int32_t high) { return std::uniform_int_distribution<int32_t>(low, high)(random); };
+    const int32_t n = number(2, 12);
+    std::vector<mat__cont_rec_t> edges;
+    for (int32_t i = 0; i < n; ++i) edges.push_back(seg_rec({number(-size, size), number(-size, size)}, {}));
+    for (int32_t i = 0; i < n; ++i) {
+        const mat__point_t ps = edges[i].e.seg.ps, pe = edges[(i + 1) % n].e.seg.ps;
+        edges[i].e.seg.pe = pe;
+        if (number(0, 1) || point_dist(ps, pe) < 20) continue;
+        const double shift = number(-200, 200) / 100.0;
+        const mat__point_t pc = {round_i32((ps.x + pe.x) / 2.0 - shift * (pe.y - ps.y)),
+                                 round_i32((ps.y + pe.y) / 2.0 + shift * (pe.x - ps.x))};
+        edges[i] = curve_rec(ps, pe, pc, number(0, 1));
+    }
+    return edges;
+}
+
+mat_cont_holder closed(std::vector<mat__cont_rec_t> edges) {
+    const int32_t n = static_cast<int32_t>(edges.size());
+    mat_cont_holder poly;
+    EXPECT_EQ(mat__poly_create_fn(n + 2, &poly, __FILE__, __LINE__), 0);
+    EXPECT_EQ(mat__poly_add_edges(&poly, edges.data(), n), 0);
+    EXPECT_EQ(mat__poly_close(poly), 0);
+    return mat_cont_holder(poly.release());
+}
+
+// Triangles from the first vertex, and for each arc the piece between it and its chord.
+double area_by_triangles(const mat__cont_rec_t *poly) {
+    const mat__dpoint_t o = to_dpoint(poly[2].e.seg.ps);
+    double sum = 0;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        const mat__dpoint_t a = to_dpoint(edge.e.seg.ps), b = to_dpoint(edge.e.seg.pe);
+        sum -= ((a.x - o.x) * (b.y - o.y) - (a.y - o.y) * (b.x - o.x)) / 2;
+        if (edge.flags.type != MAT_CONT_TYPE_CURVE) continue;
+        const double r = point_dist(edge.e.curve.ps, edge.e.curve.pc);
+        const mat__dpoint_t c = to_dpoint(edge.e.curve.pc);
+        double turn = std::atan2(b.y - c.y, b.x - c.x) - std::atan2(a.y - c.y, a.x - c.x);
+        if (edge.e.curve.flags.cw) turn = -turn;
+        if (turn <= 0) turn += 2 * MAT_PI;
+        const double piece = r * r * (turn - std::sin(turn)) / 2;
+        sum += edge.e.curve.flags.cw ? piece : -piece;
+    }
+    return sum;
+}
+
+TEST(poly_laws, random_polygons) {
+    std::mt19937 random(20101);
+    for (int32_t run = 0; run < 20000 && !HasFailure(); ++run) {
+        const int32_t size = run % 2 ? 2000 : 100000000;
+        std::vector<mat__cont_rec_t> edges = random_edges(random, size);
+        mat_cont_holder poly = closed(edges);
+        SCOPED_TRACE(text_of(poly));
+        const double size_of_error = 100.0 * size;  // an outline moved by the rounding of a few arcs
+        const double area = area_of(poly);
+        EXPECT_EQ(faults_of(poly), "");
+        EXPECT_NEAR(area, area_by_triangles(poly), size_of_error);
+
+        // Turned round twice it is the same, turned once it has the other direction.
+        const std::string before = records_of(poly);
+        EXPECT_EQ(mat__poly_change_dir(poly), 0);
+        EXPECT_NEAR(area_of(poly), -area, size_of_error);
+        EXPECT_EQ(faults_of(poly), "");
+        EXPECT_EQ(mat__poly_change_dir(poly), 0);
+        EXPECT_EQ(records_of(poly), before);
+
+        // The same polygon from another start.
+        std::rotate(edges.begin(), edges.begin() + edges.size() / 2, edges.end());
+        const mat_cont_holder moved = closed(edges);
+        EXPECT_NEAR(area_of(moved), area, size_of_error);
+        EXPECT_LE(std::abs(int64_t{moved->e.poly.ytop} - poly->e.poly.ytop), 3);
+        double length = 0, moved_length = 0;
+        EXPECT_EQ(mat__poly_calc_circumference(poly, &length), 0);
+        EXPECT_EQ(mat__poly_calc_circumference(moved, &moved_length), 0);
+        EXPECT_NEAR(length, moved_length, 20);
+
+        // Without wide arcs it is the same region.
+        mat__cont_rec_t *split = nullptr;
+        uint8_t fixed = 0;
+        EXPECT_EQ(mat__poly_split_curve(poly, &split, &fixed), 0);
+        EXPECT_EQ(fixed, split != nullptr);
+        const mat_cont_holder narrow(split);
+        if (split) {
+            EXPECT_EQ(faults_of(narrow), "");
+            EXPECT_NEAR(area_of(narrow), area, size_of_error);
+        }
+
+        // Limits and top asked again from the edges.
+        EXPECT_EQ(mat__poly_recalc_limits(poly), 0);
+        EXPECT_EQ(faults_of(poly), "");
+    }
+}
+
+}  // namespace
