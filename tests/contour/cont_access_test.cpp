@@ -1,6 +1,7 @@
 // Reading contours, and making them from loose edges and points.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -175,6 +176,54 @@ TEST(cont_loose, points_of_one_polygon) {
     // A spur that is travelled up and down again.
     EXPECT_EQ(from_points({{0, 0}, {0, 900}, {300, 900}, {300, 1200}, {300, 900}, {900, 900}, {900, 0}}),
               "0,0 0,900 300,900 900,900 900,0");
+}
+
+// Islands, holes and the area between them.
+std::string extent_of(const mat__cont_rec_t *cont) {
+    EXPECT_EQ(faults_of(cont), "");
+    int islands = 0, holes = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { ++(poly->e.poly.flags.is_island ? islands : holes); });
+    double area = 0;
+    EXPECT_EQ(mat__cont_calc_area(cont, &area), 0);
+    return std::to_string(islands) + " islands, " + std::to_string(holes) + " holes, " + std::to_string(std::lround(area));
+}
+
+TEST(cont_loose, chains_with_holes) {
+    auto edges = chained({{0, 0}, {0, 900}, {900, 900}, {900, 0}, {0, 0}});
+    for (const auto &edge : chained({{300, 300}, {600, 300}, {600, 600}, {300, 600}, {300, 300}})) edges.push_back(edge);
+    mat_cont_holder cont;
+    ASSERT_EQ(mat__cont_create_from_edges(edges.data(), 8, &cont), 0);
+    EXPECT_EQ(extent_of(cont), "1 islands, 1 holes, 720000");
+}
+
+TEST(cont_loose, points_with_cut_lines) {
+    const struct {
+        const char *name;
+        std::vector<mat__point_t> points;
+        const char *extent;
+    } cases[] = {
+        {"a hole on a cut line",
+         {{0, 0}, {0, 900}, {900, 900}, {900, 0}, {300, 0}, {300, 300}, {600, 300}, {600, 600}, {300, 600}, {300, 300},
+          {300, 0}},
+         "1 islands, 1 holes, 720000"},
+        {"the same the other way round",
+         {{300, 0}, {300, 300}, {300, 600}, {600, 600}, {600, 300}, {300, 300}, {300, 0}, {900, 0}, {900, 900}, {0, 900},
+          {0, 0}},
+         "1 islands, 1 holes, 720000"},
+        {"a hole hanging on another one",
+         {{0, 0}, {0, 900}, {900, 900}, {900, 0}, {300, 0}, {300, 100}, {600, 100}, {600, 200}, {300, 200}, {300, 300},
+          {600, 300}, {600, 600}, {300, 600}, {300, 300}, {300, 200}, {300, 100}, {300, 0}},
+         "1 islands, 2 holes, 690000"},
+        {"two islands on a cut line",
+         {{0, 0}, {0, 100}, {100, 100}, {100, 200}, {0, 200}, {0, 300}, {200, 300}, {200, 200}, {100, 200}, {100, 100},
+          {200, 100}, {200, 0}},
+         "2 islands, 0 holes, 40000"},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder cont;
+        ASSERT_EQ(mat__cont_points2inh(c.points.data(), static_cast<int32_t>(c.points.size()), &cont), 0) << c.name;
+        EXPECT_EQ(extent_of(cont), c.extent) << c.name;
+    }
 }
 
 TEST(cont_loose, failing_allocations) {
