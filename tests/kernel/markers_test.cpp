@@ -31,14 +31,9 @@ struct list_t {
     }
 };
 
-// Segments as "ps-pe", arcs as "ps>pe about pc" (clockwise) or "ps<pe about pc".
-std::string edges_of_list(std::vector<mat__point_t> points, uint16_t flags = 0) {
+// Segments as "ps-pe", arcs as "ps>pe@pc" (clockwise) or "ps<pe@pc".
+std::string text_of_edges(const mat__cont_rec_t *edges, int32_t ne) {
     const auto text = [](const mat__point_t &p) { return std::to_string(p.x).append(",").append(std::to_string(p.y)); };
-    const mat__points_t poly = {points.data(), static_cast<int32_t>(points.size()), 0, {0, 0}};
-    mat__cont_rec_t *edges = nullptr;
-    int32_t ne = 0;
-    const int32_t status = mat__trans_poly_to_edges(&poly, flags, &edges, &ne);
-    if (status != 0) return std::string("status ").append(std::to_string(status));
     std::string out;
     for (int32_t i = 0; i < ne; ++i) {
         const mat__curve_t &c = edges[i].e.curve;
@@ -47,6 +42,16 @@ std::string edges_of_list(std::vector<mat__point_t> points, uint16_t flags = 0) 
         out.append(text(c.ps)).append(!arc ? "-" : c.flags.cw ? ">" : "<").append(text(c.pe));
         if (arc) out.append("@").append(text(c.pc));
     }
+    return out;
+}
+
+std::string edges_of_list(std::vector<mat__point_t> points, uint16_t flags = 0) {
+    const mat__points_t poly = {points.data(), static_cast<int32_t>(points.size()), 0, {0, 0}};
+    mat__cont_rec_t *edges = nullptr;
+    int32_t ne = 0;
+    const int32_t status = mat__trans_poly_to_edges(&poly, flags, &edges, &ne);
+    if (status != 0) return std::string("status ").append(std::to_string(status));
+    const std::string out = text_of_edges(edges, ne);
     FREE_ARRAY(edges);
     return out;
 }
@@ -131,6 +136,21 @@ TEST(markers, contours_written) {
         const mat_cont_holder cont = test::contour(c.cont);
         ASSERT_EQ(mat__trans_cont_to_poly(cont, c.mode, &list.poly), 0);
         EXPECT_EQ(list.text(), c.text) << c.cont;
+    }
+}
+
+TEST(markers, edges_survive_writing_and_reading) {
+    const mat_cont_holder cont = test::contour(shapes);
+    std::vector<mat__cont_rec_t> edges;
+    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            edges.push_back(edge);
+    });
+    const std::string written = text_of_edges(edges.data(), static_cast<int32_t>(edges.size()));
+    for (const int32_t mode : {CENTRE, CW, CCW}) {
+        list_t list;
+        ASSERT_EQ(mat__trans_cont_to_poly(cont, mode, &list.poly), 0);
+        EXPECT_EQ(edges_of_list({list.poly.p, list.poly.p + list.poly.num_p}), written) << list.text();
     }
 }
 

@@ -8,6 +8,7 @@
 #include "kernel/arc.h"
 #include "kernel/num.h"
 #include "kernel/records.h"
+#include "support/contours.h"
 #include "support/print.h"
 
 namespace {
@@ -254,6 +255,30 @@ TEST(rotate, segments_lengthened_and_trimmed) {
         EXPECT_EQ(seg.ps, c.to.ps) << c.length;
         EXPECT_EQ(seg.pe, c.to.pe) << c.length;
     }
+}
+
+TEST(rotate, a_slanted_line_drawn_with_an_upright_square) {
+    const struct {
+        mat__seg_t seg;
+        const char *cont;
+    } cases[] = {
+        {{{0, 0}, {100, 50}}, "-10,-10 -10,10 90,60 110,60 110,40 10,-10"},
+        {{{100, 50}, {0, 0}}, "-10,-10 -10,10 90,60 110,60 110,40 10,-10"},
+        {{{0, 50}, {100, 0}}, "-10,40 -10,60 10,60 110,10 110,-10 90,-10"},
+    };
+    for (const auto &c : cases) {
+        const mat__line_t line = {c.seg, {MAT_CAP_SQUARE, 10}};
+        mat__shape_t shape = {};
+        ASSERT_EQ(mat__trans_sqr_line_pointed_shape(&line, &shape), 0);
+        ASSERT_EQ(shape.type, static_cast<uint32_t>(MAT_SHAPE_CONT));
+        const mat_cont_holder cont(shape.s.cont);
+        EXPECT_EQ(test::text_of(cont), test::text_of(test::contour(c.cont)));
+    }
+    mat__shape_t shape = {};
+    for (const mat__line_t &line :
+         {mat__line_t{{{0, 0}, {9, 0}}, {MAT_CAP_SQUARE, 10}}, mat__line_t{{{0, 0}, {9, 9}}, {MAT_CAP_ROUND, 10}},
+          mat__line_t{{{0, 0}, {9, 9}}, {MAT_CAP_SQUARE, 0}}})
+        EXPECT_EQ(mat__trans_sqr_line_pointed_shape(&line, &shape), 18001);
 }
 
 TEST(rotate, a_circle_broken_into_two_arcs) {
