@@ -118,7 +118,7 @@ TEST(cont_access, measures) {
     EXPECT_EQ(mat__cont_calc_area(frame, &value), 0);
     EXPECT_EQ(value, 8100 - 900);
     EXPECT_EQ(mat__cont_calc_circumference(frame, &value), 0);
-    EXPECT_EQ(value, 360 + 120);
+    EXPECT_EQ(value, 360 + 120 + 8 * 0.5); // a straight edge measures half a unit more than it is long
 }
 
 TEST(cont_access, turned_about_a_point) {

@@ -158,6 +158,40 @@ TEST(sector, angles_along_arcs) {
     EXPECT_EQ(mat__query_angdist_pt2curveps(&centre, &arc, nullptr, &dist), 17001);
 }
 
+// Half a turn about the origin, clockwise over the top.
+TEST(sector, parts_of_arcs) {
+    const mat__curve_t whole = {{-1000, 0}, {1000, 0}, {0, 0}, {1, 1, 0}};
+    mat__point_t mid = {}, end = {};
+    EXPECT_EQ(mat__query_curve_mid_pt(&whole, &mid), 0);
+    EXPECT_TRUE(same_point(mid, {0, 1000}));
+
+    mat__curve_t tail = whole;
+    EXPECT_EQ(mat_query_curve_tail(&tail, &end), 0);
+    EXPECT_TRUE(same_point(end, {-995, 100}) && same_point(tail.pe, end) && same_point(tail.ps, whole.ps));
+
+    const struct {
+        uint32_t mode;
+        bool cw;
+        double largest;
+        mat__point_t ps, pe;
+    } cases[] = {
+        {1, true, MAT_PI / 2, {0, 1000}, {1000, 0}},    {2, true, MAT_PI / 2, {-1000, 0}, {0, 1000}},
+        {1, false, MAT_PI / 2, {0, -1000}, {1000, 0}},  {2, false, MAT_PI / 2, {-1000, 0}, {0, -1000}},
+        {1, true, 4, {-1000, 0}, {1000, 0}},
+    };
+    for (const auto &c : cases) {
+        mat__shape_t shape = {}, buffer = {};
+        shape.type = MAT_SHAPE_CURVE;
+        shape.s.curve = whole;
+        shape.s.curve.flags.cw = c.cw;
+        const mat__shape_t *cut = &shape;
+        EXPECT_EQ(mat_query_curve_cut(&cut, &buffer, c.mode, c.largest), 0);
+        EXPECT_EQ(cut, c.largest > MAT_PI ? &shape : &buffer);
+        EXPECT_TRUE(same_point(cut->s.curve.ps, c.ps) && same_point(cut->s.curve.pe, c.pe)) << c.mode << c.cw;
+        EXPECT_TRUE(cut->s.curve.flags.cw == c.cw && cut->s.curve.flags.convexity);
+    }
+}
+
 TEST(sector, points_on_segments) {
     const struct {
         mat__dpoint_t p;
