@@ -458,8 +458,8 @@ int32_t mat_trans_arc_points(const mat__dpoint_t &pc, double w, double h, double
     for (double angle = start;; angle += step) {
         angle = sweep > 0 ? std::min(angle, end) : std::max(angle, end);
         CHECK_AS(fptr - p < 2 * (nsegments + 1), "fptr - p < 2*(nsegments+1)", 18001);
-        double x, y;
-        mat__trans_arc_point(w, h, angle, &x, &y);
+        double x = 0, y = 0;
+        TRY(mat__trans_arc_point(w, h, angle, &x, &y));
         *fptr++ = pc.x + x;
         *fptr++ = pc.y + y;
         if (std::fabs(angle - end) <= MAT_SAME) break;
