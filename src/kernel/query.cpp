@@ -499,7 +499,7 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
         shape_rect_line->s.rect = {{box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min),
                                    sat_i32(int64_t{box.y_max} - box.y_min)};
         *flag_p = 1;
-    } else if (nedge == 4 && sides.ncurve == 2) {
+    } else if (nedge == 4 && sides.ncurve == 2 && (sides.nhorizontal == 2 || sides.nvertical == 2)) {
         const axes_t &axes = sides.nhorizontal == 2 ? LYING : STANDING;
         const auto *pair = sides.nhorizontal == 2 ? sides.horizontal : sides.vertical;
         *flag_p = is_stadium(axes, pair, sides.curve, box, tolerance, shape_rect_line);

@@ -221,6 +221,7 @@ TEST(query, contours_that_are_nearly_rectangles_or_lines) {
          shape(MAT_SHAPE_LINE, mat__line_t{{{200, 800}, {200, 200}}, {0, 200}})},
         {"200,0<200,200 200,400 800,400>800,200 800,0", none}, // an end bitten out
         {"200,0>800,200 200,400 800,400>200,200 800,0", none}, // flat ends
+        {"0,0 0,300 300,300>300,200 400,200>300,100", none}, // one side lies, the other stands
     };
     for (const auto &c : cases) {
         const mat_cont_holder cont = test::contour(c.contour);
