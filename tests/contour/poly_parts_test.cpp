@@ -228,6 +228,7 @@ TEST(poly_parts, scaling_an_edge) {
     } cases[] = {
         {"segment", seg_rec({10, 20}, {-3, 5}), 2, 3, seg_rec({19, 58}, {-7, 13})},
         {"evenly", quarter, 2, 2, curve_rec({1999, -1}, {-1, 1999}, {-1, -1}, false)},
+        {"wider than high", quarter, 2, 1, curve_rec({1999, 0}, {-1, 1000}, {499, -500}, false)},
         {"mirrored", seg_rec({10, 20}, {-3, 5}), -1, 1, seg_rec({-8, 20}, {5, 5})},
     };
     for (const auto &c : cases) {

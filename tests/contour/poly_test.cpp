@@ -4,9 +4,11 @@
 #include <cmath>
 #include <cstring>
 #include <sstream>
+#include <vector>
 
 #include "contour/poly_parts.h"
 #include "kernel/records.h"
+#include "support/alloc_failure.h"
 #include "support/contours.h"
 
 namespace {
@@ -93,6 +95,58 @@ TEST(poly, growth_keeps_what_was_built) {
         EXPECT_EQ(poly[2 + i].e.words[6], i % 25);
     }
     mat__poly_free(poly);
+}
+
+// Two tops at one height, built edge by edge: one of them is moved.
+TEST(poly, one_top) {
+    const struct {
+        const char *name;
+        std::vector<mat__cont_rec_t> edges;
+        int32_t ntop, ytop;
+        const char *text;
+    } cases[] = {
+        {"a level segment behind an arc",
+         {curve_rec({-100, 0}, {}, {0, 0}, true), seg_rec({100, 0}, {}), seg_rec({200, -50}, {}), seg_rec({200, 100}, {}),
+          seg_rec({300, 100}, {}), seg_rec({300, -90}, {})},
+         3, 101, "-100,0>0,0 100,0 200,-50 200,101 300,101 300,-90"},
+        {"half a disc behind a corner",
+         {seg_rec({0, 0}, {}), seg_rec({0, 100}, {}), seg_rec({50, 50}, {}), curve_rec({200, 0}, {}, {300, 0}, true),
+          seg_rec({400, 0}, {}), seg_rec({400, -90}, {})},
+         1, 100, "0,0 0,100 50,50 200,0>300,-10 400,0 400,-90"},
+        {"two corners stay",
+         {seg_rec({0, 0}, {}), seg_rec({0, 100}, {}), seg_rec({50, 50}, {}), seg_rec({200, 100}, {}), seg_rec({400, 0}, {}),
+          seg_rec({400, -90}, {})},
+         1, 100, "0,0 0,100 50,50 200,100 400,0 400,-90"},
+        {"one top over two edges",
+         {seg_rec({0, 0}, {}), seg_rec({0, 100}, {}), seg_rec({50, 100}, {}), seg_rec({200, 100}, {}), seg_rec({400, 0}, {})},
+         1, 100, "0,0 0,100 50,100 200,100 400,0"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        mat_cont_holder poly;
+        ASSERT_EQ(mat__poly_create_fn(2, &poly, __FILE__, __LINE__), 0);
+        for (mat__cont_rec_t edge : c.edges) ASSERT_EQ(mat_poly_add_edge_tie(&poly, &edge), 0);
+        ASSERT_EQ(mat__poly_close_round(poly, 0), 0);
+        EXPECT_EQ(text_of(poly), c.text);
+        EXPECT_EQ(poly->e.poly.ntop, c.ntop);
+        EXPECT_EQ(poly->e.poly.ytop, c.ytop);
+        EXPECT_EQ(poly->e.poly.next_isl, -1);
+    }
+}
+
+TEST(poly, no_memory) {
+    const mat_cont_holder square = polygon("0,0 0,90 90,90 90,0");
+    const mat__cont_rec_t wide[] = {curve_rec({0, 1000}, {}, {0, 0}, true), seg_rec({-1000, 0}, {})};
+    bool kept = true;  // what a failed append found
+    test::expect_survives_failing_allocations([&] {
+        mat_cont_holder poly;
+        if (mat__cont_dup_fn(square, &poly, __FILE__, __LINE__)) return 20002;
+        mat__cont_rec_t edges[] = {wide[0], wide[1]};
+        const int32_t status = mat__poly_add_edges(&poly, edges, 2);
+        if (status != 0) kept = kept && std::memcmp(poly, square, 6 * sizeof *poly) == 0;
+        return status;
+    });
+    EXPECT_TRUE(kept);
 }
 
 TEST(poly, failures) {
