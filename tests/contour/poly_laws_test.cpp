@@ -126,4 +126,41 @@ TEST(poly_laws, random_polygons) {
     }
 }
 
+// Any 32 bits may stand in a coordinate: whatever comes out, nothing breaks.
+TEST(poly_laws, any_coordinates) {
+    std::mt19937 random(20102);
+    const int32_t far[] = {INT32_MIN, INT32_MIN + 1, -1, 0, 1, INT32_MAX - 1, INT32_MAX};
+    const auto number = [&] { return random() % 3 ? static_cast<int32_t>(random()) : far[random() % 7]; };
+    vez__log_enable(0);
+    for (int32_t run = 0; run < 20000; ++run) {
+        std::vector<mat__cont_rec_t> edges(1 + random() % 9);
+        for (mat__cont_rec_t &edge : edges) {
+            edge = curve_rec({number(), number()}, {number(), number()}, {number(), number()}, random() % 2);
+            if (random() % 2) edge.flags.type = MAT_CONT_TYPE_SEG;
+        }
+        const int32_t n = static_cast<int32_t>(edges.size());
+        mat_cont_holder poly, split;
+        mat__poly_create_fn(2, &poly, __FILE__, __LINE__);
+        if (mat__poly_add_edges_round(&poly, edges.data(), random() % 2, 0, n) || mat__poly_close(poly)) continue;
+
+        double value;
+        uint8_t flag;
+        mat__cont_rec_t edge;
+        mat__poly_calc_area(poly, &value);
+        mat__poly_calc_circumference(poly, &value);
+        mat__poly_is_convex(poly, &flag);
+        mat__poly_get_internal_angle(poly, 0, 1e-6, &value);
+        mat__poly_invisible(poly, INT32_MAX, &flag);
+        mat__poly_split_curve(poly, &split, &flag);
+        mat_poly_scale_edge(poly + 2, 0.5, -3, number(), number(), &edge);
+        mat__poly_change_dir(poly);
+        mat__poly_recalc_limits(poly);
+        EXPECT_GE(poly->e.poly.ntop, 0);
+        EXPECT_LT(poly->e.poly.ntop, poly->e.poly.nedge);
+        mat__poly_filter_zero_length(poly);
+        mat_poly_rechain_edges(poly);
+    }
+    vez__log_enable(1);
+}
+
 }  // namespace
