@@ -27,6 +27,9 @@ int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge);
 int32_t mat_poly_list_add(mat__poly_list_t *list, mat__cont_rec_t *poly);
 int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *list);
 
+// A closed polygon of these edges, each given by its start point.
+int32_t mat_poly_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result);
+
 // ---- Measures and edges ----
 
 // The sum over the edges, positive for a clockwise polygon.
