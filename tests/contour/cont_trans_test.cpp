@@ -87,6 +87,17 @@ TEST(cont_trans, compared_as_regions_by_their_boxes_first) {
     EXPECT_EQ(equal, 1);
 }
 
+// A tolerance of 0 asks for the second contour in the first, and needs no offset.
+TEST(cont_trans, included) {
+    const mat_cont_holder outer = test::contour("0,0 0,90 90,90 90,0"),
+                          inner = test::contour("10,10 10,20 20,20 20,10");
+    uint8_t included = 9;
+    ASSERT_EQ(mat__cont_check_inclusion(outer, inner, 0, &included), 0);
+    EXPECT_EQ(included, 1);
+    ASSERT_EQ(mat__cont_check_inclusion(inner, outer, 0, &included), 0);
+    EXPECT_EQ(included, 0);
+}
+
 TEST(cont_trans, arcs_to_split_are_found_in_every_polygon) {
     const struct {
         const char *cont;

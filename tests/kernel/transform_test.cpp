@@ -8,6 +8,7 @@
 #include "kernel/arc.h"
 #include "kernel/num.h"
 #include "kernel/records.h"
+#include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"
 
@@ -205,6 +206,65 @@ TEST(transform, defining_points_of_shapes) {
 
     shape.type = MAT_SHAPE_SEG;
     EXPECT_EQ(mat__trans_shape(&shape, &quarter), 18001);
+}
+
+mat__shape_t rect_shape(const mat__rect_t &rect) {
+    mat__shape_t shape = {};
+    shape.type = MAT_SHAPE_RECT;
+    shape.s.rect = rect;
+    return shape;
+}
+
+mat__shape_t line_shape(const mat__line_t &line) {
+    mat__shape_t shape = {};
+    shape.type = MAT_SHAPE_LINE;
+    shape.s.line = line;
+    return shape;
+}
+
+// What a type can't hold becomes a contour; what has no width an empty one.
+TEST(transform, shapes_that_become_contours) {
+    const mat__trans_t slanted = free_angle(45), nothing = {};
+    const struct {
+        const char *name;
+        mat__shape_t shape;
+        const mat__trans_t *trans;
+        const char *cont;
+    } cases[] = {
+        {"slanted rectangle", rect_shape({{0, 0}, 1000, 1000}), &slanted, "0,0 707,707 1414,0 707,-707"},
+        {"slanted rectangle without height", rect_shape({{0, 0}, 1000, 0}), &slanted, ""},
+        {"line that stays", line_shape({{{0, 0}, {100, 0}}, {MAT_CAP_SQUARE, 10}}), &nothing,
+         "-10,-10 -10,10 110,10 110,-10"},
+        {"line without width", line_shape({{{0, 0}, {100, 0}}, {MAT_CAP_SQUARE, 0}}), nullptr, ""},
+    };
+    for (const auto &c : cases) {
+        mat__shape_t shape = c.shape;
+        ASSERT_EQ(mat__trans_shape(&shape, c.trans), 0) << c.name;
+        ASSERT_EQ(shape.type, static_cast<uint32_t>(MAT_SHAPE_CONT)) << c.name;
+        const mat_cont_holder cont(shape.s.cont);
+        EXPECT_EQ(test::text_of(cont), *c.cont ? test::text_of(test::contour(c.cont)) : "") << c.name;
+
+        test::expect_survives_failing_allocations([&] {
+            mat__shape_t again = c.shape;
+            const int32_t status = mat__trans_shape3(&again, c.trans);
+            if (status == 0) mat__cont_free(again.s.cont);
+            EXPECT_EQ(again.type, status == 0 ? static_cast<uint32_t>(MAT_SHAPE_CONT) : c.shape.type);
+            return status;
+        });
+    }
+}
+
+TEST(transform, a_contour_shape_in_place_and_as_a_copy) {
+    const mat__trans_t right = axis({0, 0}, {100, 0}, 0, 0);
+    mat_cont_holder cont = test::contour("0,0 0,90 90,90 90,0");
+    mat__shape_t shape = {};
+    shape.type = MAT_SHAPE_CONT;
+    shape.s.cont = cont;
+    ASSERT_EQ(mat__trans_shape(&shape, &right), 0);
+    EXPECT_EQ(test::text_of(cont), "0,0 0,90 90,90 90,0");
+    ASSERT_EQ(mat__trans_shape3(&shape, &right), 0);
+    EXPECT_EQ(test::text_of(shape.s.cont), "200,0 200,90 290,90 290,0");
+    mat__cont_free(shape.s.cont);
 }
 
 // ---- Rotations about a point ----
