@@ -1,0 +1,129 @@
+/*
+ * The engine's door: takes the operands through the stages of quelm_parts.h.
+ */
+#include <atomic>
+
+#include "quelm_parts.h"
+#include "vez/lowlevel.h"
+
+namespace quelm {
+namespace {
+
+// One kept set of arrays. An operation takes it away while it runs, so one inside a call-back gets its own.
+std::atomic<Work *> kept{nullptr};
+
+struct Release {
+    ~Release() { delete kept.exchange(nullptr); }
+} at_exit;
+
+class Loan {
+public:
+    Loan() : work(kept.exchange(nullptr))
+    {
+        if (!work)
+            work = new Work;
+    }
+    ~Loan() { delete kept.exchange(work); }
+    Loan(const Loan &) = delete;
+    Loan &operator=(const Loan &) = delete;
+    Work *work;
+};
+
+// Joins operand `first` and those in [second, last).
+int32_t combine(const mat__qop_t *operands, int32_t first, int32_t second, int32_t last, int32_t prec_b,
+                mat__qcont_rec_t **result)
+{
+    Loan loan;
+    Work &w = *loan.work;
+    int32_t status = not_planar;
+    for (double reach : {0.5, 0.75, 1.0, 1.5}) {
+        status = load_operands(w, operands, first, second, last);
+        if (status)
+            return status;
+        index_runs(w);
+        w.reach = reach;
+        status = not_planar;
+        if (!cross_edges(w))
+            continue;
+        if (build_map(w) && place_components(w) && mark_faces(w)) {
+            status = done;
+            break;
+        }
+    }
+    if (status)
+        return status;
+    trace_result(w, prec_b);
+    *result = write_result(w);
+    return *result ? done : no_memory;
+}
+
+// With a call-back the list is joined in stages, each on the contour of the one before.
+int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t last, const mat__qcop_setup_t &setup,
+                          mat__qcont_rec_t **result)
+{
+    using Callback = void (*)(int32_t, int32_t);
+    Callback cb = reinterpret_cast<Callback>(uintptr_t(setup.cb));
+    mat__qcont_rec_t *so_far = nullptr;
+    int32_t reported = 0, from = second;
+    Array<mat__qop_t> stage;
+    for (int32_t i = second; i < last; i++) {
+        bool report = int64_t(i) - reported >= setup.cb_interval;
+        if (!report && i + 1 < last)
+            continue;
+        stage.clear();
+        mat__qop_t head = operands[0];
+        if (so_far) {
+            memset(static_cast<void *>(&head), 0, sizeof head);
+            head.shape.type = 512;
+            head.shape.s.cont = so_far;
+            head.op = 1;
+        }
+        stage.push(head);
+        for (int32_t k = from; k <= i; k++)
+            stage.push(operands[k]);
+        mat__qcont_rec_t *next = nullptr;
+        int32_t status = combine(stage.begin(), 0, 1, int32_t(stage.size()), setup.prec_b, &next);
+        if (so_far)
+            vez__mem_free(so_far, 0, __FILE__, __LINE__);
+        if (status)
+            return status;
+        so_far = next;
+        from = i + 1;
+        if (report) {
+            int32_t edges = 0;
+            for (int32_t k = 2; k < so_far->e.hdr.nrec; k++)
+                edges += so_far[k].type == 3 || so_far[k].type == 4;
+            cb(i, edges);
+            reported = i;
+        }
+    }
+    *result = so_far;
+    return done;
+}
+
+} // namespace
+} // namespace quelm
+
+int32_t quelm__mat_init(void)
+{
+    return 0;
+}
+
+int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t **result,
+                           const mat__qcop_setup_t *setup)
+{
+    using namespace quelm;
+    if (!operands || count < 1 || !result || !setup)
+        return bad_argument;
+    *result = nullptr;
+
+    int32_t second = setup->first_op > 1 ? setup->first_op : 1;
+    int32_t last = setup->last_op < count ? setup->last_op : count;
+    try {
+        if (setup->cb && second < last)
+            return combine_in_stages(operands, second, last, *setup, result);
+        return combine(operands, 0, second, last, setup->prec_b, result);
+    } catch (const std::bad_alloc &) {
+        return no_memory;
+    }
+}

@@ -1,0 +1,477 @@
+/*
+ * Makes edges meet in shared integer vertices only.
+ *
+ * Crossings are rounded, which bends the edges a little:
+ *
+ *        \   /                      \  /
+ *         \ /                        \/         The rounded crossing x may lie on the other side of a third edge, or
+ *          o     becomes      ------ x ---      a bent edge may cross one it only passed before. So an edge that
+ *         / \                        /\         touches the unit square around a vertex is led through that vertex,
+ *        /   \                      /  \        and what was bent is looked at again, until nothing changes.
+ *
+ * Looking again at everything would double the work. A pair of edges that cross at a fair angle, or that stay some units
+ * apart, can't be disturbed by a bend of one unit: only edges marked `tight` and short parts are looked at again.
+ */
+#include <initializer_list>
+
+#include "quelm_parts.h"
+
+namespace quelm {
+namespace {
+
+constexpr int max_rounds = 60;
+
+// Units of distance under which a pair of edges is tight, and the length and the sine of the angle that belong to it:
+// an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
+constexpr double close = 3;
+constexpr double fair_angle = 0.125;
+constexpr int64_t short_part = 32;
+
+// Two edges from one vertex that part, meet again and never lie further apart than this count as not meeting again:
+// rounded ends turn tangents by a hair.
+constexpr double hair = 0.25;
+
+// Arcs that overlap by less than this touch in one point.
+constexpr double touch = 0.5;
+
+class Crosser {
+public:
+    explicit Crosser(Work &work) : w(work), reach(work.reach) {}
+
+    void first_round();
+    bool next_round();
+    void split_all();
+
+private:
+    Work &w;
+    double reach;
+
+    void meet(uint32_t i, uint32_t j);
+    void meet_runs(const Run &a, const Run &b);
+    bool led_through(uint32_t i, Point p, uint32_t at_edge);
+    void cross_at(uint32_t i, uint32_t j, double x, double y);
+    void cut(uint32_t i, Point p);
+    void mark_start(uint32_t i) { w.marks[i] |= junction; }
+    void mark_end(uint32_t i) { w.marks[w.edges[i].next] |= junction; }
+    void seg_arc(uint32_t i, uint32_t j, const Point *shared);
+    void arc_arc(uint32_t i, uint32_t j, const Point *shared);
+
+    template <class Visit> void each_edge(const Run &run, Visit visit)
+    {
+        for (uint32_t i = run.first; i < run.first + run.count; i++) {
+            visit(i);
+            for (uint32_t part = w.edges[i].next; part >= w.whole_edges; part = w.edges[part].next)
+                visit(part);
+        }
+    }
+};
+
+// Puts vertex p on edge i, or marks the end that p is.
+void Crosser::cut(uint32_t i, Point p)
+{
+    const Edge &e = w.edges[i];
+    if (p == e.a) {
+        mark_start(i);
+    } else if (p == e.b) {
+        mark_end(i);
+    } else {
+        if (w.split_head[i] == none)
+            w.split_edges.push(i);
+        w.splits.push({p, w.split_head[i]});
+        w.split_head[i] = w.splits.size() - 1;
+    }
+}
+
+// Whether edge i passes so close to p, a vertex of another edge, that it has to go through it; marks a near miss.
+bool Crosser::led_through(uint32_t i, Point p, uint32_t at_edge)
+{
+    const Edge &e = w.edges[i];
+    Box b = e.box();
+    if (p.x < b.x0 - close || p.x > b.x1 + close || p.y < b.y0 - close || p.y > b.y1 + close)
+        return false;
+    Vec chord = from(e.a, e.b), q = from(e.a, p);
+    double off, span;
+    if (e.r == 0) {
+        off = std::fabs(cross(chord, q));
+        span = std::fabs(chord.x) + std::fabs(chord.y);
+    } else {
+        double radius;
+        Vec c = arc_centre(chord, e.r, radius);
+        Vec out = q - c;
+        off = std::fabs(dot(q, q) - 2 * dot(q, c)) / 2;
+        span = std::fabs(out.x) + std::fabs(out.y);
+    }
+    if (off >= 2 * close * span)
+        return false;
+    w.marks[i] |= tight;
+    w.marks[at_edge] |= tight;
+    return off < reach * span && in_box(e, p);
+}
+
+void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y)
+{
+    Box a = w.edges[i].box(), b = w.edges[j].box();
+    Box both{a.x0 > b.x0 ? a.x0 : b.x0, a.y0 > b.y0 ? a.y0 : b.y0, a.x1 < b.x1 ? a.x1 : b.x1, a.y1 < b.y1 ? a.y1 : b.y1};
+    Point p{round_away(x), round_away(y)};
+    p.x = p.x < both.x0 ? both.x0 : p.x > both.x1 ? both.x1 : p.x;
+    p.y = p.y < both.y0 ? both.y0 : p.y > both.y1 ? both.y1 : p.y;
+    cut(i, p);
+    cut(j, p);
+}
+
+void Crosser::meet(uint32_t i, uint32_t j)
+{
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    bool aa = e.a == f.a, ab = e.a == f.b, ba = e.b == f.a, bb = e.b == f.b;
+    int shared = aa + ab + ba + bb;
+    if (shared) {
+        if (aa)
+            mark_start(i), mark_start(j);
+        if (bb)
+            mark_end(i), mark_end(j);
+        if (ab && f.next != i)
+            mark_start(i), mark_end(j);
+        if (ba && e.next != j)
+            mark_end(i), mark_start(j);
+        w.marks[i] |= tight;
+        w.marks[j] |= tight;
+        if (shared == 2)
+            return; // circles, or a circle and a line, meet in no third point
+    }
+
+    if (e.r == 0 && f.r == 0) {
+        // Far apart, or crossing well inside both: most pairs.
+        Vec d = from(e.a, e.b), g = from(f.a, f.b), o = from(e.a, f.a);
+        double turn = cross(d, g);
+        double on_f = cross(o, d), on_e = cross(o, g); // turn times the place of the crossing along f and e
+        double size_d = std::fabs(d.x) + std::fabs(d.y), size_g = std::fabs(g.x) + std::fabs(g.y);
+        double rim_f = 2 * close * size_d, rim_e = 2 * close * size_g;
+        double sign = turn < 0 ? -1 : 1;
+        double tf = on_f * sign, te = on_e * sign, all = turn * sign;
+        if (tf < -rim_f || tf > all + rim_f || te < -rim_e || te > all + rim_e)
+            return;
+        if (all > fair_angle * size_d * size_g && tf > rim_f && tf < all - rim_f && te > rim_e && te < all - rim_e) {
+            double k = on_e / turn;
+            cross_at(i, j, e.a.x + k * d.x, e.a.y + k * d.y);
+            return;
+        }
+    }
+
+    bool led = false;
+    if (!aa && !ab && led_through(j, e.a, i))
+        mark_start(i), cut(j, e.a), led = true;
+    if (!ba && !bb && led_through(j, e.b, i))
+        mark_end(i), cut(j, e.b), led = true;
+    if (!aa && !ba && led_through(i, f.a, j))
+        mark_start(j), cut(i, f.a), led = true;
+    if (!ab && !bb && led_through(i, f.b, j))
+        mark_end(j), cut(i, f.b), led = true;
+    if (led)
+        return; // what is left of the pair meets again in the next round
+
+    const Point *common = nullptr;
+    if (shared)
+        common = aa || ab ? &e.a : &e.b;
+
+    if (e.r == 0 && f.r == 0) {
+        if (shared)
+            return;
+        Vec d = from(e.a, e.b), g = from(f.a, f.b), o = from(e.a, f.a);
+        double turn = cross(d, g), on_f = cross(o, d), on_e = cross(o, g);
+        if (turn == 0)
+            return;
+        double tf = on_f / turn, te = on_e / turn;
+        if (tf < 0 || tf > 1 || te < 0 || te > 1)
+            return;
+        w.marks[i] |= tight;
+        w.marks[j] |= tight;
+        cross_at(i, j, e.a.x + te * d.x, e.a.y + te * d.y);
+    } else if (e.r == 0) {
+        seg_arc(i, j, common);
+    } else if (f.r == 0) {
+        seg_arc(j, i, common);
+    } else {
+        arc_arc(i, j, common);
+    }
+}
+
+bool near_box(const Edge &e, double x, double y)
+{
+    Box b = e.box();
+    return x >= b.x0 - 0.5 && x <= b.x1 + 0.5 && y >= b.y0 - 0.5 && y <= b.y1 + 0.5;
+}
+
+// Segment i and arc j.
+void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared)
+{
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    Vec d = from(e.a, e.b);
+    double size = length(d), radius;
+    Vec u = d * (1 / size);
+    Vec c = from(e.a, f.a) + arc_centre(from(f.a, f.b), f.r, radius);
+    double off = std::fabs(cross(u, c)), foot = dot(u, c);
+    double gap = radius - off;
+    if (gap < -close)
+        return;
+    if (gap < close) {
+        w.marks[i] |= tight;
+        w.marks[j] |= tight;
+    }
+    if (gap < 0)
+        return;
+    double half = std::sqrt(gap * (radius + off));
+    if (half < fair_angle * radius) {
+        w.marks[i] |= tight;
+        w.marks[j] |= tight;
+    }
+    Vec hit[2];
+    int n = 0;
+    for (double t : {foot - half, foot + half}) {
+        Vec p{e.a.x + t * u.x, e.a.y + t * u.y};
+        if (t < 0 || t > size || !near_box(f, p.x, p.y))
+            continue;
+        if (shared) {
+            Vec lens{p.x - shared->x, p.y - shared->y};
+            if (dot(lens, lens) < 8 * radius * hair)
+                continue;
+        }
+        hit[n++] = p;
+    }
+    if (n == 2 && gap < touch) {
+        cross_at(i, j, (hit[0].x + hit[1].x) / 2, (hit[0].y + hit[1].y) / 2);
+        return;
+    }
+    for (int k = 0; k < n; k++)
+        cross_at(i, j, hit[k].x, hit[k].y);
+}
+
+void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared)
+{
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    double re, rf;
+    Vec ce = arc_centre(from(e.a, e.b), e.r, re);
+    Vec cf = from(e.a, f.a) + arc_centre(from(f.a, f.b), f.r, rf);
+    Vec d = cf - ce;
+    double apart = length(d);
+    double outer = re + rf - apart, inner = apart - std::fabs(re - rf);
+    double gap = outer < inner ? outer : inner;
+    if (gap < -close)
+        return;
+    if (gap < close) {
+        w.marks[i] |= tight;
+        w.marks[j] |= tight;
+    }
+    if (gap < 0 || apart < 1e-9)
+        return;
+    double along = apart / 2 + (re - rf) * (re + rf) / (2 * apart);
+    double square = (re - along) * (re + along);
+    double half = square > 0 ? std::sqrt(square) : 0;
+    if (half * apart < fair_angle * re * rf) {
+        w.marks[i] |= tight;
+        w.marks[j] |= tight;
+    }
+    Vec u = d * (1 / apart), n{-u.y, u.x};
+    Vec hit[2];
+    int hits = 0;
+    for (double t : {-half, half}) {
+        Vec p = ce + u * along + n * t;
+        Vec at{e.a.x + p.x, e.a.y + p.y};
+        if (!near_box(e, at.x, at.y) || !near_box(f, at.x, at.y))
+            continue;
+        if (shared) {
+            Vec lens{at.x - shared->x, at.y - shared->y}, v = from(e.a, *shared);
+            double curve_e = cross(lens, ce - v) > 0 ? 1 / re : -1 / re;
+            double curve_f = cross(lens, cf - v) > 0 ? 1 / rf : -1 / rf;
+            if (dot(lens, lens) * std::fabs(curve_e - curve_f) < 8 * hair)
+                continue;
+        }
+        hit[hits++] = at;
+    }
+    if (hits == 2 && gap < touch) {
+        cross_at(i, j, (hit[0].x + hit[1].x) / 2, (hit[0].y + hit[1].y) / 2);
+        return;
+    }
+    for (int k = 0; k < hits; k++)
+        cross_at(i, j, hit[k].x, hit[k].y);
+}
+
+void Crosser::meet_runs(const Run &a, const Run &b)
+{
+    uint32_t near_b[8];
+    Box box_b[8];
+    int n = 0;
+    for (uint32_t j = b.first; j < b.first + b.count; j++) {
+        Box box = w.edges[j].box();
+        if (box.meets(a.box)) {
+            near_b[n] = j;
+            box_b[n++] = box;
+        }
+    }
+    if (n == 0)
+        return;
+    for (uint32_t i = a.first; i < a.first + a.count; i++) {
+        Box box = w.edges[i].box();
+        if (!box.meets(b.box))
+            continue;
+        for (int k = 0; k < n; k++) {
+            if (box.meets(box_b[k]))
+                meet(i, near_b[k]);
+        }
+    }
+}
+
+void Crosser::first_round()
+{
+    for (uint32_t i = 0; i < w.sorted.size(); i++) {
+        const Run &run = w.sorted[i];
+        bool simple = w.loops[run.loop].simple;
+        visit_runs(w, run.box, i + 1, [&](uint32_t k) {
+            const Run &other = w.sorted[k];
+            if (!simple || other.loop != run.loop)
+                meet_runs(run, other);
+        });
+        if (simple)
+            continue;
+        for (uint32_t a = run.first; a < run.first + run.count; a++) {
+            for (uint32_t b = a + 1; b < run.first + run.count; b++) {
+                if (w.edges[a].box().meets(w.edges[b].box()))
+                    meet(a, b);
+            }
+        }
+    }
+}
+
+// Looks at the parts that were bent. False when there are none left.
+bool Crosser::next_round()
+{
+    if (w.again.empty())
+        return false;
+    for (uint32_t i : w.again) {
+        Box box = w.edges[i].box();
+        uint32_t loop = w.sources[w.edges[i].source].loop;
+        bool simple = w.loops[loop].simple;
+        visit_runs(w, box, 0, [&](uint32_t k) {
+            const Run &run = w.sorted[k];
+            if (simple && run.loop == loop)
+                return;
+            each_edge(run, [&](uint32_t j) {
+                if (j == i || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box))
+                    return;
+                meet(i, j);
+            });
+        });
+    }
+    return true;
+}
+
+// Splits every edge at the vertices that were put on it, in their order along it.
+void Crosser::split_all()
+{
+    for (uint32_t i : w.again)
+        w.marks[i] &= uint8_t(~fresh);
+    w.again.clear();
+    Array<uint32_t> &order = w.scratch[0];
+    for (uint32_t i : w.split_edges) {
+        order.clear();
+        Point a = w.edges[i].a, b = w.edges[i].b;
+        auto distance = [&](uint32_t s) {
+            Point p = w.splits[s].at;
+            int64_t dx = int64_t(p.x) - a.x, dy = int64_t(p.y) - a.y;
+            return (dx < 0 ? -dx : dx) + (dy < 0 ? -dy : dy);
+        };
+        for (uint32_t s = w.split_head[i]; s != none; s = w.splits[s].next) {
+            uint32_t k = order.size();
+            order.push(s);
+            int64_t d = distance(s);
+            if (k > 64)
+                continue;
+            for (; k > 0 && distance(order[k - 1]) > d; k--)
+                order[k] = order[k - 1];
+            order[k] = s;
+        }
+        if (order.size() > 64) {
+            // Heap sort: no second array, and the same order every time.
+            uint32_t n = order.size();
+            auto less = [&](uint32_t s, uint32_t t) {
+                int64_t ds = distance(s), dt = distance(t);
+                return ds != dt ? ds < dt : s < t;
+            };
+            auto sink = [&](uint32_t root, uint32_t size) {
+                for (uint32_t child; (child = 2 * root + 1) < size; root = child) {
+                    if (child + 1 < size && less(order[child], order[child + 1]))
+                        child++;
+                    if (!less(order[root], order[child]))
+                        break;
+                    uint32_t s = order[root];
+                    order[root] = order[child];
+                    order[child] = s;
+                }
+            };
+            for (uint32_t k = n / 2; k-- > 0;)
+                sink(k, n);
+            for (uint32_t k = n; k-- > 1;) {
+                uint32_t s = order[0];
+                order[0] = order[k];
+                order[k] = s;
+                sink(0, k);
+            }
+        }
+        w.split_head[i] = none;
+
+        bool look_again = w.marks[i] & tight;
+        uint32_t last = w.edges[i].next, before = i, first_part = w.edges.size();
+        double r = w.edges[i].r;
+        uint32_t source = w.edges[i].source;
+        Point at = a;
+        for (uint32_t s : order) {
+            Point p = w.splits[s].at;
+            if (p == at || p == b)
+                continue;
+            int64_t step = std::llabs(int64_t(p.x) - at.x) + std::llabs(int64_t(p.y) - at.y);
+            look_again |= step < short_part;
+            uint32_t part = w.edges.size();
+            w.edges[before].b = p;
+            w.edges[before].next = part;
+            w.edges.push({p, b, r, source, last});
+            w.marks.push(junction);
+            w.split_head.push(none);
+            before = part;
+            at = p;
+        }
+        look_again |= std::llabs(int64_t(b.x) - at.x) + std::llabs(int64_t(b.y) - at.y) < short_part;
+        w.marks[i] &= uint8_t(~tight);
+        if (look_again) {
+            w.marks[i] |= fresh;
+            w.again.push(i);
+            for (uint32_t part = first_part; part < w.edges.size(); part++) {
+                w.marks[part] |= fresh;
+                w.again.push(part);
+            }
+        }
+    }
+    w.split_edges.clear();
+    w.splits.clear();
+}
+
+} // namespace
+
+// False when the edges won't come to rest.
+bool cross_edges(Work &w)
+{
+    w.split_head.assign(w.edges.size(), none);
+    w.splits.clear();
+    w.split_edges.clear();
+    w.again.clear();
+
+    Crosser crosser(w);
+    crosser.first_round();
+    crosser.split_all();
+    for (int round = 1; round < max_rounds; round++) {
+        if (!crosser.next_round())
+            return true;
+        crosser.split_all();
+    }
+    return w.again.empty();
+}
+
+} // namespace quelm

@@ -1,0 +1,387 @@
+/*
+ * The records that pass between the stages of the engine, and the stages in running order.
+ *
+ *   stage             file              true after it
+ *   load_operands     quelm_pieces.cpp  Every operand is closed loops of monotone edges: no edge turns more than a
+ *                                       quarter, so its box tells which part of its circle it is. The interior lies on
+ *                                       the right. Loops are cut into runs of up to eight edges, each with its box.
+ *   index_runs        quelm_index.cpp   The runs stand in spatial order under a tree of boxes.
+ *   cross_edges       quelm_cross.cpp   Edges meet only in shared integer end points: crossings are rounded, and an edge
+ *                                       that passes through the unit square of a vertex is led through the vertex.
+ *   build_map         quelm_faces.cpp   Chains of edges between junctions, equal ones merged, in turning order at every
+ *                                       junction: the faces of a planar map.
+ *   place_components  quelm_faces.cpp   Every connected piece of the map knows the face it lies in.
+ *   mark_faces        quelm_faces.cpp   Every face is in or out, by the whole list of operands in its order.
+ *   trace_result      quelm_trace.cpp   The chains between in and out as simple polygons, islands before their holes.
+ */
+#ifndef QUELM_PARTS_H
+#define QUELM_PARTS_H
+
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+#include <type_traits>
+
+#include "quelm/quelm.h"
+
+namespace quelm {
+
+enum Status {
+    done = 0,
+    bad_argument = 11001,
+    no_memory = 11002,
+    out_of_range = 14001, // a shape reaches beyond 32-bit coordinates
+    not_planar = 15001,   // the map could not be made consistent
+};
+
+constexpr uint32_t none = 0xffffffffu;
+
+// Plain records in one block. Growing leaves new records unwritten; clearing keeps the memory.
+template <class T> class Array {
+    static_assert(std::is_trivially_copyable_v<T>);
+
+public:
+    Array() = default;
+    Array(const Array &) = delete;
+    Array &operator=(const Array &) = delete;
+    ~Array() { std::free(at_); }
+
+    T *begin() { return at_; }
+    T *end() { return at_ + size_; }
+    const T *begin() const { return at_; }
+    const T *end() const { return at_ + size_; }
+    uint32_t size() const { return size_; }
+    bool empty() const { return size_ == 0; }
+    T &operator[](uint32_t i) { return at_[i]; }
+    const T &operator[](uint32_t i) const { return at_[i]; }
+    T &back() { return at_[size_ - 1]; }
+    void clear() { size_ = 0; }
+    void pop() { size_--; }
+    uint64_t bytes() const { return uint64_t(room_) * sizeof(T); }
+
+    void reserve(uint64_t room)
+    {
+        if (room <= room_)
+            return;
+        if (room > 0xfffffff0u)
+            throw std::bad_alloc();
+        void *moved = std::realloc(static_cast<void *>(at_), room * sizeof(T));
+        if (!moved)
+            throw std::bad_alloc();
+        at_ = static_cast<T *>(moved);
+        room_ = uint32_t(room);
+    }
+    void resize(uint64_t size)
+    {
+        if (size > room_)
+            reserve(size + size / 4);
+        size_ = uint32_t(size);
+    }
+    void assign(uint64_t size, const T &value)
+    {
+        resize(size);
+        for (uint32_t i = 0; i < size_; i++)
+            at_[i] = value;
+    }
+    void push(const T &value)
+    {
+        if (size_ == room_) {
+            T copy = value;
+            reserve(uint64_t(room_) * 2 + 16);
+            at_[size_++] = copy;
+            return;
+        }
+        at_[size_++] = value;
+    }
+    void release()
+    {
+        std::free(at_);
+        at_ = nullptr;
+        size_ = room_ = 0;
+    }
+
+private:
+    T *at_ = nullptr;
+    uint32_t size_ = 0, room_ = 0;
+};
+
+struct Point {
+    int32_t x, y;
+    friend bool operator==(Point a, Point b) { return a.x == b.x && a.y == b.y; }
+    friend bool operator!=(Point a, Point b) { return !(a == b); }
+};
+
+struct Box {
+    int32_t x0, y0, x1, y1;
+    void widen(Point p)
+    {
+        x0 = p.x < x0 ? p.x : x0;
+        y0 = p.y < y0 ? p.y : y0;
+        x1 = p.x > x1 ? p.x : x1;
+        y1 = p.y > y1 ? p.y : y1;
+    }
+    void widen(const Box &b)
+    {
+        widen(Point{b.x0, b.y0});
+        widen(Point{b.x1, b.y1});
+    }
+    bool meets(const Box &b) const { return (x0 <= b.x1) & (b.x0 <= x1) & (y0 <= b.y1) & (b.y0 <= y1); }
+};
+constexpr Box no_box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+
+// An edge as an operand gave it.
+struct Source {
+    Point a, b, c;
+    uint32_t loop;
+    uint8_t arc, cw;
+    uint16_t pieces; // edges it was cut into at first
+};
+
+// A monotone edge from a to b: a segment where r is 0, else the short arc of radius |r| through both ends that turns
+// left (r > 0) or right (r < 0).
+struct Edge {
+    Point a, b;
+    double r;
+    uint32_t source;
+    uint32_t next; // in its loop
+    Box box() const
+    {
+        return {a.x < b.x ? a.x : b.x, a.y < b.y ? a.y : b.y, a.x < b.x ? b.x : a.x, a.y < b.y ? b.y : a.y};
+    }
+};
+
+struct Loop {
+    uint32_t operand;
+    uint32_t first, count; // edges, before any was split
+    uint32_t left;         // the edge that starts at the leftmost vertex, the lowest of several
+    uint8_t simple;        // can't meet itself: the outline of a shape that is not thin
+};
+
+struct Run {
+    Box box;
+    uint32_t first, count; // edges, before any was split
+    uint32_t loop;
+};
+
+enum Mark : uint8_t {
+    junction = 1, // the edge's start is a vertex of the map
+    tight = 2,    // something passes so close that a bend of one unit matters
+    fresh = 4,    // part of an edge that was bent: to be looked at again
+};
+
+struct Split {
+    Point at;
+    uint32_t next; // of the same edge
+};
+
+struct Chain {
+    uint32_t first, last; // edges
+    uint32_t u, v;        // vertices
+    uint32_t loop;
+    uint32_t same;   // the next chain that was merged into this one
+    uint32_t master; // the chain this one was merged into, itself if none
+    uint8_t against; // runs against its master
+};
+
+// A stretch of a result polygon that comes from one edge of an operand.
+struct Piece {
+    Point a, b;
+    uint32_t source;
+    uint8_t back;
+    double turned; // sum of chord over radius: a little less than the angle
+};
+
+// A result polygon.
+struct Ring {
+    uint32_t first, count; // records of its edges
+    uint32_t region;
+    uint32_t next; // hole of the same island
+    double area;   // above 0 for an island
+    Box box;
+    int32_t ntop, ytop;
+};
+
+struct TreeLevel {
+    uint32_t first, count;
+};
+
+// Everything one operation needs. Kept from one operation to the next, because fresh memory costs as much as the work.
+struct Work {
+    Work() = default;
+
+    // load_operands
+    Array<Source> sources;
+    Array<Edge> edges;
+    Array<uint8_t> marks; // of the edges
+    Array<Loop> loops;
+    Array<Run> runs;
+    Array<uint8_t> op_kind; // 1 union, 2 intersection, 3 difference
+    Array<uint8_t> op_rule; // 0: inside where the winding is above 0; 1: where it isn't 0
+    uint32_t whole_edges;   // edges before any was split
+    bool overflow;
+
+    // index_runs
+    Array<Run> sorted;
+    Array<Box> boxes; // level by level, eight children to a box
+    TreeLevel levels[12];
+    int num_levels;
+
+    // cross_edges
+    double reach; // an edge is led through a vertex whose square of this half size it touches
+    Array<uint32_t> split_head;
+    Array<Split> splits;
+    Array<uint32_t> split_edges;
+    Array<uint32_t> again;
+
+    // build_map; half edge 2c runs along chain c, 2c + 1 against it
+    Array<Chain> chains;
+    Array<uint32_t> chain_of; // edge -> chain
+    Array<Point> vertices;
+    Array<uint32_t> hash;
+    Array<uint32_t> around_first; // vertex -> where its half edges begin in `around`
+    Array<uint32_t> around;       // the half edges that leave a vertex, counter-clockwise
+    Array<uint32_t> slot;         // half edge -> its place in `around`
+    Array<uint32_t> face;         // half edge -> the face on its right
+    Array<uint32_t> face_half;    // face -> one of its half edges
+    Array<uint32_t> component;    // loop -> parent in a union-find forest
+
+    // place_components
+    Array<uint32_t> child, sibling; // face -> the outer face of a component inside it -> the next one
+
+    // mark_faces
+    Array<uint8_t> inside;
+    Array<int32_t> depth;
+
+    // trace_result
+    Array<uint32_t> region; // face -> parent in a union-find forest
+    Array<Ring> rings;
+    Array<Piece> pieces;
+    Array<mat__qcont_rec_t> records;
+
+    Array<uint32_t> scratch[6];
+    Array<uint64_t> scratch64[2];
+};
+
+int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last);
+void index_runs(Work &w);
+bool cross_edges(Work &w);
+bool build_map(Work &w);
+bool place_components(Work &w);
+bool mark_faces(Work &w);
+void trace_result(Work &w, int32_t prec_b);
+mat__qcont_rec_t *write_result(Work &w);
+
+// ---- Geometry of an edge, shared by the stages ----
+
+inline int32_t round_away(double v)
+{
+    return int32_t(int64_t(v + (v < 0 ? -0.5 : 0.5)));
+}
+
+struct Vec {
+    double x, y;
+};
+inline Vec operator-(Vec a, Vec b) { return {a.x - b.x, a.y - b.y}; }
+inline Vec operator+(Vec a, Vec b) { return {a.x + b.x, a.y + b.y}; }
+inline Vec operator*(Vec a, double k) { return {a.x * k, a.y * k}; }
+inline double cross(Vec a, Vec b) { return a.x * b.y - a.y * b.x; }
+inline double dot(Vec a, Vec b) { return a.x * b.x + a.y * b.y; }
+inline double length(Vec a) { return std::sqrt(dot(a, a)); }
+inline Vec from(Point origin, Point p) { return {double(p.x) - double(origin.x), double(p.y) - double(origin.y)}; }
+
+// The centre of an arc, seen from its start, and the radius that fits (a chord longer than the diameter widens it).
+inline Vec arc_centre(Vec chord, double r, double &radius)
+{
+    double square = dot(chord, chord);
+    double rise = r * r / square - 0.25;
+    radius = std::fabs(r);
+    if (rise <= 0) {
+        radius = std::sqrt(square) / 2;
+        return chord * 0.5;
+    }
+    double k = r > 0 ? std::sqrt(rise) : -std::sqrt(rise);
+    return {chord.x / 2 - k * chord.y, chord.y / 2 + k * chord.x};
+}
+
+// How far an arc rises over its chord, to the right of it counted above 0: a left turn bulges to the right.
+inline double bulge(Vec chord, double r)
+{
+    if (r == 0)
+        return 0;
+    double quarter = dot(chord, chord) / 4;
+    double rise = r * r - quarter;
+    double high = std::fabs(r);
+    double h = rise <= 0 ? high : quarter / (high + std::sqrt(rise));
+    return r > 0 ? h : -h;
+}
+
+// On which side of the edge p lies, seen along it: above 0 on the left. In units of distance near the edge.
+inline double side_of(const Edge &e, Point p)
+{
+    Vec chord = from(e.a, e.b), q = from(e.a, p);
+    if (e.r == 0)
+        return cross(chord, q) / length(chord);
+    double radius;
+    Vec c = arc_centre(chord, e.r, radius);
+    double out = (dot(q, q) - 2 * dot(q, c)) / (2 * radius);
+    return e.r > 0 ? -out : out;
+}
+
+inline bool in_box(const Edge &e, Point p)
+{
+    Box b = e.box();
+    return (p.x >= b.x0) & (p.x <= b.x1) & (p.y >= b.y0) & (p.y <= b.y1);
+}
+
+inline uint32_t end_vertex(const Work &w, uint32_t half)
+{
+    return half & 1 ? w.chains[half >> 1].u : w.chains[half >> 1].v;
+}
+
+// The half edge after this one around the face on its right.
+inline uint32_t next_half(const Work &w, uint32_t half)
+{
+    uint32_t v = end_vertex(w, half), next = w.slot[half ^ 1] + 1;
+    return w.around[next == w.around_first[v + 1] ? w.around_first[v] : next];
+}
+
+// Calls visit(i) for every run sorted[i] from i = start on whose box meets the given one.
+template <class Visit> void visit_runs(const Work &w, const Box &box, uint32_t start, Visit visit)
+{
+    struct {
+        uint32_t level, node;
+    } stack[8 * 12];
+    int top = 0;
+    if (w.num_levels == 0)
+        return;
+    stack[top++] = {uint32_t(w.num_levels - 1), 0};
+    while (top) {
+        auto [level, node] = stack[--top];
+        uint32_t begin = node * 8, end = begin + 8;
+        if (level == 0) {
+            if (end > w.sorted.size())
+                end = w.sorted.size();
+            for (uint32_t i = begin < start ? start : begin; i < end; i++) {
+                if (w.sorted[i].box.meets(box))
+                    visit(i);
+            }
+            continue;
+        }
+        const TreeLevel &below = w.levels[level - 1];
+        if (end > below.count)
+            end = below.count;
+        uint32_t skip = start >> (3 * level);
+        if (begin < skip)
+            begin = skip;
+        for (uint32_t i = end; i-- > begin;) {
+            if (w.boxes[below.first + i].meets(box))
+                stack[top++] = {level - 1, i};
+        }
+    }
+}
+
+} // namespace quelm
+
+#endif

@@ -1,0 +1,469 @@
+/*
+ * Operands to loops of monotone edges.
+ *
+ * An arc is cut where its circle is highest, lowest, leftmost and rightmost:
+ *
+ *         q---.          Each piece runs to one side and up or down only. So a point of the circle that lies in the
+ *       /      \         box of a piece lies on the piece, and crossings need no angles.
+ *      a        b
+ */
+#include "quelm_parts.h"
+
+namespace quelm {
+namespace {
+
+constexpr int32_t arc_mark_centre = 0x7ffffff1;
+constexpr int32_t arc_mark_cw = 0x7ffffff2;
+constexpr int32_t arc_mark_ccw = 0x7ffffff3;
+constexpr int32_t first_mark = 0x7ffffff0;
+
+// Below this size the two sides of a shape can touch once its vertices are rounded.
+constexpr double thin = 16;
+
+constexpr uint32_t run_length = 8;
+
+class Loader {
+public:
+    explicit Loader(Work &work) : w(work) {}
+
+    bool operand(const mat__qop_t &op);
+
+private:
+    Work &w;
+    uint32_t index = 0;
+    uint32_t first_edge = 0, first_source = 0;
+
+    void begin()
+    {
+        first_edge = w.edges.size();
+        first_source = w.sources.size();
+    }
+    void segment(Point a, Point b);
+    void arc(Point a, Point b, Point c, bool cw);
+    void full_circle(Point c, double r, bool cw) { arc(at(c.x - r, c.y), at(c.x - r, c.y), c, cw); }
+    void end(bool simple);
+
+    int32_t coordinate(double v)
+    {
+        if (v > -2147483647.5 && v < 2147483647.5)
+            return round_away(v);
+        w.overflow = true;
+        return 0;
+    }
+    Point at(double x, double y) { return {coordinate(x), coordinate(y)}; }
+
+    void rectangle(double x0, double y0, double x1, double y1);
+    void line(Point ps, Point pe, bool square, double r);
+    void stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, double r);
+    void points(const mat__qpoint_t *p, int32_t n);
+    bool contour(const mat__qcont_rec_t *rec);
+};
+
+Point to_point(mat__qpoint_t p)
+{
+    return {p.x, p.y};
+}
+
+void Loader::segment(Point a, Point b)
+{
+    if (a == b)
+        return;
+    uint32_t source = w.sources.size();
+    w.sources.push({a, b, {0, 0}, w.loops.size(), 0, 0, 1});
+    w.edges.push({a, b, 0, source, 0});
+}
+
+// The quarter a direction lies in, the axis it starts on included: 0 is from +x to before +y.
+int quarter_of(Vec v)
+{
+    if (v.y >= 0 && v.x > 0)
+        return 0;
+    if (v.x <= 0 && v.y > 0)
+        return 1;
+    if (v.x < 0)
+        return 2;
+    return 3;
+}
+
+void Loader::arc(Point a, Point b, Point c, bool cw)
+{
+    Vec p = from(c, a), q = from(c, b);
+    double ra = length(p), rb = length(q);
+    if (ra == 0 || rb == 0) {
+        segment(a, b); // an end on the centre: there is no arc to speak of
+        return;
+    }
+    // Ends at different distances: the centre moves onto the bisector, unless the arc is so flat that it would fly off.
+    Vec centre{0, 0};
+    double r = (ra + rb) / 2;
+    if (std::fabs(ra - rb) > 2) {
+        Vec chord = q - p;
+        double square = dot(chord, chord);
+        if (square > 0) {
+            Vec moved = chord * (dot(p + q, chord) / 2 / square);
+            double far = length(moved);
+            if (far <= std::fmax(1.0, (ra - rb) * (ra - rb)) || r <= 100 * std::sqrt(square)) {
+                centre = moved;
+                p = p - centre;
+                q = q - centre;
+                r = length(p);
+                c = at(c.x + centre.x, c.y + centre.y);
+                centre = from(c, a) - p;
+            }
+        }
+    }
+
+    uint32_t source = w.sources.size();
+    uint32_t first = w.edges.size();
+    double turn = cw ? -r : r;
+
+    // Cuts on the axes strictly between the ends, in counter-clockwise order from s to t.
+    Vec s = cw ? q : p, t = cw ? p : q;
+    int from_quarter = quarter_of(s), cuts = (quarter_of(t) - from_quarter) & 3;
+    if (cuts == 0 && !(cross(s, t) > 0))
+        cuts = 4;
+    Point cut[5];
+    int n = 0;
+    static const double axis_x[4] = {1, 0, -1, 0}, axis_y[4] = {0, 1, 0, -1};
+    for (int k = 1; k <= cuts; k++) {
+        int quarter = (from_quarter + k) & 3;
+        bool at_end = k == cuts && (t.x == 0 || t.y == 0);
+        if (!at_end)
+            cut[n++] = at(c.x + centre.x + r * axis_x[quarter], c.y + centre.y + r * axis_y[quarter]);
+    }
+    Point before = a;
+    for (int k = 0; k < n; k++) {
+        Point next = cut[cw ? n - 1 - k : k];
+        if (next != before && (next != b || k + 1 < n)) {
+            w.edges.push({before, next, turn, source, 0});
+            before = next;
+        }
+    }
+    if (before != b)
+        w.edges.push({before, b, turn, source, 0});
+    uint32_t pieces = w.edges.size() - first;
+    if (pieces == 0)
+        return;
+    w.sources.push({a, b, c, w.loops.size(), 1, cw, uint16_t(pieces)});
+}
+
+void Loader::end(bool simple)
+{
+    uint32_t n = w.edges.size() - first_edge;
+    if (n < 2) {
+        w.edges.resize(first_edge);
+        w.sources.resize(first_source);
+        return;
+    }
+    uint32_t loop = w.loops.size();
+    uint32_t left = first_edge;
+    Run run{no_box, first_edge, 0, loop};
+    for (uint32_t i = first_edge; i < first_edge + n; i++) {
+        Edge &e = w.edges[i];
+        e.next = i + 1;
+        Point best = w.edges[left].a;
+        if (e.a.x < best.x || (e.a.x == best.x && e.a.y < best.y))
+            left = i;
+        if (run.count == run_length) {
+            w.runs.push(run);
+            run = {no_box, i, 0, loop};
+        }
+        run.box.widen(e.box());
+        run.count++;
+    }
+    w.runs.push(run);
+    w.edges.back().next = first_edge;
+    w.loops.push({index, first_edge, n, left, simple});
+}
+
+void Loader::rectangle(double x0, double y0, double x1, double y1)
+{
+    begin();
+    Point a = at(x0, y0), c = at(x1, y1);
+    Point b{a.x, c.y}, d{c.x, a.y};
+    segment(a, b);
+    segment(b, c);
+    segment(c, d);
+    segment(d, a);
+    end(x1 - x0 >= thin && y1 - y0 >= thin);
+}
+
+//         1 ------------------ 2
+//       (   ps              pe  )        The caps run clockwise about the ends of the line.
+//         4 ------------------ 3
+void Loader::line(Point ps, Point pe, bool square, double r)
+{
+    Vec d = from(ps, pe);
+    if (square && (d.x == 0 || d.y == 0)) {
+        rectangle(std::fmin(ps.x, pe.x) - r, std::fmin(ps.y, pe.y) - r, std::fmax(ps.x, pe.x) + r,
+                  std::fmax(ps.y, pe.y) + r);
+        return;
+    }
+    begin();
+    if (ps == pe) {
+        full_circle(ps, r, true);
+        end(2 * r >= thin);
+        return;
+    }
+    Vec along = d * (r / length(d));
+    Point a = ps, b = pe;
+    if (square) {
+        a = at(std::trunc(ps.x - along.x), std::trunc(ps.y - along.y));
+        b = at(std::trunc(pe.x + along.x), std::trunc(pe.y + along.y));
+        d = from(a, b);
+        along = d * (r / length(d));
+        along = {double(round_away(along.x)), double(round_away(along.y))};
+    }
+    Point p1 = at(a.x - along.y, a.y + along.x), p2 = at(b.x - along.y, b.y + along.x);
+    Point p3 = at(b.x + along.y, b.y - along.x), p4 = at(a.x + along.y, a.y - along.x);
+    segment(p1, p2);
+    if (square)
+        segment(p2, p3);
+    else
+        arc(p2, p3, pe, true);
+    segment(p3, p4);
+    if (square)
+        segment(p4, p1);
+    else
+        arc(p4, p1, ps, true);
+    end(2 * r >= thin);
+}
+
+// The band along an arc. Where it is wider than the arc's own radius, or its caps meet, it is laid together from a
+// sector and two discs: loops of one operand may overlap.
+void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, double r)
+{
+    if (!cw) {
+        Point p = ps;
+        ps = pe;
+        pe = p;
+    }
+    Vec s = from(pc, ps), t = from(pc, pe);
+    double rs = length(s), rt = length(t);
+    if (rs == 0 || rt == 0) {
+        line(ps, pe, square, r);
+        return;
+    }
+    double radius = (rs + rt) / 2;
+    Vec chord = t - s;
+    bool beyond_half = cross(s, t) > 0; // clockwise from s to t
+    bool ends_meet = std::fabs(chord.x) < 500 && std::fabs(chord.y) < 500;
+    if (ps == pe || (ends_meet && beyond_half)) {
+        begin();
+        full_circle(pc, std::trunc(radius + r), true);
+        end(true);
+        if (std::round(radius) > r + 10) {
+            begin();
+            full_circle(pc, std::trunc(radius - r), false);
+            end(true);
+        }
+        return;
+    }
+    if (ends_meet && !square) {
+        line(ps, pe, false, r);
+        return;
+    }
+    Vec us = s * (1 / rs), ut = t * (1 / rt);
+    Point outer_s = at(pc.x + us.x * (radius + r), pc.y + us.y * (radius + r));
+    Point outer_t = at(pc.x + ut.x * (radius + r), pc.y + ut.y * (radius + r));
+    if (r >= radius) {
+        begin();
+        segment(pc, outer_s);
+        arc(outer_s, outer_t, pc, true);
+        segment(outer_t, pc);
+        end(false);
+        if (!square) {
+            line(ps, ps, false, r);
+            line(pe, pe, false, r);
+        }
+        return;
+    }
+    Point inner_s = at(pc.x + us.x * (radius - r), pc.y + us.y * (radius - r));
+    Point inner_t = at(pc.x + ut.x * (radius - r), pc.y + ut.y * (radius - r));
+    bool apart = dot(chord, chord) > (2 * r + thin) * (2 * r + thin);
+    begin();
+    arc(outer_s, outer_t, pc, true);
+    if (square)
+        segment(outer_t, inner_t);
+    else
+        arc(outer_t, inner_t, pe, true);
+    if (inner_t != inner_s)
+        arc(inner_t, inner_s, pc, false);
+    if (square)
+        segment(inner_s, outer_s);
+    else
+        arc(inner_s, outer_s, ps, true);
+    end(apart && radius - r >= thin && r >= thin);
+}
+
+// A list of points, closed or not, with markers for arcs. After a polygon that ends on its own start another one may
+// follow; when that one doesn't close, the list was a single polygon that passes through its start.
+void Loader::points(const mat__qpoint_t *p, int32_t n)
+{
+    begin();
+    Point start = to_point(p[0]), before = start;
+    bool many = true;
+    for (int32_t j = 1; j < n; j++) {
+        if (p[j].x >= first_mark)
+            continue;
+        Point next = to_point(p[j]);
+        if (j + 2 < n && p[j + 1].x == arc_mark_centre) {
+            Point centre = next;
+            next = to_point(p[j + 2]);
+            arc(before, next, centre, p[j + 1].y & 1);
+            j += 2;
+        } else if (j + 1 < n && (p[j + 1].x == arc_mark_cw || p[j + 1].x == arc_mark_ccw)) {
+            bool cw = p[j + 1].x == arc_mark_cw;
+            double angle = p[j + 1].y / 10000000.0;
+            if (p[j + 1].y == 0) {
+                arc(next, next, before, cw);
+            } else if (next != before) {
+                Vec chord = from(before, next);
+                double k = 0.5 / std::tan(angle * (3.141592653589793 / 360));
+                arc(before, next, at(before.x + chord.x / 2 - k * chord.y, before.y + chord.y / 2 + k * chord.x), cw);
+            }
+            j += 1;
+        } else {
+            segment(before, next);
+        }
+        before = next;
+        if (next == start && many && w.edges.size() > first_edge && j + 1 < n) {
+            int32_t again = j + 2;
+            while (again < n && to_point(p[again]) != to_point(p[j + 1]))
+                again++;
+            many = again < n;
+            if (many) {
+                end(false);
+                begin();
+                before = start = to_point(p[++j]);
+            }
+        }
+    }
+    segment(before, start);
+    end(false);
+}
+
+bool Loader::contour(const mat__qcont_rec_t *rec)
+{
+    if (!rec)
+        return false;
+    int64_t count;
+    if (rec->type == 0)
+        count = rec->e.hdr.nrec;
+    else if (rec->type == 1)
+        count = int64_t(rec->e.poly.nedge) + 2;
+    else
+        return false;
+
+    // An edge ends where the next one starts; the last one where the first one does.
+    int64_t i = rec->type == 0 ? 2 : 0;
+    while (i < count) {
+        if (rec[i].type != 3 && rec[i].type != 4) {
+            i++;
+            continue;
+        }
+        begin();
+        const mat__qcont_rec_t *held = nullptr, *head = &rec[i];
+        auto edge = [&](const mat__qcont_rec_t &e, mat__qpoint_t end_at) {
+            if (e.type == 3)
+                segment(to_point(e.e.seg.ps), to_point(end_at));
+            else
+                arc(to_point(e.e.curve.ps), to_point(end_at), to_point(e.e.curve.pc), e.e.curve.cw & 1);
+        };
+        for (; i < count && rec[i].type != 1; i++) {
+            if (rec[i].type != 3 && rec[i].type != 4)
+                continue;
+            if (held)
+                edge(*held, rec[i].e.seg.ps);
+            held = &rec[i];
+        }
+        edge(*held, head->e.seg.ps);
+        end(false);
+    }
+    return true;
+}
+
+bool Loader::operand(const mat__qop_t &op)
+{
+    const mat__qshape_t &shape = op.shape;
+    index = w.op_kind.size();
+    uint8_t rule = 0;
+    switch (shape.type) {
+    case 1:
+    case 2:
+    case 4:
+        return true;
+    case 8:
+        if (shape.s.line.r == 0)
+            return true;
+        line(to_point(shape.s.line.ps), to_point(shape.s.line.pe), shape.s.line.cap == 1, shape.s.line.r);
+        break;
+    case 16:
+        if (shape.s.circle.r <= 0)
+            return true;
+        line(to_point(shape.s.circle.pc), to_point(shape.s.circle.pc), false, shape.s.circle.r);
+        break;
+    case 32: {
+        double x = shape.s.circle.pc.x, y = shape.s.circle.pc.y, r = shape.s.circle.r;
+        if (r <= 0)
+            return true;
+        rectangle(x - r, y - r, x + r, y + r);
+        break;
+    }
+    case 64: {
+        double x = shape.s.rect.pll.x, y = shape.s.rect.pll.y;
+        if (shape.s.rect.w <= 0 || shape.s.rect.h <= 0)
+            return true;
+        rectangle(x, y, x + shape.s.rect.w, y + shape.s.rect.h);
+        break;
+    }
+    case 128:
+        if (shape.s.arc.r == 0)
+            return true;
+        stroked_arc(to_point(shape.s.arc.ps), to_point(shape.s.arc.pe), to_point(shape.s.arc.pc), shape.s.arc.cw & 1,
+                    shape.s.arc.cap == 1, shape.s.arc.r);
+        break;
+    case 256:
+        if (!shape.s.poly.p || shape.s.poly.num_p < 3)
+            return true;
+        points(shape.s.poly.p, shape.s.poly.num_p);
+        rule = 1;
+        break;
+    case 512:
+        if (!contour(shape.s.cont))
+            return false;
+        break;
+    default:
+        return false;
+    }
+    w.op_kind.push(uint8_t(op.op));
+    w.op_rule.push(rule);
+    return true;
+}
+
+} // namespace
+
+// Loads operand `first`, then those from `second` on up to, not including, `last`.
+int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last)
+{
+    w.sources.clear();
+    w.edges.clear();
+    w.loops.clear();
+    w.runs.clear();
+    w.op_kind.clear();
+    w.op_rule.clear();
+    w.overflow = false;
+
+    Loader loader(w);
+    for (int32_t i = first; i < last; i = i == first ? second : i + 1) {
+        if (operands[i].op < 1 || operands[i].op > 3 || !loader.operand(operands[i]))
+            return bad_argument;
+    }
+    if (!w.op_kind.empty())
+        w.op_kind[0] = 1;
+    w.whole_edges = w.edges.size();
+    w.marks.assign(w.edges.size(), 0);
+    return w.overflow ? out_of_range : done;
+}
+
+} // namespace quelm

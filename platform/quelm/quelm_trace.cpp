@@ -1,0 +1,429 @@
+/*
+ * The chains between in and out as simple polygons.
+ *
+ * Arriving at a vertex, a polygon goes on along the next kept chain counter-clockwise, so that the inside stays one
+ * piece to its right. Squares that meet in a corner come out as two. A polygon that comes back to a vertex it has been
+ * through is cut there:
+ *
+ *         +-------x-------+
+ *         |      / \      |      One walk round the grey area passes x twice: it is an island, and a hole that touches it.
+ *         |     /___\     |
+ *         +---------------+
+ */
+#include "quelm_parts.h"
+#include "vez/lowlevel.h"
+
+namespace quelm {
+namespace {
+
+constexpr double smallest = 10; // polygons up to this width or height are dropped
+
+// An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
+constexpr double longest_turn = 5.2;
+
+uint32_t find_root(Array<uint32_t> &parent, uint32_t i)
+{
+    while (parent[i] != i) {
+        parent[i] = parent[parent[i]];
+        i = parent[i];
+    }
+    return i;
+}
+
+int quarter_of(Vec v)
+{
+    return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
+}
+
+// What may become of the vertex between two edges.
+enum class Joint {
+    own,   // no junction: it goes when both come from one edge of an operand
+    free,  // a junction that nothing else uses any more: it goes when they lie on one line or circle
+    fixed, // another polygon touches here: it stays
+};
+
+class Tracer {
+public:
+    Tracer(Work &work, int32_t prec_b) : w(work), flat(prec_b < 1 ? 1 : prec_b) {}
+    void run();
+
+private:
+    Work &w;
+    double flat;
+
+    bool kept(uint32_t half) const
+    {
+        uint32_t c = half >> 1;
+        return w.chains[c].master == c && w.inside[w.face[half]] && !w.inside[w.face[half ^ 1]];
+    }
+    void join_regions();
+    void ring(const uint32_t *halves, uint32_t n);
+    void add_piece(uint32_t edge, bool back, Joint joint);
+    bool extend(Piece &piece, const Piece &by, Joint joint) const;
+    void add_record(const Piece &piece, Ring &ring);
+    double area_of(const Ring &ring) const;
+};
+
+// Faces that no kept chain parts are one region: an island and its holes share theirs.
+void Tracer::join_regions()
+{
+    uint32_t faces = w.face_half.size();
+    w.region.resize(uint64_t(faces) + 1);
+    for (uint32_t f = 0; f <= faces; f++)
+        w.region[f] = f;
+    auto join = [&](uint32_t a, uint32_t b) {
+        a = find_root(w.region, a);
+        b = find_root(w.region, b);
+        w.region[a < b ? b : a] = a < b ? a : b;
+    };
+    for (uint32_t c = 0; c < w.chains.size(); c++) {
+        if (w.chains[c].master == c && w.inside[w.face[2 * c]] && w.inside[w.face[2 * c + 1]])
+            join(w.face[2 * c], w.face[2 * c + 1]);
+    }
+    for (uint32_t f = 0; f <= faces; f++) {
+        for (uint32_t inner = w.child[f]; inner != none; inner = w.sibling[inner])
+            join(f, inner);
+    }
+}
+
+// Whether `by` continues the piece on the same line or circle; then the piece takes it in.
+bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const
+{
+    if (joint == Joint::fixed)
+        return false;
+    const Source &s = w.sources[piece.source], &t = w.sources[by.source];
+    if (s.arc != t.arc)
+        return false;
+    if (piece.source != by.source || piece.back != by.back) {
+        if (joint == Joint::own)
+            return false;
+        if (!s.arc) {
+            Vec u = from(piece.a, piece.b), v = from(piece.b, by.b);
+            int64_t ux = int64_t(u.x), uy = int64_t(u.y), vx = int64_t(v.x), vy = int64_t(v.y);
+            if (__int128(ux) * vy != __int128(uy) * vx || dot(u, v) <= 0)
+                return false;
+        } else {
+            if (s.c != t.c || (s.cw ^ piece.back) != (t.cw ^ by.back))
+                return false;
+            if (std::fabs(length(from(s.c, piece.a)) - length(from(s.c, by.b))) > 2)
+                return false;
+        }
+    }
+    if (s.arc && piece.turned + by.turned > longest_turn && piece.a != by.b)
+        return false;
+    piece.b = by.b;
+    piece.turned += by.turned;
+    return true;
+}
+
+void Tracer::add_piece(uint32_t edge, bool back, Joint joint)
+{
+    const Edge &e = w.edges[edge];
+    Piece piece{back ? e.b : e.a, back ? e.a : e.b, e.source, back, 0};
+    if (e.r != 0)
+        piece.turned = length(from(e.a, e.b)) / std::fabs(e.r);
+    if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint))
+        w.pieces.push(piece);
+}
+
+// Widens the ring's box by an arc, as callers read it: with its centre moved to the same distance from both ends.
+void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw)
+{
+    Vec p = from(c, a), q = from(c, b), centre{0, 0};
+    double ra = length(p), rb = length(q), r = (ra + rb) / 2;
+    if (std::fabs(ra - rb) > 2.5e-7) {
+        Vec chord = q - p, middle = (p + q) * 0.5;
+        if (std::fabs(chord.x) < 1e-6)
+            centre = {0, middle.y};
+        else if (std::fabs(chord.y) < 1e-6)
+            centre = {middle.x, 0};
+        else if (std::fabs(chord.x) < std::fabs(chord.y))
+            centre = {0, middle.y + middle.x * chord.x / chord.y};
+        else
+            centre = {middle.x + middle.y * chord.y / chord.x, 0};
+        if (length(centre) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * length(chord))
+            centre = {0, 0};
+        p = p - centre;
+        q = q - centre;
+        r = (length(p) + length(q)) / 2;
+    }
+    Vec s = cw ? q : p, t = cw ? p : q;
+    int start = quarter_of(s), cuts = (quarter_of(t) - start) & 3;
+    if (cuts == 0 && (a == b || cross(s, t) < 0))
+        cuts = 4;
+    for (int k = 1; k <= cuts; k++) {
+        static const double axis_x[4] = {1, 0, -1, 0}, axis_y[4] = {0, 1, 0, -1};
+        int axis = (start + k) & 3;
+        double x = c.x + centre.x + r * axis_x[axis], y = c.y + centre.y + r * axis_y[axis];
+        if (axis == 0)
+            box.x1 = box.x1 > x ? box.x1 : round_away(x);
+        else if (axis == 1)
+            box.y1 = box.y1 > y ? box.y1 : round_away(y);
+        else if (axis == 2)
+            box.x0 = box.x0 < x ? box.x0 : round_away(x);
+        else
+            box.y0 = box.y0 < y ? box.y0 : round_away(y);
+    }
+}
+
+void Tracer::add_record(const Piece &piece, Ring &ring)
+{
+    const Source &s = w.sources[piece.source];
+    mat__qcont_rec_t rec;
+    memset(&rec, 0, sizeof rec);
+    bool arc = s.arc, cw = s.cw ^ piece.back;
+    Box box = no_box;
+    box.widen(piece.a);
+    box.widen(piece.b);
+    if (arc && piece.a != piece.b) {
+        Vec p = from(s.c, piece.a), q = from(s.c, piece.b);
+        double r = length(p);
+        if (piece.turned < 0.8) {
+            double turn = cross(p, q);
+            bool straight = r == 0 || dot(q, q) == 0 || (cw ? turn >= 0 : turn <= 0);
+            double chord = length(q - p);
+            if (straight || (chord < 2 * r * 0.3826834323650898 && std::fabs(bulge(q - p, r)) < flat))
+                arc = false;
+        }
+    }
+    if (arc) {
+        rec.type = 4;
+        rec.e.curve.ps = {piece.a.x, piece.a.y};
+        rec.e.curve.pe = {piece.b.x, piece.b.y};
+        rec.e.curve.pc = {s.c.x, s.c.y};
+        rec.e.curve.cw = cw;
+        widen_by_arc(box, piece.a, piece.b, s.c, cw);
+    } else {
+        rec.type = 3;
+        rec.e.seg.ps = {piece.a.x, piece.a.y};
+        rec.e.seg.pe = {piece.b.x, piece.b.y};
+    }
+    int32_t index = int32_t(w.records.size() - ring.first);
+    if (piece.a.y > ring.ytop) {
+        ring.ytop = piece.a.y;
+        ring.ntop = index;
+    }
+    if (arc && box.y1 > ring.ytop) {
+        ring.ytop = box.y1;
+        ring.ntop = index;
+    }
+    ring.box.widen(box);
+    w.records.push(rec);
+}
+
+// The area as callers measure it, clockwise above 0.
+double Tracer::area_of(const Ring &ring) const
+{
+    double sum = 0;
+    mat__qpoint_t first = w.records[ring.first].e.seg.ps;
+    Point origin{first.x, first.y};
+    for (uint32_t i = ring.first; i < ring.first + ring.count; i++) {
+        const mat__qcont_rec_t &rec = w.records[i];
+        Point a{rec.e.seg.ps.x, rec.e.seg.ps.y}, b{rec.e.seg.pe.x, rec.e.seg.pe.y};
+        sum -= cross(from(origin, a), from(origin, b)) / 2;
+        if (rec.type != 4)
+            continue;
+        Point c{rec.e.curve.pc.x, rec.e.curve.pc.y};
+        Vec p = from(c, a), q = from(c, b);
+        double r = (length(p) + length(q)) / 2, sweep = std::atan2(cross(p, q), dot(p, q));
+        if (rec.e.curve.cw)
+            sweep = -sweep;
+        if (sweep <= 0)
+            sweep += 6.283185307179586;
+        double cap = r * r / 2 * (sweep - std::sin(sweep));
+        sum += rec.e.curve.cw ? cap : -cap;
+    }
+    return sum;
+}
+
+void Tracer::ring(const uint32_t *halves, uint32_t n)
+{
+    Array<uint32_t> &line = w.scratch[4];
+    const Array<uint32_t> &crowd = w.scratch[1];
+    w.pieces.clear();
+    double area = 0;
+    Point origin = w.vertices[end_vertex(w, halves[0] ^ 1)];
+    auto add = [&](uint32_t i, bool back, Joint joint) {
+        const Edge &e = w.edges[i];
+        double two = cross(from(origin, e.a), from(e.a, e.b)) / 2;
+        if (e.r != 0) {
+            Vec chord = from(e.a, e.b);
+            two += bulge(chord, e.r) * length(chord) * 2 / 3;
+        }
+        area += back ? two : -two;
+        add_piece(i, back, joint);
+    };
+    for (uint32_t k = 0; k < n; k++) {
+        uint32_t half = halves[k];
+        const Chain &chain = w.chains[half >> 1];
+        Joint joint = crowd[end_vertex(w, half ^ 1)] == 2 ? Joint::free : Joint::fixed;
+        if (half & 1) {
+            line.clear();
+            for (uint32_t i = chain.first;; i = w.edges[i].next) {
+                line.push(i);
+                if (i == chain.last)
+                    break;
+            }
+            for (uint32_t i = line.size(); i-- > 0; joint = Joint::own)
+                add(line[i], true, joint);
+        } else {
+            for (uint32_t i = chain.first;; i = w.edges[i].next, joint = Joint::own) {
+                add(i, false, joint);
+                if (i == chain.last)
+                    break;
+            }
+        }
+    }
+    uint32_t count = w.pieces.size();
+    if (count > 1 && crowd[end_vertex(w, halves[0] ^ 1)] == 2) {
+        Piece last = w.pieces[count - 1];
+        if (extend(last, w.pieces[0], Joint::free)) {
+            w.pieces[0] = last;
+            count--;
+        }
+    }
+    if (count == 1) {
+        // A whole circle: it starts where it did before.
+        Piece &circle = w.pieces[0];
+        const Source &s = w.sources[circle.source];
+        if (!s.arc)
+            return;
+        if (s.a == s.b && crowd[end_vertex(w, halves[0] ^ 1)] == 2)
+            circle.a = circle.b = s.a;
+    }
+
+    Ring ring{w.records.size(), 0, find_root(w.region, w.face[halves[0]]), none, area, no_box, 0, INT32_MIN};
+    for (uint32_t k = 0; k < count; k++)
+        add_record(w.pieces[k], ring);
+    ring.count = w.records.size() - ring.first;
+    double wide = double(ring.box.x1) - ring.box.x0, high = double(ring.box.y1) - ring.box.y0;
+    // A polygon about a unit thick can lose its area, or turn over, when its vertices are thinned out.
+    bool gone = wide <= smallest || high <= smallest || (std::fabs(area) < 4 * (wide + high) && area_of(ring) * area <= 0);
+    if (gone) {
+        w.records.resize(ring.first);
+        return;
+    }
+    w.rings.push(ring);
+}
+
+void Tracer::run()
+{
+    join_regions();
+    w.rings.clear();
+    w.records.clear();
+    uint32_t halves = 2 * w.chains.size();
+    Array<uint32_t> &seen = w.scratch[0], &crowd = w.scratch[1], &path = w.scratch[2], &place = w.scratch[3];
+    seen.assign((halves + 31) / 32, 0);
+    crowd.assign(w.vertices.size(), 0);
+    place.assign(w.vertices.size(), none);
+    for (uint32_t half = 0; half < halves; half++) {
+        if (kept(half)) {
+            crowd[w.chains[half >> 1].u]++;
+            crowd[w.chains[half >> 1].v]++;
+        }
+    }
+    for (uint32_t start = 0; start < halves; start++) {
+        if ((seen[start >> 5] >> (start & 31) & 1) || !kept(start))
+            continue;
+        path.clear();
+        uint32_t half = start;
+        do {
+            seen[half >> 5] |= 1u << (half & 31);
+            place[end_vertex(w, half ^ 1)] = path.size();
+            path.push(half);
+            uint32_t v = end_vertex(w, half);
+            if (place[v] != none) {
+                // Back at a vertex of the path: what lies between is a polygon.
+                uint32_t from_here = place[v];
+                for (uint32_t k = from_here; k < path.size(); k++)
+                    place[end_vertex(w, path[k] ^ 1)] = none;
+                ring(&path[from_here], path.size() - from_here);
+                path.resize(from_here);
+            }
+            half = next_half(w, half);
+            while (!kept(half))
+                half = next_half(w, half ^ 1);
+        } while (half != start);
+    }
+}
+
+} // namespace
+
+void trace_result(Work &w, int32_t prec_b)
+{
+    Tracer(w, prec_b).run();
+}
+
+// The contour in a block for the caller; null when there is no memory.
+mat__qcont_rec_t *write_result(Work &w)
+{
+    // Each region has one island. Holes follow it; a hole whose island was dropped goes too.
+    Array<uint32_t> &island = w.scratch[0];
+    island.assign(w.region.size(), none);
+    for (uint32_t r = 0; r < w.rings.size(); r++) {
+        uint32_t &best = island[w.rings[r].region];
+        if (w.rings[r].area > 0 && (best == none || w.rings[best].area < w.rings[r].area))
+            best = r;
+    }
+    for (uint32_t r = w.rings.size(); r-- > 0;) {
+        Ring &ring = w.rings[r];
+        if (ring.area < 0 && island[ring.region] != none) {
+            Ring &owner = w.rings[island[ring.region]];
+            ring.next = owner.next;
+            owner.next = r;
+        }
+    }
+    uint64_t count = 2;
+    for (const Ring &ring : w.rings) {
+        if (ring.area < 0)
+            continue;
+        for (const Ring *r = &ring;; r = &w.rings[r->next]) {
+            count += r->count + 2;
+            if (r->next == none)
+                break;
+        }
+    }
+    auto *out = static_cast<mat__qcont_rec_t *>(
+        vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 0, __FILE__, __LINE__));
+    if (reinterpret_cast<uintptr_t>(out) <= 1000)
+        return nullptr;
+
+    memset(static_cast<void *>(out), 0, 2 * sizeof *out);
+    out[0].e.hdr.nrec = out[0].e.hdr.nalloc = int32_t(count);
+    out[0].e.hdr.h_ind_id = -1;
+    Box all{INT32_MAX, INT32_MAX, -INT32_MAX, -INT32_MAX};
+    mat__qcont_rec_t *at = out + 2;
+    for (const Ring &ring : w.rings) {
+        if (ring.area < 0)
+            continue;
+        all.widen(ring.box);
+        for (const Ring *r = &ring;; r = &w.rings[r->next]) {
+            memset(static_cast<void *>(at), 0, 2 * sizeof *at);
+            at[0].type = 1;
+            at[0].e.poly.nedge = int32_t(r->count);
+            at[0].e.poly.nalloc = int32_t(r->count) + 2;
+            at[0].e.poly.ntop = r->ntop;
+            at[0].e.poly.ytop = r->ytop;
+            at[0].e.poly.next_isl = -1;
+            at[0].e.poly.is_island = r->area > 0;
+            at[0].e.poly.is_checked = 1;
+            at[1].type = 2;
+            at[1].e.lim.x_min = r->box.x0;
+            at[1].e.lim.y_min = r->box.y0;
+            at[1].e.lim.x_max = r->box.x1;
+            at[1].e.lim.y_max = r->box.y1;
+            memcpy(static_cast<void *>(at + 2), &w.records[r->first], r->count * sizeof *at);
+            at += r->count + 2;
+            if (r->next == none)
+                break;
+        }
+    }
+    out[1].type = 2;
+    out[1].e.lim.x_min = all.x0;
+    out[1].e.lim.y_min = all.y0;
+    out[1].e.lim.x_max = all.x1;
+    out[1].e.lim.y_max = all.y1;
+    return out;
+}
+
+} // namespace quelm

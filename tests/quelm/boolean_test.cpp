@@ -1,0 +1,78 @@
+// Named configurations of the boolean engine: how operands lie to each other, and what must come out.
+#include <gtest/gtest.h>
+
+#include "shapes.h"
+
+using namespace quelm_test;
+
+namespace {
+
+struct Case {
+    const char *name;
+    std::vector<Operand> list;
+    double area;
+    int islands, holes, edges;
+};
+
+int count_edges(const mat__qcont_rec_t *cont)
+{
+    return int(edges_of(cont).size());
+}
+
+const int u = 33867; // a unit in which three thin triangles leave a hole that touches its outline
+
+TEST(Boolean, configurations)
+{
+    const double disc = pi * 5000 * 5000.0;
+    std::vector<Case> cases = {
+        {"apart", {rect(1, 0, 0, 1000, 1000), rect(1, 3000, 0, 1000, 1000)}, 2e6, 2, 0, 8},
+        {"sharing an edge", {rect(1, 0, 0, 1000, 1000), rect(1, 1000, 0, 1000, 1000)}, 2e6, 1, 0, 4},
+        {"meeting in a corner", {rect(1, 0, 0, 1000, 1000), rect(1, 1000, 1000, 1000, 1000)}, 2e6, 2, 0, 8},
+        {"crossing", {rect(1, 0, 1000, 3000, 1000), rect(1, 1000, 0, 1000, 3000)}, 5e6, 1, 0, 12},
+        {"crossing, common part", {rect(1, 0, 1000, 3000, 1000), rect(2, 1000, 0, 1000, 3000)}, 1e6, 1, 0, 4},
+        {"crossing, cut in two", {rect(1, 0, 1000, 3000, 1000), rect(3, 1000, 0, 1000, 3000)}, 2e6, 2, 0, 8},
+        {"inside", {rect(1, 0, 0, 3000, 3000), rect(1, 1000, 1000, 1000, 1000)}, 9e6, 1, 0, 4},
+        {"a hole", {rect(1, 0, 0, 3000, 3000), rect(3, 1000, 1000, 1000, 1000)}, 8e6, 1, 1, 8},
+        {"an island in a hole",
+         {rect(1, 0, 0, 9000, 9000), rect(3, 1000, 1000, 7000, 7000), rect(1, 3000, 3000, 3000, 3000)}, 41e6, 2, 1, 12},
+        {"identical", {rect(1, 0, 0, 1000, 1000), rect(1, 0, 0, 1000, 1000)}, 1e6, 1, 0, 4},
+        {"a difference of equals", {circle(1, 0, 0, 5000), circle(3, 0, 0, 5000)}, 0, 0, 0, 0},
+        {"equal discs", {circle(1, 0, 0, 5000), circle(1, 0, 0, 5000)}, disc, 1, 0, 1},
+        {"a hole touches the outline",
+         {rect(1, 0, 0, 3000, 3000), poly(3, {{0, 1500}, {1000, 2000}, {1000, 1000}})}, 8.5e6, 1, 1, 8},
+        {"discs touch", {circle(1, 0, 0, 5000), circle(1, 10000, 0, 5000)}, 2 * disc, 2, 0, 2},
+        {"a disc touches another inside", {circle(1, 0, 0, 5000), circle(3, 2500, 0, 2500)}, disc * 0.75, 1, 1, 2},
+        {"in order: a hole, then an island over it",
+         {rect(1, 0, 0, 3000, 3000), rect(3, 1000, 1000, 1000, 1000), rect(1, 1000, 1000, 1000, 500)}, 8.5e6, 1, 1, 8},
+        {"in order: an intersection, then a union",
+         {rect(1, 0, 0, 1000, 1000), rect(2, 5000, 0, 1000, 1000), rect(1, 9000, 0, 1000, 1000)}, 1e6, 1, 0, 4},
+        {"what has no area is passed over, even as an intersection",
+         {rect(1, 0, 0, 1000, 1000), circle(2, 0, 0, 0), line(2, 0, 0, 500, 0, 0)}, 1e6, 1, 0, 4},
+        {"islands of one contour overlap",
+         {cont(1, {{{0, 0}, {0, 2000}, {2000, 2000}, {2000, 0}}, {{1000, 0}, {1000, 2000}, {3000, 2000}, {3000, 0}}}),
+          rect(1, 0, 0, 100, 100)}, 6e6, 1, 0, 4},
+        {"a trace over its pad", {circle(1, 0, 0, 1000), line(1, 0, 0, 9000, 0, 500)},
+         0, 1, 0, 4},
+        {"three thin triangles",
+         {poly(1, {{5 * u, 2 * u}, {2 * u, 3 * u}, {1 * u, 1 * u}}), poly(1, {{4 * u, 4 * u}, {0, 5 * u}, {0, 2 * u}}),
+          poly(1, {{5 * u, 2 * u}, {3 * u, 5 * u}, {6 * u, 0}})}, 9.97 * u * u, 1, 1, 15},
+    };
+    for (Case &c : cases) {
+        Result r = combine(c.list);
+        ASSERT_EQ(r.status, 0) << c.name;
+        EXPECT_EQ(illegal(r.cont), "") << c.name;
+        EXPECT_EQ(differs(c.list, r.cont, 60), "") << c.name;
+        if (c.area > 0) {
+            EXPECT_NEAR(area_of(r.cont) / c.area, 1, 1e-3) << c.name;
+        }
+        EXPECT_EQ(count_polygons(r.cont, 1), c.islands) << c.name;
+        EXPECT_EQ(count_polygons(r.cont, 0), c.holes) << c.name;
+        EXPECT_EQ(count_edges(r.cont), c.edges) << c.name;
+        if (HasFailure()) {
+            draw("/tmp/w/quelm/fail.svg", c.list, r.cont);
+            break;
+        }
+    }
+}
+
+} // namespace

@@ -1,0 +1,222 @@
+// Random operands that meet in the worst ways, and the laws every result must keep.
+//
+// A run takes a share of the cases; MAT_LAWS=full takes all of them, MAT_LAWS=<family>:<seed> a single one, drawn to
+// /tmp/quelm_law.svg.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "shapes.h"
+
+using namespace quelm_test;
+
+namespace {
+
+class Dice {
+public:
+    explicit Dice(uint32_t seed) : engine(seed) {}
+    int operator()(int n) { return int(engine() % uint32_t(n)); }
+    int between(int a, int b) { return a + int(engine() % uint32_t(b - a + 1)); }
+
+private:
+    std::mt19937 engine;
+};
+
+int any_op(Dice &dice)
+{
+    static const int ops[6] = {1, 1, 1, 3, 3, 2};
+    return ops[dice(6)];
+}
+
+std::vector<mat__qpoint_t> lattice_polygon(Dice &dice, int pitch, int unit, int corners)
+{
+    std::vector<mat__qpoint_t> p;
+    for (int i = 0; i < corners; i++) {
+        mat__qpoint_t q{dice(pitch + 1) * unit, dice(pitch + 1) * unit};
+        if (i == 0 || q.x != p[0].x || q.y != p[0].y) // back at its start a list may begin another polygon
+            p.push_back(q);
+    }
+    return p;
+}
+
+// Polygons on a lattice: vertices lie on edges, edges on edges, many edges meet in a point.
+std::vector<Operand> lattice(Dice &dice)
+{
+    static const int units[5] = {33867, 1000, 100, 40, 1000003};
+    int pitch = dice.between(3, 8), unit = units[dice(5)], n = dice.between(2, 6);
+    std::vector<Operand> list;
+    for (int i = 0; i < n; i++)
+        list.push_back(poly(any_op(dice), lattice_polygon(dice, pitch, unit, dice.between(3, 6))));
+    return list;
+}
+
+// Discs, squares, strokes and bands about lattice points, with sizes that make them touch.
+std::vector<Operand> strokes(Dice &dice)
+{
+    static const int units[4] = {1000, 25400, 101, 30};
+    int pitch = dice.between(3, 8), unit = units[dice(4)], n = dice.between(2, 7);
+    std::vector<Operand> list;
+    for (int i = 0; i < n; i++) {
+        int op = any_op(dice), x = dice(pitch + 1) * unit, y = dice(pitch + 1) * unit, r = dice.between(1, 4) * unit / 2;
+        int x1 = dice(pitch + 1) * unit, y1 = dice(pitch + 1) * unit;
+        switch (dice(7)) {
+        case 0:
+        case 1:
+            list.push_back(circle(op, x, y, r));
+            break;
+        case 2:
+            list.push_back(rect(op, x, y, r, dice.between(1, 4) * unit));
+            break;
+        case 3:
+            list.push_back(cont(op, {{{x, y}, {2 * r, 0}}, {{x, y}, {-r, 0}}}));
+            break;
+        case 4: {
+            if (unit < 1000) // a short arc is stroked as a line
+                break;
+            int dx = dice.between(1, 3) * unit, dy = dice(3) * unit; // a quarter of a ring
+            list.push_back(arc(op, x + dx, y + dy, x - dy, y + dx, x, y, dice(2), std::max(1, std::min(r, dx) / 2), dice(2)));
+            break;
+        }
+        default:
+            list.push_back(line(op, x, y, x1, y1, r, dice(4) == 0));
+        }
+    }
+    while (list.size() < 2)
+        list.push_back(circle(1, unit, unit, unit));
+    return list;
+}
+
+// The same shape again: as it was, shifted by a unit, or with a vertex more.
+std::vector<Operand> copies(Dice &dice)
+{
+    static const int units[3] = {33867, 1000, 77};
+    int unit = units[dice(3)], n = dice.between(2, 5), x = dice(9) * unit, y = dice(9) * unit, r = dice.between(1, 5) * unit;
+    int x1 = dice(9) * unit, y1 = dice(9) * unit, kind = dice(3);
+    std::vector<mat__qpoint_t> corners = lattice_polygon(dice, 6, unit, dice.between(3, 6));
+    std::vector<Operand> list;
+    for (int i = 0; i < n; i++) {
+        int op = any_op(dice), dx = dice(3) ? 0 : dice.between(-1, 1), dy = dice(3) ? 0 : dice.between(-1, 1);
+        if (kind == 0) {
+            list.push_back(circle(op, x + dx, y + dy, r + (dice(4) == 0)));
+        } else if (kind == 1) {
+            bool turn = dice(2);
+            list.push_back(line(op, (turn ? x1 : x) + dx, (turn ? y1 : y) + dy, (turn ? x : x1) + dx, (turn ? y : y1) + dy, r));
+        } else {
+            std::vector<mat__qpoint_t> p = corners;
+            for (mat__qpoint_t &q : p)
+                q.x += dx, q.y += dy;
+            if (dice(2)) {
+                size_t k = size_t(dice(int(p.size())));
+                mat__qpoint_t a = p[k], b = p[(k + 1) % p.size()];
+                p.insert(p.begin() + int(k) + 1, {(a.x + b.x) / 2, (a.y + b.y) / 2});
+            }
+            if (dice(2))
+                std::reverse(p.begin(), p.end());
+            list.push_back(poly(op, p));
+        }
+    }
+    return list;
+}
+
+// Anything at all, with long thin triangles and strokes a unit wide.
+std::vector<Operand> slivers(Dice &dice)
+{
+    int size = dice(2) ? 100000 : 2000, n = dice.between(2, 8);
+    std::vector<Operand> list;
+    auto place = [&] { return dice(size); };
+    for (int i = 0; i < n; i++) {
+        int op = any_op(dice), x = place(), y = place(), x1 = place(), y1 = place();
+        switch (dice(5)) {
+        case 0:
+            list.push_back(poly(op, {{x, y}, {x1, y1}, {x1 + dice.between(-2, 2), y1 + dice.between(-2, 2)}}));
+            break;
+        case 1:
+            list.push_back(line(op, x, y, x1, y1, dice.between(1, 3)));
+            break;
+        case 2:
+            list.push_back(circle(op, x, y, dice.between(1, size / 2)));
+            break;
+        case 3:
+            list.push_back(line(op, x, y, x1, y1, dice.between(1, size / 4)));
+            break;
+        default:
+            list.push_back(poly(op, {{x, y}, {x1, y1}, {place(), place()}, {place(), place()}}));
+        }
+    }
+    return list;
+}
+
+// Traces with bends: discs of one size at the corners, sides that touch them.
+std::vector<Operand> traces(Dice &dice)
+{
+    std::vector<Operand> list;
+    int n = dice.between(1, 4), unit = dice(2) ? 10160 : 2540;
+    for (int i = 0; i < n; i++) {
+        int x = dice(20) * unit, y = dice(20) * unit, r = dice.between(2, 6) * unit / 4;
+        for (int k = dice.between(1, 4); k > 0; k--) {
+            static const int dx[8] = {1, 1, 0, -1, -1, -1, 0, 1}, dy[8] = {0, 1, 1, 1, 0, -1, -1, -1};
+            int turn = dice(8), length = dice.between(1, 8) * unit, x1 = x + dx[turn] * length, y1 = y + dy[turn] * length;
+            if (dice(6) == 0)
+                x1 = dice(20) * unit + dice(100), y1 = dice(20) * unit;
+            list.push_back(line(dice(12) ? 1 : 3, x, y, x1, y1, r));
+            x = x1, y = y1;
+        }
+        if (dice(2))
+            list.push_back(circle(1, x, y, dice(2) ? r : 2 * r));
+    }
+    if (list.size() < 2)
+        list.push_back(list[0]);
+    return list;
+}
+
+struct Family {
+    const char *name;
+    std::vector<Operand> (*make)(Dice &);
+    int all, share;
+};
+
+const Family families[] = {
+    {"lattice", lattice, 400000, 1500}, {"strokes", strokes, 400000, 1500}, {"copies", copies, 200000, 1000},
+    {"slivers", slivers, 200000, 1000}, {"traces", traces, 200000, 800},
+};
+
+std::string breaks_law(std::vector<Operand> &list, Result &result)
+{
+    result = combine(list);
+    if (result.status)
+        return format("status %d", result.status);
+    std::string why = illegal(result.cont);
+    return why.empty() ? differs(list, result.cont, 24) : why;
+}
+
+TEST(Laws, hold_for_random_operands)
+{
+    const char *wish = getenv("MAT_LAWS");
+    bool full = wish && !strcmp(wish, "full");
+    for (const Family &family : families) {
+        int first = 0, last = full ? family.all : family.share;
+        if (wish && strchr(wish, ':')) {
+            if (strncmp(wish, family.name, strlen(family.name)))
+                continue;
+            first = atoi(strchr(wish, ':') + 1);
+            last = first + 1;
+        }
+        int broken = 0;
+        for (int seed = first; seed < last; seed++) {
+            Dice dice{uint32_t(seed)};
+            std::vector<Operand> list = family.make(dice);
+            Result result;
+            std::string why = breaks_law(list, result);
+            if (why.empty())
+                continue;
+            if (broken++ < 5) {
+                ADD_FAILURE() << family.name << ":" << seed << ": " << why << "\n" << to_text(list);
+                draw("/tmp/quelm_law.svg", list, result.cont);
+            }
+        }
+        EXPECT_EQ(broken, 0) << family.name << " of " << last - first;
+    }
+}
+
+} // namespace
