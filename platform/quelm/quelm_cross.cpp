@@ -129,9 +129,10 @@ void Crosser::meet(uint32_t i, uint32_t j)
             mark_start(i), mark_start(j);
         if (bb)
             mark_end(i), mark_end(j);
-        if (ab && f.next != i)
+        // Neighbours in a loop share a vertex as a matter of course, unless the loop turns back on itself there.
+        if (ab && (f.next != i || shared == 2))
             mark_start(i), mark_end(j);
-        if (ba && e.next != j)
+        if (ba && (e.next != j || shared == 2))
             mark_end(i), mark_start(j);
         w.marks[i] |= tight;
         w.marks[j] |= tight;

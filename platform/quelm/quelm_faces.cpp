@@ -23,6 +23,10 @@ namespace {
 // Arcs between the same two vertices that lie closer than this are one edge.
 constexpr double same_edge = 0.9;
 
+// Edges from one vertex may change places by a hair next to it. Where they cross a line closer together than this, the
+// order around the vertex tells which is which.
+constexpr double tie = 0.7;
+
 uint32_t find_root(Array<uint32_t> &parent, uint32_t i)
 {
     while (parent[i] != i) {
@@ -60,6 +64,8 @@ public:
     uint32_t leftmost_outer_face(uint32_t vertex) const;
     int order(const Ray &a, const Ray &b) const;
     Ray ray(uint32_t half) const;
+    Ray ray(uint32_t edge, bool back, uint32_t half) const;
+    bool further_right(uint32_t i, uint32_t j, double y, bool otherwise) const;
 
 private:
     Work &w;
@@ -68,11 +74,16 @@ private:
 Ray Mapper::ray(uint32_t half) const
 {
     const Chain &chain = w.chains[half >> 1];
+    return half & 1 ? ray(chain.last, true, half) : ray(chain.first, false, half);
+}
+
+Ray Mapper::ray(uint32_t edge, bool back, uint32_t half) const
+{
     Ray r;
     r.half = half;
-    r.back = half & 1;
-    r.edge = r.back ? chain.last : chain.first;
-    const Edge &e = w.edges[r.edge];
+    r.edge = edge;
+    r.back = back;
+    const Edge &e = w.edges[edge];
     r.to = r.back ? from(e.b, e.a) : from(e.a, e.b);
     r.quarter = r.to.y >= 0 && r.to.x > 0 ? 0 : r.to.x <= 0 && r.to.y > 0 ? 1 : r.to.x < 0 ? 2 : 3;
     return r;
@@ -104,6 +115,20 @@ int Mapper::order(const Ray &a, const Ray &b) const
     if (turn != 0)
         return turn > 0 ? -1 : 1;
     return a.half < b.half ? -1 : 1;
+}
+
+// Of two edges that cross the height y + 1/2 at almost the same place. Numbers don't tell when they come from one vertex.
+bool Mapper::further_right(uint32_t i, uint32_t j, double y, bool otherwise) const
+{
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    bool e_down = e.b.y <= y, f_down = f.b.y <= y; // to the end below the line
+    Point below_e = e_down ? e.b : e.a, below_f = f_down ? f.b : f.a;
+    Point above_e = e_down ? e.a : e.b, above_f = f_down ? f.a : f.b;
+    if (below_e == below_f)
+        return order(ray(i, e_down, 0), ray(j, f_down, 1)) < 0;
+    if (above_e == above_f)
+        return order(ray(i, !e_down, 0), ray(j, !f_down, 1)) > 0;
+    return otherwise;
 }
 
 void Mapper::make_chains()
@@ -410,7 +435,9 @@ bool place_components(Work &w)
             if ((e.a.y <= p.y) == (e.b.y <= p.y) || (e.a.x >= p.x && e.b.x >= p.x))
                 return;
             double x = place_at(e, p.y);
-            if (x > nearest && x < p.x) {
+            if (x >= p.x || x < nearest - tie)
+                return;
+            if (x > nearest + tie || mapper.further_right(i, found, p.y, x > nearest)) {
                 nearest = x;
                 found = i;
             }
@@ -418,14 +445,14 @@ bool place_components(Work &w)
         while (top) {
             auto [level, node] = stack[--top];
             const Box &own = w.boxes[w.levels[level].first + node];
-            if (own.x1 < nearest)
+            if (own.x1 < nearest - tie)
                 continue;
             uint32_t begin = node * 8, end = begin + 8;
             if (level == 0) {
                 end = end > w.sorted.size() ? w.sorted.size() : end;
                 for (uint32_t k = begin; k < end; k++) {
                     const Run &run = w.sorted[k];
-                    if (!run.box.meets(way) || run.box.x1 < nearest || find_root(w.component, run.loop) == root)
+                    if (!run.box.meets(way) || run.box.x1 < nearest - tie || find_root(w.component, run.loop) == root)
                         continue;
                     for (uint32_t i = run.first; i < run.first + run.count; i++) {
                         look_at(i);
@@ -440,7 +467,7 @@ bool place_components(Work &w)
             int bottom = top;
             for (uint32_t k = begin; k < end; k++) {
                 const Box &box = w.boxes[below.first + k];
-                if (!box.meets(way) || box.x1 < nearest)
+                if (!box.meets(way) || box.x1 < nearest - tie)
                     continue;
                 int place = top++;
                 for (; place > bottom && w.boxes[below.first + stack[place - 1].node].x1 > box.x1; place--)

@@ -241,18 +241,6 @@ void Tracer::ring(const uint32_t *halves, uint32_t n)
     Array<uint32_t> &line = w.scratch[4];
     const Array<uint32_t> &crowd = w.scratch[1];
     w.pieces.clear();
-    double area = 0;
-    Point origin = w.vertices[end_vertex(w, halves[0] ^ 1)];
-    auto add = [&](uint32_t i, bool back, Joint joint) {
-        const Edge &e = w.edges[i];
-        double two = cross(from(origin, e.a), from(e.a, e.b)) / 2;
-        if (e.r != 0) {
-            Vec chord = from(e.a, e.b);
-            two += bulge(chord, e.r) * length(chord) * 2 / 3;
-        }
-        area += back ? two : -two;
-        add_piece(i, back, joint);
-    };
     for (uint32_t k = 0; k < n; k++) {
         uint32_t half = halves[k];
         const Chain &chain = w.chains[half >> 1];
@@ -265,10 +253,10 @@ void Tracer::ring(const uint32_t *halves, uint32_t n)
                     break;
             }
             for (uint32_t i = line.size(); i-- > 0; joint = Joint::own)
-                add(line[i], true, joint);
+                add_piece(line[i], true, joint);
         } else {
             for (uint32_t i = chain.first;; i = w.edges[i].next, joint = Joint::own) {
-                add(i, false, joint);
+                add_piece(i, false, joint);
                 if (i == chain.last)
                     break;
             }
@@ -292,14 +280,13 @@ void Tracer::ring(const uint32_t *halves, uint32_t n)
             circle.a = circle.b = s.a;
     }
 
-    Ring ring{w.records.size(), 0, find_root(w.region, w.face[halves[0]]), none, area, no_box, 0, INT32_MIN};
+    Ring ring{w.records.size(), 0, find_root(w.region, w.face[halves[0]]), none, 0, no_box, 0, INT32_MIN};
     for (uint32_t k = 0; k < count; k++)
         add_record(w.pieces[k], ring);
     ring.count = w.records.size() - ring.first;
     double wide = double(ring.box.x1) - ring.box.x0, high = double(ring.box.y1) - ring.box.y0;
-    // A polygon about a unit thick can lose its area, or turn over, when its vertices are thinned out.
-    bool gone = wide <= smallest || high <= smallest || (std::fabs(area) < 4 * (wide + high) && area_of(ring) * area <= 0);
-    if (gone) {
+    ring.area = area_of(ring);
+    if (wide <= smallest || high <= smallest || ring.area == 0) {
         w.records.resize(ring.first);
         return;
     }
@@ -357,7 +344,8 @@ void trace_result(Work &w, int32_t prec_b)
 // The contour in a block for the caller; null when there is no memory.
 mat__qcont_rec_t *write_result(Work &w)
 {
-    // Each region has one island. Holes follow it; a hole whose island was dropped goes too.
+    // Each region has one island, the largest polygon that runs clockwise, and its holes follow it. A polygon about a unit
+    // thick can turn over when its vertices are rounded: then it is neither.
     Array<uint32_t> &island = w.scratch[0];
     island.assign(w.region.size(), none);
     for (uint32_t r = 0; r < w.rings.size(); r++) {
@@ -374,10 +362,10 @@ mat__qcont_rec_t *write_result(Work &w)
         }
     }
     uint64_t count = 2;
-    for (const Ring &ring : w.rings) {
-        if (ring.area < 0)
+    for (uint32_t k = 0; k < w.rings.size(); k++) {
+        if (island[w.rings[k].region] != k)
             continue;
-        for (const Ring *r = &ring;; r = &w.rings[r->next]) {
+        for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
             count += r->count + 2;
             if (r->next == none)
                 break;
@@ -393,11 +381,11 @@ mat__qcont_rec_t *write_result(Work &w)
     out[0].e.hdr.h_ind_id = -1;
     Box all{INT32_MAX, INT32_MAX, -INT32_MAX, -INT32_MAX};
     mat__qcont_rec_t *at = out + 2;
-    for (const Ring &ring : w.rings) {
-        if (ring.area < 0)
+    for (uint32_t k = 0; k < w.rings.size(); k++) {
+        if (island[w.rings[k].region] != k)
             continue;
-        all.widen(ring.box);
-        for (const Ring *r = &ring;; r = &w.rings[r->next]) {
+        all.widen(w.rings[k].box);
+        for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
             memset(static_cast<void *>(at), 0, 2 * sizeof *at);
             at[0].type = 1;
             at[0].e.poly.nedge = int32_t(r->count);
