@@ -16,7 +16,11 @@ struct box_t {
 };
 
 // What lies on the board.
-enum kind_t { small_boxes, tracks, contour };
+enum kind_t {
+    small_boxes,
+    tracks,
+    contour
+};
 
 constexpr int32_t board = 1550;
 
@@ -52,13 +56,16 @@ int32_t fill(const std::vector<box_t> &boxes) {
 }
 
 void enter(benchmark::State &state) {
-    const std::vector<box_t> boxes = make_boxes(static_cast<kind_t>(state.range(0)), static_cast<int32_t>(state.range(1)));
-    for (auto _ : state) vez__2d_delete(fill(boxes));
+    const std::vector<box_t> boxes =
+        make_boxes(static_cast<kind_t>(state.range(0)), static_cast<int32_t>(state.range(1)));
+    for (auto _ : state)
+        vez__2d_delete(fill(boxes));
     state.SetItemsProcessed(state.iterations() * state.range(1));
 }
 
 void search(benchmark::State &state) {
-    const std::vector<box_t> boxes = make_boxes(static_cast<kind_t>(state.range(0)), static_cast<int32_t>(state.range(1)));
+    const std::vector<box_t> boxes =
+        make_boxes(static_cast<kind_t>(state.range(0)), static_cast<int32_t>(state.range(1)));
     const int32_t id = fill(boxes);
     vez__sort_ind_list_t list;
     vez__sort_ind_list_construct(&list, 100, 100);
@@ -96,7 +103,8 @@ void whole_grid(benchmark::State &state) {
     const int32_t id = fill(make_boxes(small_boxes, 100000));
     vez__sort_ind_list_t list;
     vez__sort_ind_list_construct(&list, 100, 100);
-    for (auto _ : state) vez__2d_find(id, -32768, -32768, 32767, 32767, 0, &list);
+    for (auto _ : state)
+        vez__2d_find(id, -32768, -32768, 32767, 32767, 0, &list);
     vez__sort_ind_list_destruct(&list);
     vez__2d_delete(id);
 }
@@ -107,7 +115,8 @@ void remove(benchmark::State &state) {
         state.PauseTiming();
         const int32_t id = fill(boxes);
         state.ResumeTiming();
-        for (size_t i = 0; i < boxes.size(); ++i) vez__2d_remove(id, static_cast<int32_t>(i));
+        for (size_t i = 0; i < boxes.size(); ++i)
+            vez__2d_remove(id, static_cast<int32_t>(i));
         state.PauseTiming();
         vez__2d_delete(id);
         state.ResumeTiming();
@@ -122,7 +131,8 @@ void small_table(benchmark::State &state) {
     vez__sort_ind_list_construct(&list, 100, 100);
     for (auto _ : state) {
         const int32_t id = fill(boxes);
-        for (const box_t &box : boxes) vez__2d_find(id, box.x1, box.y1, box.x2, box.y2, 0, &list);
+        for (const box_t &box : boxes)
+            vez__2d_find(id, box.x1, box.y1, box.x2, box.y2, 0, &list);
         vez__2d_delete(id);
     }
     vez__sort_ind_list_destruct(&list);
@@ -137,13 +147,16 @@ void memory(benchmark::State &state) {
             blocks[i] = plain ? std::malloc(size) : vez__mem_malloc(size, 1, __FILE__, __LINE__);
             benchmark::DoNotOptimize(blocks[i]);
         }
-        for (void *block : blocks) plain ? std::free(block) : vez__mem_free(block, 1, __FILE__, __LINE__);
+        for (void *block : blocks)
+            plain ? std::free(block) : vez__mem_free(block, 1, __FILE__, __LINE__);
     }
     state.SetItemsProcessed(state.iterations() * static_cast<int64_t>(blocks.size()));
 }
 
 BENCHMARK(enter)->ArgsProduct({{small_boxes, tracks, contour}, {1000, 100000, 1000000}})->Unit(benchmark::kMillisecond);
-BENCHMARK(search)->ArgsProduct({{small_boxes, tracks, contour}, {1000, 100000, 1000000}})->Unit(benchmark::kMillisecond);
+BENCHMARK(search)
+    ->ArgsProduct({{small_boxes, tracks, contour}, {1000, 100000, 1000000}})
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(strips);
 BENCHMARK(whole_grid);
 BENCHMARK(remove)->Arg(1000)->Arg(1000000)->Unit(benchmark::kMillisecond);

@@ -12,9 +12,9 @@ namespace {
 
 vez__log_fn_t host_output;
 void *host_context;
-int32_t times_off;        // calls that switched logging off and were not taken back
-int32_t times_echo_off;   // the same for the console echo
-bool line_is_open;        // the console shows a line that the next one may replace
+int32_t times_off;       // calls that switched logging off and were not taken back
+int32_t times_echo_off;  // the same for the console echo
+bool line_is_open;       // the console shows a line that the next one may replace
 
 int64_t error_count;
 void (*error_signal)(void *context);

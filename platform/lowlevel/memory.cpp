@@ -141,7 +141,7 @@ void vez__mem_memcpy(void *to, const void *from, size_t size) {
 }
 
 void vez__mem_memmove(void *to, const void *from, size_t size) {
-    if (size != 0) std::memmove(to, from, size);
+    if (size != 0 && to != from) std::memmove(to, from, size);
 }
 
 void vez__mem_move(void *to, const void *from, size_t size) {

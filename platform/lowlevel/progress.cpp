@@ -11,11 +11,11 @@
 namespace {
 
 struct frame_t {
-    double base;      // part of the whole that was done when the frame was opened
-    double share;     // part of the whole that the frame stands for
-    int32_t steps;    // weights announced
-    int32_t done;     // weights of finished steps
-    int32_t open;     // weight of the open step, 0 without one
+    double base;    // part of the whole that was done when the frame was opened
+    double share;   // part of the whole that the frame stands for
+    int32_t steps;  // weights announced
+    int32_t done;   // weights of finished steps
+    int32_t open;   // weight of the open step, 0 without one
 };
 
 constexpr int32_t frame_limit = 64;  // frames nested deeper than this are counted only

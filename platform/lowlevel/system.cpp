@@ -37,10 +37,12 @@ const char *vez__str_strstr(const char *text, const char *key) {
 
 char *vez__str_ncat(char *buffer, const char *text, size_t limit) {
     size_t end = 0;
-    while (end < limit && buffer[end] != '\0') ++end;
+    while (end < limit && buffer[end] != '\0')
+        ++end;
     if (end == limit) return buffer;
 
-    while (end + 1 < limit && *text != '\0') buffer[end++] = *text++;
+    while (end + 1 < limit && *text != '\0')
+        buffer[end++] = *text++;
     buffer[end] = '\0';
     return buffer;
 }

@@ -15,7 +15,14 @@ namespace {
 constexpr int32_t height_limit = 32;
 
 bool operator<(place_t a, place_t b) {
-    return a.code != b.code ? a.code < b.code : a.key < b.key;
+    return (a.code < b.code) | ((a.code == b.code) & (a.key < b.key));
+}
+
+// Asks for a node's memory ahead of its use, for all of its cache lines at once.
+template <typename T>
+void prefetch(const T &node) {
+    for (size_t at = 0; at < sizeof node; at += 64)
+        __builtin_prefetch(reinterpret_cast<const char *>(&node) + at);
 }
 
 void put(boxes_t &boxes, int i, box_t box) {
@@ -81,8 +88,8 @@ struct range_t {
     uint32_t meets(const boxes_t &boxes, int32_t count) const {
         uint32_t bits = 0;
         for (int i = 0; i < count; ++i) {
-            const bool apart = boxes.x1[i] > range.x2 || boxes.x2[i] < range.x1 || boxes.y1[i] > range.y2 ||
-                               boxes.y2[i] < range.y1;
+            const bool apart =
+                boxes.x1[i] > range.x2 || boxes.x2[i] < range.x1 || boxes.y1[i] > range.y2 || boxes.y2[i] < range.y1;
             bits |= static_cast<uint32_t>(!apart) << i;
         }
         return bits;
@@ -93,10 +100,14 @@ struct range_t {
 
 // The last child that begins at or before a place, or the first.
 int slot_of(const inner_t &inner, place_t place) {
-    int slot = -1;
-    for (int i = 0; i < node_size; ++i) slot += (i < inner.count) & (inner.code[i] <= place.code);
-    while (slot > 0 && inner.code[slot] == place.code && inner.key[slot] > place.key) --slot;
-    return std::max(slot, 0);
+    int slot = 0;
+    for (int step = lanes / 2; step > 0; step /= 2) {
+        const int next = slot + step;
+        slot = next < inner.count && inner.code[next] <= place.code ? next : slot;
+    }
+    while (slot > 0 && inner.code[slot] == place.code && inner.key[slot] > place.key)
+        --slot;
+    return slot;
 }
 
 // Where to cut a full node in two: near the middle, where the Z curve makes its widest jump.
@@ -104,15 +115,33 @@ template <typename F>
 int cut_of(F code_at) {
     constexpr int least = node_size / 3;
     int best = node_size / 2;
-    uint32_t widest = 0;
+    uint64_t widest = 0;
     for (int i = least; i <= node_size - least; ++i) {
-        const uint32_t jump = static_cast<uint32_t>(code_at(i - 1)) ^ static_cast<uint32_t>(code_at(i));
+        const uint64_t jump = code_at(i - 1) ^ code_at(i);
         if (std::bit_width(jump) > std::bit_width(widest)) {
             widest = jump;
             best = i;
         }
     }
     return best;
+}
+
+constexpr uint64_t every_fourth = 0x1111111111111111;
+
+// Puts three zeros before each of 16 bits.
+uint64_t spread(uint32_t value) {
+    uint64_t bits = value;
+    bits = (bits | bits << 24) & 0x000000ff000000ff;
+    bits = (bits | bits << 12) & 0x000f000f000f000f;
+    bits = (bits | bits << 6) & 0x0303030303030303;
+    return (bits | bits << 3) & every_fourth;
+}
+
+// Where one side of a box begins, in every fourth bit, with a mark two bits higher for each bit below its length.
+uint64_t code_of(int32_t from, int32_t to) {
+    const int length = static_cast<int>(std::bit_width(static_cast<uint32_t>(to - from)));
+    const uint64_t below = length < 16 ? every_fourth & ((uint64_t{1} << 4 * length) - 1) : every_fourth;
+    return (spread(static_cast<uint32_t>(from + 0x8000)) & ~below) | below << 2;
 }
 
 void move_child(const inner_t &from, int i, inner_t &to, int j) {
@@ -123,22 +152,18 @@ void move_child(const inner_t &from, int i, inner_t &to, int j) {
 }
 
 void remove_slot(inner_t &inner, int slot) {
-    for (int i = slot + 1; i < inner.count; ++i) move_child(inner, i, inner, i - 1);
+    for (int i = slot + 1; i < inner.count; ++i)
+        move_child(inner, i, inner, i - 1);
     --inner.count;
 }
 
 }  // namespace
 
-// The bits of x and y in turn: cells of an aligned square follow each other.
+// The bits of x and y in turn, the highest first: the cells of an aligned square follow each other. Bits below the
+// length of a side are only marked. So a long box stands behind all small ones of the square that is about its size,
+// next to others of its shape, and does not widen the leaves of small ones.
 place_t place_of(box_t box, int32_t key) {
-    constexpr uint32_t sign = 0x8000;
-    uint64_t bits = (static_cast<uint16_t>(box.x1) ^ sign) | uint64_t{static_cast<uint16_t>(box.y1) ^ sign} << 32;
-    bits = (bits | bits << 8) & 0x00ff00ff00ff00ff;
-    bits = (bits | bits << 4) & 0x0f0f0f0f0f0f0f0f;
-    bits = (bits | bits << 2) & 0x3333333333333333;
-    bits = (bits | bits << 1) & 0x5555555555555555;
-    const uint32_t code = static_cast<uint32_t>(bits) | static_cast<uint32_t>(bits >> 31);
-    return {static_cast<int32_t>(code ^ 0x80000000u), key};
+    return {code_of(box.x1, box.x2) << 1 | code_of(box.y1, box.y2), key};
 }
 
 int32_t tree_t::new_leaf() {
@@ -168,7 +193,7 @@ void tree_t::raise_root() {
     inner_t &inner = inners[top];
     inner.count = 1;
     inner.child[0] = root;
-    inner.code[0] = INT_MIN;
+    inner.code[0] = 0;
     inner.key[0] = INT_MIN;
     put(inner.box, 0, bound(root, height));
     root = top;
@@ -177,30 +202,37 @@ void tree_t::raise_root() {
 
 // Moves the upper part of a full leaf to another one, and answers where that begins.
 place_t tree_t::split_leaf(leaf_t &left, leaf_t &right) {
-    struct entry_t {
-        place_t place;
-        int32_t index;
-    };
-    entry_t order[node_size];
-    for (int i = 0; i < node_size; ++i) order[i] = {place_of(get(left.box, i), left.key[i]), i};
-    std::sort(order, order + node_size, [](const entry_t &a, const entry_t &b) { return a.place < b.place; });
-
-    const int cut = cut_of([&](int i) { return order[i].place.code; });
     const leaf_t all = left;
+    place_t places[node_size];
+    int32_t rank[node_size] = {};
+    for (int i = 0; i < node_size; ++i) {
+        places[i] = place_of(get(all.box, i), all.key[i]);
+        for (int j = 0; j < i; ++j) {
+            const bool before = places[i] < places[j];
+            rank[i] += !before;
+            rank[j] += before;
+        }
+    }
+    int32_t order[node_size];
+    for (int i = 0; i < node_size; ++i)
+        order[rank[i]] = i;
+
+    const int cut = cut_of([&](int i) { return places[order[i]].code; });
     left.count = cut;
     right.count = node_size - cut;
     for (int i = 0; i < node_size; ++i) {
         leaf_t &to = i < cut ? left : right;
         const int j = i < cut ? i : i - cut;
-        put(to.box, j, get(all.box, order[i].index));
-        to.key[j] = all.key[order[i].index];
+        put(to.box, j, get(all.box, order[i]));
+        to.key[j] = all.key[order[i]];
     }
-    return order[cut].place;
+    return places[order[cut]];
 }
 
 place_t tree_t::split_inner(inner_t &left, inner_t &right) {
     const int cut = cut_of([&](int i) { return left.code[i]; });
-    for (int i = cut; i < node_size; ++i) move_child(left, i, right, i - cut);
+    for (int i = cut; i < node_size; ++i)
+        move_child(left, i, right, i - cut);
     left.count = cut;
     right.count = node_size - cut;
     return {right.code[0], right.key[0]};
@@ -210,9 +242,11 @@ place_t tree_t::split_inner(inner_t &left, inner_t &right) {
 void tree_t::split_child(inner_t &parent, int32_t slot, int32_t level) {
     const int32_t left = parent.child[slot];
     const int32_t right = level == 0 ? new_leaf() : new_inner();
-    const place_t begin = level == 0 ? split_leaf(leaves[left], leaves[right]) : split_inner(inners[left], inners[right]);
+    const place_t begin =
+        level == 0 ? split_leaf(leaves[left], leaves[right]) : split_inner(inners[left], inners[right]);
 
-    for (int i = parent.count; i > slot + 1; --i) move_child(parent, i - 1, parent, i);
+    for (int i = parent.count; i > slot + 1; --i)
+        move_child(parent, i - 1, parent, i);
     ++parent.count;
     parent.child[slot + 1] = right;
     parent.code[slot + 1] = begin.code;
@@ -236,6 +270,7 @@ tree_t::entered tree_t::enter(box_t box, int32_t key) {
     for (int32_t level = height; level > 0; --level) {
         inner_t &inner = inners[node];
         int slot = slot_of(inner, place);
+        if (level == 1) prefetch(leaves[inner.child[slot]]);
         if (is_full(inner.child[slot], level - 1)) {
             split_child(inner, slot, level - 1);
             slot += !(place < place_t{inner.code[slot + 1], inner.key[slot + 1]});
@@ -309,6 +344,7 @@ bool tree_t::remove_below(int32_t node, int32_t level, place_t place) {
     for (int slot = slot_of(inner, place); slot >= 0; --slot) {
         const bool begins_here = inner.code[slot] == place.code && inner.key[slot] == place.key;
         const int32_t child = inner.child[slot];
+        if (level == 1) prefetch(leaves[child]);
         if (!remove_below(child, level - 1, place)) {
             put(inner.box, slot, bound(child, level - 1));
         } else {
@@ -338,7 +374,13 @@ bool tree_t::find(box_t box, vez__sort_ind_list_t &list) const {
         if (next.level > 0) {
             const inner_t &inner = inners[next.node];
             for (uint32_t bits = range.meets(inner.box, inner.count); bits != 0; bits &= bits - 1) {
-                open[count++] = {inner.child[std::countr_zero(bits)], next.level - 1};
+                const int32_t child = inner.child[std::countr_zero(bits)];
+                if (next.level == 1) {
+                    prefetch(leaves[child]);
+                } else {
+                    prefetch(inners[child]);
+                }
+                open[count++] = {child, next.level - 1};
             }
             continue;
         }

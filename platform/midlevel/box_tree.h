@@ -4,9 +4,9 @@
 //                       /       |       \              .
 //     leaves    [b b b b]  [b b b]  [b b b b b]        the boxes entered, each once whatever its size
 //
-// Entries are ordered along a Z curve through their lower left cells, so that a leaf holds neighbours; nodes split and
-// vanish as in a B-tree. A search looks only into nodes whose box meets its range: its cost follows what it finds, be
-// the range a cell, a strip across the grid or all of it, and a box of thousands of cells costs no more than one.
+// Entries are ordered along a Z curve, so that a leaf holds neighbours; nodes split and vanish as in a B-tree. A search
+// looks only into nodes whose box meets its range: its cost follows what it finds, be the range a cell, a strip across
+// the grid or all of it, and a box of thousands of cells costs no more than one.
 #pragma once
 
 #include <algorithm>
@@ -26,7 +26,7 @@ struct box_t {
 
 // Where an entry stands in the order of the tree.
 struct place_t {
-    int32_t code;  // its lower left cell on the Z curve
+    uint64_t code;  // see place_of
     int32_t key;
 };
 
@@ -34,7 +34,7 @@ struct place_t {
 constexpr int lanes = 16;
 constexpr int node_size = lanes - 1;
 
-struct boxes_t {
+struct alignas(64) boxes_t {
     int16_t x1[lanes], y1[lanes], x2[lanes], y2[lanes];
 };
 
@@ -49,8 +49,8 @@ struct inner_t {
     boxes_t box;
     int32_t child[node_size];
     int32_t count;
-    int32_t code[lanes];
-    int32_t key[lanes];
+    uint64_t code[node_size];
+    int32_t key[node_size];
 };
 
 // Records in one block that begins at a cache line, named by their index.
@@ -90,14 +90,15 @@ private:
         constexpr uintptr_t line = 64;
         const int64_t wanted = std::max(int64_t{used} + more, int64_t{capacity} * 2);
         if (wanted > INT32_MAX) return false;
-        void *grown = vez__mem_malloc(sizeof(T) * static_cast<size_t>(wanted) + line, 1, __FILE__, __LINE__);
+        const char *old = static_cast<char *>(block);
+        const size_t offset = old ? reinterpret_cast<char *>(records) - old : 0;
+        const size_t size = sizeof(T) * static_cast<size_t>(wanted) + line;
+        void *grown = vez__mem_realloc(block, size, 1, __FILE__, __LINE__);
         if (reinterpret_cast<uintptr_t>(grown) <= failed_address) return false;
 
-        auto *first = reinterpret_cast<T *>((reinterpret_cast<uintptr_t>(grown) + line - 1) / line * line);
-        vez__mem_memcpy(first, records, sizeof(T) * static_cast<size_t>(used));
-        vez__mem_free(block, 1, __FILE__, __LINE__);
         block = grown;
-        records = first;
+        records = reinterpret_cast<T *>((reinterpret_cast<uintptr_t>(grown) + line - 1) / line * line);
+        vez__mem_memmove(records, static_cast<char *>(grown) + offset, sizeof(T) * static_cast<size_t>(used));
         capacity = static_cast<int32_t>(wanted);
         return true;
     }
@@ -105,7 +106,11 @@ private:
 
 class tree_t {
 public:
-    enum class entered { yes, was_there, no_memory };
+    enum class entered {
+        yes,
+        was_there,
+        no_memory
+    };
 
     // A key that lies under all of the box already is left as it is, and so is the tree when memory runs out.
     entered enter(box_t box, int32_t key);
@@ -132,10 +137,10 @@ private:
 
     pool_t<leaf_t> leaves;
     pool_t<inner_t> inners;
-    int32_t free_leaf = none;   // released nodes, linked through their count
+    int32_t free_leaf = none;  // released nodes, linked through their count
     int32_t free_inner = none;
     int32_t root = none;
-    int32_t height = 0;         // levels above the leaves
+    int32_t height = 0;  // levels above the leaves
 
     int32_t new_leaf();
     int32_t new_inner();
@@ -151,7 +156,8 @@ private:
     void walk(int32_t node, int32_t level, F &visit) const {
         if (level == 0) return visit(leaves[node]);
         const inner_t &inner = inners[node];
-        for (int i = 0; i < inner.count; ++i) walk(inner.child[i], level - 1, visit);
+        for (int i = 0; i < inner.count; ++i)
+            walk(inner.child[i], level - 1, visit);
     }
 };
 
@@ -164,7 +170,7 @@ place_t place_of(box_t box, int32_t key);
 // Makes room for so many more values in a list.
 bool make_room(vez__sort_ind_list_t &list, int32_t more);
 
-// Puts a list in ascending order, each value once.
-void sort_distinct(vez__sort_ind_list_t &list);
+// Puts a list in ascending order, each value once. Answers false when memory runs out.
+bool sort_distinct(vez__sort_ind_list_t &list);
 
 }  // namespace cells

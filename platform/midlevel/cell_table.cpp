@@ -36,7 +36,8 @@ bool table_t::learn_places() {
 
     bool fits = true;
     tree.for_each_leaf([&](const leaf_t &leaf) {
-        for (int i = 0; i < leaf.count && fits; ++i) fits = places.add(place_of(get(leaf.box, i), leaf.key[i]));
+        for (int i = 0; i < leaf.count && fits; ++i)
+            fits = places.add(place_of(get(leaf.box, i), leaf.key[i]));
     });
     if (!fits) places.clear();
     knows_places = fits;
@@ -154,12 +155,10 @@ int32_t vez__2d_find(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2,
 
     list->num = 0;
     if (x1 > x2 || y1 > y2) return 0;
-    if (!table->tree.find({cell(x1), cell(y1), cell(x2), cell(y2)}, *list)) {
-        list->num = 0;
-        return 1;
-    }
-    sort_distinct(*list);
-    return 0;
+    if (table->tree.find({cell(x1), cell(y1), cell(x2), cell(y2)}, *list) && sort_distinct(*list)) return 0;
+
+    list->num = 0;
+    return 1;
 }
 
 int32_t vez__2d_locate(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t mode,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "box_tree.h"
 
@@ -17,7 +18,8 @@ bool sort_few(int32_t *values, int32_t count) {
     int32_t sum = 0;
     for (int32_t i = 0; i < count; ++i) {
         int32_t smaller = 0;
-        for (int32_t j = 0; j < count; ++j) smaller += values[j] < values[i];
+        for (int32_t j = 0; j < count; ++j)
+            smaller += values[j] < values[i];
         sorted[smaller] = values[i];
         sum += smaller;
     }
@@ -26,24 +28,26 @@ bool sort_few(int32_t *values, int32_t count) {
     return true;
 }
 
-// Values that lie close together are marked in a row of bits. Answers false when there is no memory for it.
-bool sort_by_marks(vez__sort_ind_list_t &list, int32_t least, size_t words) {
-    auto *marks = static_cast<uint64_t *>(vez__mem_calloc(words, sizeof(uint64_t), 1, __FILE__, __LINE__));
-    if (reinterpret_cast<uintptr_t>(marks) <= failed_address) return false;
+// Values that lie close together are marked in a row of bits, which stands in the list behind them.
+bool sort_by_marks(vez__sort_ind_list_t &list, int32_t least, int32_t words) {
+    constexpr int32_t values_in_word = sizeof(uint64_t) / sizeof(int32_t);
+    const int32_t size = (words + 1) * values_in_word;
+    if (list.alloc - list.num < size && !make_room(list, size)) return false;
+    const int32_t behind = (list.num + values_in_word - 1) / values_in_word * values_in_word;
+    auto *marks = reinterpret_cast<uint64_t *>(list.ind + behind);
+    std::memset(marks, 0, sizeof(uint64_t) * static_cast<size_t>(words));
 
     for (int32_t i = 0; i < list.num; ++i) {
         const uint32_t at = static_cast<uint32_t>(list.ind[i]) - static_cast<uint32_t>(least);
         marks[at / 64] |= uint64_t{1} << at % 64;
     }
     int32_t *end = list.ind;
-    for (size_t word = 0; word < words; ++word) {
+    for (int32_t word = 0; word < words; ++word) {
         for (uint64_t bits = marks[word]; bits != 0; bits &= bits - 1) {
-            *end++ = static_cast<int32_t>(static_cast<uint32_t>(least) + static_cast<uint32_t>(word * 64) +
-                                          static_cast<uint32_t>(std::countr_zero(bits)));
+            *end++ = static_cast<int32_t>(int64_t{least} + int64_t{word} * 64 + std::countr_zero(bits));
         }
     }
     list.num = static_cast<int32_t>(end - list.ind);
-    vez__mem_free(marks, 1, __FILE__, __LINE__);
     return true;
 }
 
@@ -60,17 +64,19 @@ bool make_room(vez__sort_ind_list_t &list, int32_t more) {
     return true;
 }
 
-void sort_distinct(vez__sort_ind_list_t &list) {
+bool sort_distinct(vez__sort_ind_list_t &list) {
     int32_t *end = list.ind + list.num;
-    if (list.num <= 1 || (list.num <= few && sort_few(list.ind, list.num))) return;
-
-    if (list.num > few) {
+    if (list.num <= 1) return true;
+    if (list.num <= few) {
+        if (sort_few(list.ind, list.num)) return true;
+    } else {
         const auto [least, greatest] = std::minmax_element(list.ind, end);
-        const size_t words = static_cast<size_t>((int64_t{*greatest} - *least) / 64 + 1);
-        if (words <= static_cast<size_t>(list.num) && sort_by_marks(list, *least, words)) return;
+        const int64_t words = (int64_t{*greatest} - *least) / 64 + 1;
+        if (words <= list.num) return sort_by_marks(list, *least, static_cast<int32_t>(words));
     }
     std::sort(list.ind, end);
     list.num = static_cast<int32_t>(std::unique(list.ind, end) - list.ind);
+    return true;
 }
 
 }  // namespace cells

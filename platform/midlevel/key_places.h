@@ -74,9 +74,12 @@ private:
     bool spread() {
         const int32_t more = std::max(buckets.size(), 64);
         if (!buckets.reserve(more)) return false;
-        for (int32_t i = 0; i < more; ++i) buckets.add();
-        for (int32_t i = 0; i < buckets.size(); ++i) buckets[i].first = none;
-        for (int32_t i = 0; i < records.size(); ++i) link(i);
+        for (int32_t i = 0; i < more; ++i)
+            buckets.add();
+        for (int32_t i = 0; i < buckets.size(); ++i)
+            buckets[i].first = none;
+        for (int32_t i = 0; i < records.size(); ++i)
+            link(i);
         return true;
     }
 };

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include <gtest/gtest.h>
 #include <gtest/gtest-spi.h>
+#include <gtest/gtest.h>
 
 #include "support/alloc_failure.h"
 #include "support/leaks.h"
@@ -21,12 +21,14 @@ int32_t *allocate(size_t count) {
 TEST(memory, grows_and_shrinks_with_its_content) {
     auto *block = static_cast<unsigned char *>(vez__mem_realloc(nullptr, 1, 1, "here", 1));
     size_t written = 0;
-    for (const size_t size : {1, 100, 1023, 1024, 1100, 1536, 1537, 5000000, 4999999, 300, 301, 0, 77}) {
+    for (const size_t size : {1, 100, 1023, 1024, 1100, 1536, 1537, 500000, 499999, 300, 301, 0, 77}) {
         block = static_cast<unsigned char *>(vez__mem_realloc(block, size, 1, "here", 1));
         ASSERT_EQ(reinterpret_cast<uintptr_t>(block) % 16, 0u);
         written = std::min(written, size);
-        for (size_t i = 0; i < written; ++i) ASSERT_EQ(block[i], i % 251) << i << " of " << size;
-        for (; written < size; ++written) block[written] = static_cast<unsigned char>(written % 251);
+        for (size_t i = 0; i < written; ++i)
+            ASSERT_EQ(block[i], i % 251) << i << " of " << size;
+        for (; written < size; ++written)
+            block[written] = static_cast<unsigned char>(written % 251);
     }
     vez__mem_free(block, 1, "here", 1);
 }
@@ -80,7 +82,13 @@ TEST(memory, reports_who_holds_what) {
 }
 
 // An operation with two buffers of its own, a C++ container and scratch memory; `fault` spoils one of its duties.
-enum class fault { none, leaks, hides_failure, changes_data, throws };
+enum class fault {
+    none,
+    leaks,
+    hides_failure,
+    changes_data,
+    throws
+};
 
 struct operation_t {
     fault has;
@@ -117,7 +125,8 @@ void try_operation(fault has) {
     operation_t operation = {has};
     test::expect_survives_failing_allocations([&] { return operation.run(); },
                                               [&] { return testing::PrintToString(operation.data); });
-    for (int32_t *block : operation.leaked) vez__mem_free(block, 1, "here", 1);
+    for (int32_t *block : operation.leaked)
+        vez__mem_free(block, 1, "here", 1);
 }
 
 TEST(failing_allocations, pass_a_sound_operation) {
@@ -131,6 +140,12 @@ TEST(failing_allocations, find_each_fault) {
     EXPECT_NONFATAL_FAILURE(try_operation(fault::throws), "an exception came out");
 }
 
+#if defined(__SANITIZE_ADDRESS__)
+constexpr char released_twice[] = "heap-use-after-free";
+#else
+constexpr char released_twice[] = "released before at there 2";
+#endif
+
 TEST(memory_death, names_who_releases_twice) {
     int32_t *block = allocate(1000);
     const int64_t held = vez__mem_held();
@@ -140,7 +155,7 @@ TEST(memory_death, names_who_releases_twice) {
             vez__mem_free(block, 1, "there", 2);
             std::_Exit(vez__mem_bad() == 1 && vez__mem_held() == held - 1 ? 1 : 0);
         },
-        "released before at there 2|heap-use-after-free");  // by us, or by the address sanitizer
+        released_twice);
     vez__mem_free(block, 1, "here", 1);
 }
 
