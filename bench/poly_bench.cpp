@@ -6,11 +6,12 @@
 
 #include "kernel/records.h"
 #include "mat/poly.h"
+#include "vez/lowlevel.h"
 
 static std::vector<mat__cont_rec_t> ring(int32_t n) {
     std::vector<mat__cont_rec_t> edges;
     for (int32_t i = 0; i < n; ++i) {
-        const double angle = -2 * MAT_PI * i / n, r = i % 2 ? 1e8 : 0.99e8;
+        const double angle = -2 * MAT_PI * i / n, r = i % 2 ? 1e8 : 0.9999e8;
         const mat__point_t ps = {round_i32(r * std::cos(angle)), round_i32(r * std::sin(angle))};
         edges.push_back(i % 4 ? seg_rec(ps, {}) : curve_rec(ps, {}, {}, true));
     }
@@ -32,7 +33,8 @@ static mat__cont_rec_t *closed(std::vector<mat__cont_rec_t> &edges) {
 
 static void poly_build_and_close(benchmark::State &state) {
     std::vector<mat__cont_rec_t> edges = ring(static_cast<int32_t>(state.range(0)));
-    for (auto _ : state) mat__poly_free(closed(edges));
+    for (auto _ : state)
+        mat__poly_free(closed(edges));
     state.SetComplexityN(state.range(0));
 }
 BENCHMARK(poly_build_and_close)->RangeMultiplier(10)->Range(100, 100000)->Complexity();
@@ -42,7 +44,8 @@ static void poly_build_edge_by_edge(benchmark::State &state) {
     for (auto _ : state) {
         mat__cont_rec_t *poly = nullptr;
         mat__poly_create_fn(2, &poly, __FILE__, __LINE__);
-        for (mat__cont_rec_t &edge : edges) mat__poly_add_edges(&poly, &edge, 1);
+        for (mat__cont_rec_t &edge : edges)
+            mat__poly_add_edges(&poly, &edge, 1);
         mat__poly_close(poly);
         mat__poly_free(poly);
     }
@@ -65,10 +68,26 @@ BENCHMARK(poly_area)->RangeMultiplier(10)->Range(100, 100000)->Complexity();
 
 // The smallest polygons are the commonest: a pad.
 static void poly_round_rect(benchmark::State &state) {
-    std::vector<mat__cont_rec_t> edges = {
-        seg_rec({0, 100}, {}),     curve_rec({0, 900}, {}, {100, 900}, true), seg_rec({100, 1000}, {}),
-        curve_rec({900, 1000}, {}, {900, 900}, true), seg_rec({1000, 900}, {}), curve_rec({1000, 100}, {}, {900, 100}, true),
-        seg_rec({900, 0}, {}),     curve_rec({100, 0}, {}, {100, 100}, true)};
-    for (auto _ : state) mat__poly_free(closed(edges));
+    std::vector<mat__cont_rec_t> edges = {seg_rec({0, 100}, {}),    curve_rec({0, 900}, {}, {100, 900}, true),
+                                          seg_rec({100, 1000}, {}), curve_rec({900, 1000}, {}, {900, 900}, true),
+                                          seg_rec({1000, 900}, {}), curve_rec({1000, 100}, {}, {900, 100}, true),
+                                          seg_rec({900, 0}, {}),    curve_rec({100, 0}, {}, {100, 100}, true)};
+    for (auto _ : state)
+        mat__poly_free(closed(edges));
 }
 BENCHMARK(poly_round_rect);
+
+static void poly_check_shapes(benchmark::State &state) {
+    std::vector<mat__cont_rec_t> edges = ring(static_cast<int32_t>(state.range(0)));
+    mat__cont_rec_t *poly = closed(edges);
+    mat__shape_t *shapes = nullptr;
+    int32_t n = 0;
+    mat__cont_edges2shapes(poly, 0, &shapes, &n);
+    uint8_t legal = 0;
+    for (auto _ : state)
+        mat__poly_check_shapes(shapes, n, 0, &legal);
+    vez__mem_free(shapes, 1, __FILE__, __LINE__);
+    mat__poly_free(poly);
+    state.SetComplexityN(state.range(0));
+}
+BENCHMARK(poly_check_shapes)->RangeMultiplier(10)->Range(100, 100000)->Complexity();

@@ -32,7 +32,8 @@ static int32_t mat_cont_hull_chain(const mat__point_t **points, int32_t n, Befor
     if (n < 3) return 1;
     int32_t top = 1;
     for (int32_t i = 2; i < n; ++i) {
-        while (top >= 1 && mat_cont_hull_turn(points, i, top, top - 1)) --top;
+        while (top >= 1 && mat_cont_hull_turn(points, i, top, top - 1))
+            --top;
         ++top;
         std::swap(points[top], points[i]);
     }

@@ -312,7 +312,8 @@ int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *poly_list) {
     CHECK(start >= 0 && start <= poly_list->num, 20001);
 
     // The entry may be a contour: with it goes its hole index.
-    while (poly_list->num > start) TRY(mat__cont_free(poly_list->polys[--poly_list->num]));
+    while (poly_list->num > start)
+        TRY(mat__cont_free(poly_list->polys[--poly_list->num]));
     return 0;
 }
 

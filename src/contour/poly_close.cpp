@@ -76,7 +76,8 @@ int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
     CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 20001);
 
     auto &head = poly->e.poly;
-    for (mat__cont_rec_t &edge : edges_of(poly)) mat__poly_reverse_edge(&edge);
+    for (mat__cont_rec_t &edge : edges_of(poly))
+        mat__poly_reverse_edge(&edge);
     std::reverse(edges_of(poly).begin(), edges_of(poly).end());
     head.flags.is_island ^= 1;
     head.ntop = head.nedge - head.ntop - 1;
@@ -86,7 +87,9 @@ int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
 // ---- Limits and top from the edges ----
 
 int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
+    // clang-format off
     CHECK(IS_PTR(poly)&&IS_POLY(poly), 19001);
+    // clang-format on
 
     // Below every coordinate but the lowest two, which then belong to the first edge.
     int32_t ytop = -MAT_FAR, ntop = poly->e.poly.nedge > 0 ? 0 : -1;

@@ -2,6 +2,8 @@
 #define MAT_MODULE "mat/mat_poly"
 #include "contour/poly_parts.h"
 
+#include <bit>
+
 #include "kernel/check.h"
 #include "kernel/meet.h"
 #include "kernel/memory.h"
@@ -75,28 +77,54 @@ static int32_t neighbours_are_legal(const mat__shape_t *shapes, int32_t n, int32
     return 0;
 }
 
-// All others may not meet at all. Sorted by their left sides, a shape is compared with those that begin before it ends.
-static int32_t others_are_apart(const mat__shape_t *shapes, int32_t n, bool closed, mat__ip_t *ip, bool *apart) {
-    *apart = false;
-    mat_vector<mat__limits_t> boxes(n);
-    mat_vector<int32_t> order(n);
-    for (int32_t i = 0; i < n; ++i) {
-        TRY(reach_of(shapes[i], &boxes[i]));
-        order[i] = i;
-    }
-    std::sort(order.begin(), order.end(), [&](int32_t a, int32_t b) {
-        return boxes[a].x_min != boxes[b].x_min ? boxes[a].x_min < boxes[b].x_min : a < b;
-    });
-    for (int32_t k = 0; k < n; ++k) {
-        const int32_t a = order[k];
-        for (int32_t m = k + 1; m < n && boxes[order[m]].x_min <= boxes[a].x_max; ++m) {
-            const int32_t b = order[m], i = std::min(a, b), j = std::max(a, b);
-            if (j == i + 1 || (closed && i == 0 && j == n - 1) || !boxes_meet(boxes[a], boxes[b])) continue;
-            TRY(mat__int(&shapes[i], &shapes[j], ip, 0));
-            if (ip->num > 0) return 0;
+// Finds the pairs of shapes whose boxes meet. Shapes that follow each other lie close together, so the boxes of two, of
+// four, of eight in a row and so on make a tree: node k stands over nodes 2k and 2k + 1, the shapes are the last row.
+class close_pairs_t {
+public:
+    explicit close_pairs_t(int32_t n)
+        : row_(std::bit_ceil(static_cast<uint32_t>(n))), boxes_(2 * row_, MAT_NO_LIMITS) {}
+
+    mat__limits_t &box(int32_t i) { return boxes_[row_ + i]; }
+
+    // Calls visit(i, j) with i < j until one call returns false; then the result is false.
+    template <class Visit>
+    bool each(Visit &&visit) {
+        for (size_t k = row_ - 1; k > 0; --k) {
+            boxes_[k] = boxes_[2 * k];
+            widen(boxes_[k], boxes_[2 * k + 1]);
         }
+        for (size_t k = 1; k < row_; ++k) {
+            if (!between(2 * k, 2 * k + 1, visit)) return false;
+        }
+        return true;
     }
-    *apart = true;
+
+private:
+    // The pairs with one shape under node a and one under node b of the same row.
+    template <class Visit>
+    bool between(size_t a, size_t b, Visit &visit) {
+        if (!boxes_meet(boxes_[a], boxes_[b])) return true;
+        if (a >= row_) return visit(static_cast<int32_t>(a - row_), static_cast<int32_t>(b - row_));
+        return between(2 * a, 2 * b, visit) && between(2 * a, 2 * b + 1, visit) && between(2 * a + 1, 2 * b, visit) &&
+               between(2 * a + 1, 2 * b + 1, visit);
+    }
+
+    size_t row_;
+    mat_vector<mat__limits_t> boxes_;
+};
+
+// Shapes that aren't neighbours may not meet at all.
+static int32_t others_are_apart(const mat__shape_t *shapes, int32_t n, bool closed, mat__ip_t *ip, bool *apart) {
+    close_pairs_t pairs(n);
+    for (int32_t i = 0; i < n; ++i)
+        TRY(reach_of(shapes[i], &pairs.box(i)));
+    int32_t status = 0;
+    *apart = pairs.each([&](int32_t i, int32_t j) {
+        if (j == i + 1 || (closed && i == 0 && j == n - 1)) return true;
+        status = mat__int(&shapes[i], &shapes[j], ip, 0);
+        return status == 0 && ip->num == 0;
+    });
+    TRY(status);
     return 0;
 }
 

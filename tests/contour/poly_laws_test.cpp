@@ -21,7 +21,8 @@ std::string records_of(const mat__cont_rec_t *poly) {
     std::ostringstream out;
     for (int32_t i = 0; i < rec_count(poly); ++i) {
         out << poly[i].flags.type;
-        for (const int32_t word : poly[i].e.words) out << ' ' << word;
+        for (const int32_t word : poly[i].e.words)
+            out << ' ' << word;
         out << '\n';
     }
     return out.str();
@@ -35,10 +36,13 @@ double area_of(const mat__cont_rec_t *poly) {
 
 // A closed chain of segments and arcs of any sweep, some wide. The centres are off by their rounding.
 std::vector<mat__cont_rec_t> random_edges(std::mt19937 &random, int32_t size) {
-    const auto number = [&](int32_t low, int32_t high) { return std::uniform_int_distribution<int32_t>(low, high)(random); };
+    const auto number = [&](int32_t low, int32_t high) {
+        return std::uniform_int_distribution<int32_t>(low, high)(random);
+    };
     const int32_t n = number(2, 12);
     std::vector<mat__cont_rec_t> edges;
-    for (int32_t i = 0; i < n; ++i) edges.push_back(seg_rec({number(-size, size), number(-size, size)}, {}));
+    for (int32_t i = 0; i < n; ++i)
+        edges.push_back(seg_rec({number(-size, size), number(-size, size)}, {}));
     for (int32_t i = 0; i < n; ++i) {
         const mat__point_t ps = edges[i].e.seg.ps, pe = edges[(i + 1) % n].e.seg.ps;
         edges[i].e.seg.pe = pe;

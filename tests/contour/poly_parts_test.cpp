@@ -70,8 +70,10 @@ TEST(poly_parts, split_of_a_contour) {
         EXPECT_EQ(mat__cont_split_curve(&cont, &split), 0);
         EXPECT_EQ(split, c.split != nullptr);
         EXPECT_EQ(text_of(cont), c.split ? c.split : c.text);
-        if (!c.split) EXPECT_EQ(cont.cont, before);
-        else EXPECT_EQ(cont->e.hdr.flags.is_inh, 0u);
+        if (!c.split)
+            EXPECT_EQ(cont.cont, before);
+        else
+            EXPECT_EQ(cont->e.hdr.flags.is_inh, 0u);
         cont->e.hdr.flags.is_inh = 0;
         EXPECT_EQ(faults_of(cont), "");
     }
@@ -96,11 +98,13 @@ TEST(poly_parts, split_of_a_contour) {
 
 std::vector<mat__point_t> hull_of(const std::vector<mat__point_t> &points) {
     std::vector<const mat__point_t *> order;
-    for (const mat__point_t &p : points) order.push_back(&p);
+    for (const mat__point_t &p : points)
+        order.push_back(&p);
     order.push_back(nullptr);
     const int32_t n = mat_cont_conv_hull(order.data(), static_cast<int32_t>(points.size()));
     std::vector<mat__point_t> hull;
-    for (int32_t i = 0; i < n; ++i) hull.push_back(*order[i]);
+    for (int32_t i = 0; i < n; ++i)
+        hull.push_back(*order[i]);
     return hull;
 }
 
@@ -116,12 +120,14 @@ TEST(poly_parts, hull) {
         {"the same thrice", {{3, 4}, {3, 4}, {3, 4}}, "3,4 3,4 "},
         {"on a line", {{0, 0}, {5, 5}, {9, 9}}, "0,0 9,9 "},
         {"a square and its centre", {{0, 0}, {5, 5}, {9, 9}, {0, 9}, {9, 0}}, "0,9 0,0 9,0 9,9 "},
-        {"points on the sides", {{0, 0}, {0, 5}, {9, 9}, {0, 9}, {9, 0}, {9, 4}, {4, 0}, {4, 9}, {0, 0}},
+        {"points on the sides",
+         {{0, 0}, {0, 5}, {9, 9}, {0, 9}, {9, 0}, {9, 4}, {4, 0}, {4, 9}, {0, 0}},
          "0,9 0,0 9,0 9,9 "},
     };
     for (const auto &c : cases) {
         std::ostringstream text;
-        for (const mat__point_t &p : hull_of(c.points)) text << p.x << ',' << p.y << ' ';
+        for (const mat__point_t &p : hull_of(c.points))
+            text << p.x << ',' << p.y << ' ';
         EXPECT_EQ(text.str(), c.hull) << c.name;
     }
 
@@ -133,12 +139,14 @@ TEST(poly_parts, hull) {
     for (int32_t run = 0; run < 3000 && !HasFailure(); ++run) {
         std::uniform_int_distribution<int32_t> number(0, run % 3 ? 9 : 9000000);
         std::vector<mat__point_t> points(3 + run % 40);
-        for (mat__point_t &p : points) p = {number(random), number(random)};
+        for (mat__point_t &p : points)
+            p = {number(random), number(random)};
         const std::vector<mat__point_t> hull = hull_of(points);
         const size_t n = hull.size();
         for (size_t i = 0; i < n && n > 2; ++i) {
             EXPECT_GT(left_of(hull[i], hull[(i + 1) % n], hull[(i + 2) % n]), 0);
-            for (const mat__point_t &p : points) EXPECT_GE(left_of(hull[i], hull[(i + 1) % n], p), 0);
+            for (const mat__point_t &p : points)
+                EXPECT_GE(left_of(hull[i], hull[(i + 1) % n], p), 0);
         }
     }
 }
@@ -178,15 +186,19 @@ TEST(poly_parts, shapes_as_polygon) {
         {"two units open", {seg(0, 0, 0, 90), seg(0, 90, 90, 0), seg(90, 0, 2, 0)}, false, true},
         {"a bow tie", {seg(0, 0, 0, 90), seg(0, 90, 90, 0), seg(90, 0, 90, 90), seg(90, 90, 0, 0)}, false, false},
         {"an arc through a far side",
-         {seg(0, 0, 0, 90), seg(0, 90, 90, 90), arc(90, 90, 90, 0, 90, 45, false), seg(90, 0, 50, 0), seg(50, 0, 0, 0)}, true,
+         {seg(0, 0, 0, 90), seg(0, 90, 90, 90), arc(90, 90, 90, 0, 90, 45, false), seg(90, 0, 50, 0), seg(50, 0, 0, 0)},
+         true,
          true},
         {"an arc across two sides",
-         {seg(0, 0, 0, 90), seg(0, 90, 30, 90), arc(30, 90, 30, 0, 30, 45, false), seg(30, 0, 0, 0)}, false, false},
+         {seg(0, 0, 0, 90), seg(0, 90, 30, 90), arc(30, 90, 30, 0, 30, 45, false), seg(30, 0, 0, 0)},
+         false,
+         false},
     };
     for (const auto &c : cases) {
         for (const uint8_t open_ok : {0, 1}) {
             uint8_t legal = 9;
-            EXPECT_EQ(mat__poly_check_shapes(c.shapes.data(), static_cast<int32_t>(c.shapes.size()), open_ok, &legal), 0);
+            EXPECT_EQ(mat__poly_check_shapes(c.shapes.data(), static_cast<int32_t>(c.shapes.size()), open_ok, &legal),
+                      0);
             EXPECT_EQ(legal, open_ok ? c.open_ok : c.closed_ok) << c.name << (open_ok ? ", open" : "");
         }
     }
@@ -198,7 +210,8 @@ TEST(poly_parts, shapes_appended) {
     line.s.line.w.r = 7;
     stroke.type = MAT_SHAPE_ARC;
     stroke.s.arc.w.r = 7;
-    const std::vector<mat__shape_t> shapes = {line, arc(0, 90, 0, 90, 0, 80, true), stroke, seg(90, 0, 89, 1), seg(90, 0, 0, 0)};
+    const std::vector<mat__shape_t> shapes = {line, arc(0, 90, 0, 90, 0, 80, true), stroke, seg(90, 0, 89, 1),
+                                              seg(90, 0, 0, 0)};
     mat_cont_holder poly, disc;
     ASSERT_EQ(mat__poly_create_fn(2, &poly, __FILE__, __LINE__), 0);
     ASSERT_EQ(mat__poly_add_mat_shapes(&poly, shapes.data(), 5), 0);
@@ -261,7 +274,8 @@ TEST(poly_parts, points_for_a_display) {
         num = 0;
         EXPECT_EQ(mat_poly_gui_add_arc(0, nullptr, box, 50, &points, &num, &alloc, &circle), 0);
         EXPECT_EQ(num, box ? 9 : 200);
-        for (int32_t i = 0; i < num; ++i) EXPECT_NEAR(point_dist(points[i], {0, 0}), 1e5, 1);
+        for (int32_t i = 0; i < num; ++i)
+            EXPECT_NEAR(point_dist(points[i], {0, 0}), 1e5, 1);
     }
     FREE_ARRAY(points);
 }
@@ -271,10 +285,15 @@ TEST(poly_parts, arcs_joinable) {
     const struct {
         double sweep1, sweep2;
         bool joinable;
-    } cases[] = {{narrow, narrow, true}, {MAT_PI / 2, MAT_PI / 2, false}, {MAT_PI * 0.9, narrow, true},
-                 {MAT_PI * 0.8, MAT_PI * 0.3, false}, {MAT_PI * 0.45, MAT_PI * 0.45, true}};
+    } cases[] = {{narrow, narrow, true},
+                 {MAT_PI / 2, MAT_PI / 2, false},
+                 {MAT_PI * 0.9, narrow, true},
+                 {MAT_PI * 0.8, MAT_PI * 0.3, false},
+                 {MAT_PI * 0.45, MAT_PI * 0.45, true}};
     for (const auto &c : cases) {
-        const auto at = [](double angle) { return mat__point_t{round_i32(1e6 * std::cos(angle)), round_i32(1e6 * std::sin(angle))}; };
+        const auto at = [](double angle) {
+            return mat__point_t{round_i32(1e6 * std::cos(angle)), round_i32(1e6 * std::sin(angle))};
+        };
         const mat__cont_rec_t a = curve_rec(at(0), at(c.sweep1), {0, 0}, false);
         const mat__cont_rec_t b = curve_rec(at(c.sweep1), at(c.sweep1 + c.sweep2), {0, 0}, false);
         EXPECT_EQ(mat_poly_arcs_joinable(&a, &b), c.joinable) << c.sweep1 << ' ' << c.sweep2;
@@ -286,7 +305,8 @@ TEST(poly_parts, arcs_joinable) {
 TEST(poly_parts, list) {
     mat__poly_list_t list = {};
     for (int32_t i = 0; i < 101; ++i) {
-        EXPECT_EQ(mat_poly_list_add(&list, i % 2 ? polygon("0,0 0,9 9,9").release() : contour("-50,0>0,0").release()), 0);
+        EXPECT_EQ(mat_poly_list_add(&list, i % 2 ? polygon("0,0 0,9 9,9").release() : contour("-50,0>0,0").release()),
+                  0);
         EXPECT_EQ(list.num_alloc, i < 100 ? 100 : 300);
     }
     EXPECT_EQ(mat_poly_list_add(&list, list.polys[0] + 3), 20001);
