@@ -1,8 +1,10 @@
 // Memory blocks that know who asked for them.
 //
 // A header stands before each block and links it into the list of all that are held, so that a report can name the
-// file and line of every block nobody released. The block itself comes from the C runtime.
+// file and line of every block nobody released. The memory comes from the C runtime; small blocks that were released
+// wait for the next one of their size.
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -10,7 +12,9 @@
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
+constexpr int32_t most_spares = 0;  // the sanitizer wants to see every release
 #else
+constexpr int32_t most_spares = 256;  // of each size
 #define ASAN_POISON_MEMORY_REGION(from, size) ((void)(from), (void)(size))
 #define ASAN_UNPOISON_MEMORY_REGION(from, size) ((void)(from), (void)(size))
 #endif
@@ -35,6 +39,17 @@ constexpr uint64_t freed_magic = 0x6b636f6c42657246;
 // From this size on, a block that grows gets half its old size more, for callers that grow by a constant.
 constexpr size_t large_block = 1024;
 
+// Released small blocks, by their size in steps.
+constexpr size_t step = 16;
+constexpr size_t small_block = 512;
+
+struct spares_t {
+    header_t *first;
+    int32_t count;
+};
+
+spares_t spares[small_block / step + 1];
+
 header_t held_list = {&held_list, &held_list, nullptr, 0, 0, 0, 0};
 int64_t held_count;
 int64_t bad_count;
@@ -47,6 +62,36 @@ inline bool must_fail() {
 
 inline header_t *header_of(const void *block) {
     return static_cast<header_t *>(const_cast<void *>(block)) - 1;
+}
+
+// What is allocated for a block of this size.
+inline size_t room_for(size_t size) {
+    return size <= small_block && most_spares > 0 ? (size + step - 1) / step * step : size;
+}
+
+inline header_t *take(size_t capacity) {
+    if (capacity <= small_block) {
+        spares_t &same = spares[capacity / step];
+        if (header_t *header = same.first) {
+            same.first = header->next;
+            --same.count;
+            return header;
+        }
+    }
+    return static_cast<header_t *>(std::malloc(sizeof(header_t) + capacity));
+}
+
+inline void give_back(header_t *header) {
+    if (header->capacity <= small_block) {
+        spares_t &same = spares[header->capacity / step];
+        if (same.count < most_spares) {
+            header->next = same.first;
+            same.first = header;
+            ++same.count;
+            return;
+        }
+    }
+    std::free(header);
 }
 
 inline void *hold(header_t *header, size_t size, const char *file, int32_t line) {
@@ -81,15 +126,21 @@ inline void *hold(header_t *header, size_t size, const char *file, int32_t line)
 void *vez__mem_malloc(size_t size, int32_t, const char *file, int32_t line) {
     if (must_fail() || size > SIZE_MAX - sizeof(header_t)) return nullptr;
 
-    auto *header = static_cast<header_t *>(std::malloc(sizeof(header_t) + size));
-    return header ? hold(header, size, file, line) : nullptr;
+    const size_t capacity = room_for(size);
+    header_t *header = take(capacity);
+    return header ? hold(header, capacity, file, line) : nullptr;
 }
 
 void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int32_t line) {
     if (must_fail() || (size != 0 && count > (SIZE_MAX - sizeof(header_t)) / size)) return nullptr;
 
-    auto *header = static_cast<header_t *>(std::calloc(1, sizeof(header_t) + count * size));
-    return header ? hold(header, count * size, file, line) : nullptr;
+    const size_t capacity = room_for(count * size);
+    if (capacity <= small_block) {
+        header_t *header = take(capacity);
+        return header ? std::memset(hold(header, capacity, file, line), 0, capacity) : nullptr;
+    }
+    auto *header = static_cast<header_t *>(std::calloc(1, sizeof(header_t) + capacity));
+    return header ? hold(header, capacity, file, line) : nullptr;
 }
 
 void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file, int32_t line) {
@@ -103,14 +154,18 @@ void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file,
 
     const size_t old = header->capacity;
     if (size > old || size < old / 2) {
-        size_t capacity = size > old && old >= large_block && size < old + old / 2 ? old + old / 2 : size;
+        size_t capacity = room_for(size);
+        if (size > old && old >= large_block) capacity = std::max(size, old + old / 2);
+        header->magic = freed_magic;  // for whoever still uses the old address
         auto *moved = static_cast<header_t *>(std::realloc(header, sizeof(header_t) + capacity));
         if (!moved && capacity > size) {
-            capacity = size;
+            capacity = room_for(size);
             moved = static_cast<header_t *>(std::realloc(header, sizeof(header_t) + capacity));
         }
+        if (moved) header = moved;
+        header->magic = held_magic;
         if (!moved) return nullptr;
-        header = moved;
+
         header->next->prev = header;
         header->prev->next = header;
         header->capacity = capacity;
@@ -133,7 +188,7 @@ void vez__mem_free(void *block, int32_t, const char *file, int32_t line) {
     header->magic = freed_magic;
     --held_count;
     ASAN_UNPOISON_MEMORY_REGION(block, header->capacity);
-    std::free(header);
+    give_back(header);
 }
 
 void vez__mem_memcpy(void *to, const void *from, size_t size) {
