@@ -10,6 +10,7 @@
 static int32_t meet_pair(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t *ip, int32_t append) {
     constexpr uint32_t SEG = MAT_SHAPE_SEG, CURVE = MAT_SHAPE_CURVE, LINE = MAT_SHAPE_LINE, CIRCLE = MAT_SHAPE_CIRCLE,
                        SQUARE = MAT_SHAPE_SQUARE, RECT = MAT_SHAPE_RECT, ARC = MAT_SHAPE_ARC, CONT = MAT_SHAPE_CONT;
+    // clang-format off
     switch (a.type | b.type) {
     case SEG: return mat__int_seg2seg(&a.s.seg, &b.s.seg, ip, append);
     case CURVE: return mat__int_curve2curve(&a.s.curve, &b.s.curve, ip, append);
@@ -48,6 +49,7 @@ static int32_t meet_pair(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t
     case RECT | CONT: return mat_int_rect2cont(&a.s.rect, b.s.cont, ip, append);
     case ARC | CONT: return mat_int_arc2cont(&a.s.arc, b.s.cont, ip, append);
     }
+    // clang-format on
     CHECK(0, 16003);
 }
 

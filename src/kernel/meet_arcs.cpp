@@ -10,7 +10,9 @@
 #include "kernel/rough.h"
 #include "mat/query.h"
 
+// clang-format off
 #define IS_READY_SET(ip) (IS_PTR(ip) && ((ip)->magic == MAT_INT_MAGIC) && ((ip)->alloc > 0 ) && IS_PTR((ip)->pt))
+// clang-format on
 
 static int32_t first_new(const mat__ip_t *ip, int32_t append) {
     return append ? ip->num : 0;
@@ -42,7 +44,7 @@ int32_t mat_int_dseg2dcircle_core(const mat__dseg_t *dseg, const mat__dcircle_t 
                                   int32_t append) {
     CHECK(IS_PTR(dseg) && IS_PTR(dcircle) && IS_PTR(ip), 16001);
     CHECK(dcircle->r >= 0, 16004);
-    CHECK((dcircle->pc.x == 0) && (dcircle->pc.y ==0), 16004);
+    CHECK_AS(dcircle->pc.x == 0 && dcircle->pc.y == 0, "(dcircle->pc.x == 0) && (dcircle->pc.y ==0)", 16004);
     mat_int_reset(ip, append);
 
     const mat__dpoint_t ps = dseg->ps, pe = dseg->pe;
@@ -70,7 +72,7 @@ int32_t mat_int_dseg2dcircle_core(const mat__dseg_t *dseg, const mat__dcircle_t 
     const mat__dpoint_t f = {-d * u.y, d * u.x};
     const double h2 = r * r - d * d;
     if (h2 < 0.999999) {
-        ip->tangent = 1; // even when the foot lies beyond the segment
+        ip->tangent = 1;  // even when the foot lies beyond the segment
         TRY(add_if_on_segment(f));
         return 0;
     }
@@ -96,8 +98,9 @@ int32_t mat_int_dseg2dcircle(const mat__dseg_t *seg, const mat__dcircle_t *circl
     const mat__dpoint_t pc = circle->pc;
     const mat__dseg_t moved = {{seg->ps.x - pc.x, seg->ps.y - pc.y}, {seg->pe.x - pc.x, seg->pe.y - pc.y}};
     const mat__dcircle_t about_origin = {{0, 0}, circle->r};
-    TRY(mat_int_dseg2dcircle_core(&moved, &about_origin, ip, append));
-    mat_int_move_points(ip, from, round_point(pc), pc);
+    const int32_t status = mat_int_dseg2dcircle_core(&moved, &about_origin, ip, append);
+    mat_int_move_points(ip, from, round_point(pc), pc);  // also what was found before a failure
+    TRY(status);
     return 0;
 }
 
@@ -109,8 +112,9 @@ int32_t mat__int_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
     const mat__dpoint_t pc = to_dpoint(circle->pc);
     const mat__dseg_t moved = {{seg->ps.x - pc.x, seg->ps.y - pc.y}, {seg->pe.x - pc.x, seg->pe.y - pc.y}};
     const mat__dcircle_t about_origin = {{0.0, 0.0}, static_cast<double>(circle->r)};
-    TRY(mat_int_dseg2dcircle_core(&moved, &about_origin, ip, append));
-    mat_int_move_points(ip, from, circle->pc, pc);
+    const int32_t status = mat_int_dseg2dcircle_core(&moved, &about_origin, ip, append);
+    mat_int_move_points(ip, from, circle->pc, pc);  // also what was found before a failure
+    TRY(status);
     return 0;
 }
 
@@ -264,7 +268,7 @@ int32_t mat__int_dcircle2dcircle_tol(const mat__dcircle_t *dcircle1, const mat__
     if (!boxes_meet(truncated_box(*dcircle1), truncated_box(*dcircle2))) return 0;
 
     const double dx = p1.x - p2.x, dy = p1.y - p2.y;
-    if (std::fabs(dx) < tol && std::fabs(dy) < tol) { // concentric: the same circle or none
+    if (std::fabs(dx) < tol && std::fabs(dy) < tol) {  // concentric: the same circle or none
         if (std::fabs(r1 - r2) < tol) TRY(mat_int_add_dpoint(ip, {p1.x - r1, p1.y}));
         return 0;
     }
@@ -272,12 +276,12 @@ int32_t mat__int_dcircle2dcircle_tol(const mat__dcircle_t *dcircle1, const mat__
     const double d = std::sqrt(dx * dx + dy * dy);
     const double apart = r1 + r2, inside = std::fabs(r1 - r2);
     if (d > apart + MAT_SAME || inside - MAT_SAME > d) return 0;
-    if (d >= apart - MAT_SAME) { // touching from outside
+    if (d >= apart - MAT_SAME) {  // touching from outside
         TRY(mat_int_add_dpoint(ip, {p2.x + r2 * dx / d, p2.y + r2 * dy / d}));
         ip->tangent = 1;
         return 0;
     }
-    if (inside + MAT_SAME >= d) { // touching from inside
+    if (inside + MAT_SAME >= d) {  // touching from inside
         const double s = r1 > r2 ? -1 : 1;
         TRY(mat_int_add_dpoint(ip, {p2.x + s * r2 * dx / d, p2.y + s * r2 * dy / d}));
         ip->tangent = 1;
@@ -285,7 +289,8 @@ int32_t mat__int_dcircle2dcircle_tol(const mat__dcircle_t *dcircle1, const mat__
     }
 
     const double k = p1.x * p1.x - p2.x * p2.x + p1.y * p1.y - p2.y * p2.y - r1 * r1 + r2 * r2;
-    if (std::fabs(dx) > std::fabs(dy)) return add_crossings(*dcircle1, k, dx, dy, &mat__dpoint_t::x, &mat__dpoint_t::y, ip);
+    if (std::fabs(dx) > std::fabs(dy))
+        return add_crossings(*dcircle1, k, dx, dy, &mat__dpoint_t::x, &mat__dpoint_t::y, ip);
     return add_crossings(*dcircle1, k, dy, dx, &mat__dpoint_t::y, &mat__dpoint_t::x, ip);
 }
 

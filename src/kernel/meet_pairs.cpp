@@ -11,6 +11,7 @@
 static int32_t meet_pieces(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t *ip) {
     const mat__shape_t &first = a.type <= b.type ? a : b;  // segment, curve, circle
     const mat__shape_t &second = a.type <= b.type ? b : a;
+    // clang-format off
     switch (a.type | b.type) {
     case MAT_SHAPE_SEG: return mat__int_seg2seg(&a.s.seg, &b.s.seg, ip, 1);
     case MAT_SHAPE_CURVE: return mat__int_curve2curve(&b.s.curve, &a.s.curve, ip, 1);
@@ -19,6 +20,7 @@ static int32_t meet_pieces(const mat__shape_t &a, const mat__shape_t &b, mat__ip
     case MAT_SHAPE_SEG | MAT_SHAPE_CIRCLE: return mat__int_seg2circle(&first.s.seg, &second.s.circle, ip, 1);
     case MAT_SHAPE_CURVE | MAT_SHAPE_CIRCLE: return mat__int_circle2curve(&second.s.circle, &first.s.curve, ip, 1);
     }
+    // clang-format on
     CHECK(0, 16003);
 }
 
@@ -26,7 +28,8 @@ int32_t mat_int_outline2outline(const mat__outline_t *outline1, const mat__outli
     CHECK(outline1 != ((void *)0) && outline2 != ((void *)0), 16001);
 
     for (int32_t i = 0; i < outline1->num; ++i) {
-        for (int32_t j = 0; j < outline2->num; ++j) TRY(meet_pieces(outline1->s[i], outline2->s[j], ip));
+        for (int32_t j = 0; j < outline2->num; ++j)
+            TRY(meet_pieces(outline1->s[i], outline2->s[j], ip));
     }
     TRY(mat_int_remove_duplicates(ip));
     return 0;
@@ -35,6 +38,7 @@ int32_t mat_int_outline2outline(const mat__outline_t *outline1, const mat__outli
 static int32_t meet_pieces(const mat__dshape_t &a, const mat__dshape_t &b, mat__ip_t *ip) {
     const mat__dshape_t &first = a.type <= b.type ? a : b;
     const mat__dshape_t &second = a.type <= b.type ? b : a;
+    // clang-format off
     switch (a.type | b.type) {
     case MAT_SHAPE_SEG: return mat_int_dseg2dseg_rounded(&a.s.seg, &b.s.seg, ip, 1);
     case MAT_SHAPE_CURVE: return mat_int_dcurve2dcurve(&b.s.curve, &a.s.curve, ip, 1);
@@ -43,6 +47,7 @@ static int32_t meet_pieces(const mat__dshape_t &a, const mat__dshape_t &b, mat__
     case MAT_SHAPE_SEG | MAT_SHAPE_CIRCLE: return mat_int_dseg2dcircle(&first.s.seg, &second.s.circle, ip, 1);
     case MAT_SHAPE_CURVE | MAT_SHAPE_CIRCLE: return mat_int_dcurve2dcircle(&first.s.curve, &second.s.circle, ip, 1);
     }
+    // clang-format on
     CHECK(0, 16003);
 }
 
@@ -50,7 +55,8 @@ int32_t mat_int_doutline2doutline(const mat__doutline_t *doutline1, const mat__d
     CHECK(doutline1 != ((void *)0) && doutline2 != ((void *)0), 16001);
 
     for (int32_t i = 0; i < doutline1->num; ++i) {
-        for (int32_t j = 0; j < doutline2->num; ++j) TRY(meet_pieces(doutline1->s[i], doutline2->s[j], ip));
+        for (int32_t j = 0; j < doutline2->num; ++j)
+            TRY(meet_pieces(doutline1->s[i], doutline2->s[j], ip));
     }
     return 0;
 }
@@ -136,8 +142,7 @@ int32_t mat_int_circle2arc(const mat__circle_t *circle, const mat__arc_t *arc, m
     return meet(*arc, *circle, ip, append);
 }
 
-int32_t mat_int_square2circle(const mat__square_t *square, const mat__circle_t *circle, mat__ip_t *ip,
-                              int32_t append) {
+int32_t mat_int_square2circle(const mat__square_t *square, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(square) && IS_PTR(circle), 16001);
     CHECK(square->r >= 0 && circle->r >= 0, 16001);
     return meet(*square, *circle, ip, append);
@@ -206,9 +211,9 @@ int32_t mat_int_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__ip_
     static doutline_static doutline1, doutline2;
     TRY(mat_trans_arc_doutline(&moved1, &doutline1));
     TRY(mat_trans_arc_doutline(&moved2, &doutline2));
-    TRY(mat_int_doutline2doutline(&doutline1, &doutline2, ip));
-    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
-    mat_int_move_points(ip, from, m, to_dpoint(m));
+    const int32_t status = mat_int_doutline2doutline(&doutline1, &doutline2, ip);
+    mat_int_move_points(ip, from, m, to_dpoint(m));  // also what was found before a failure
+    TRY(status);
     return 0;
 }
 

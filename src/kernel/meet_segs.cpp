@@ -83,7 +83,7 @@ static int32_t mat_int_seg2seg_collinear_h(const mat__seg_t &s1, const mat__seg_
 static int32_t mat_int_seg2seg_collinear_v(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
     for (const mat__seg_t *s : {&s1, &s2}) {
         if (!same_point(s->ps, s->pe)) continue;
-        TRY(mat_int_add_point(ip, s->ps)); // a dot is a stretch whose ends are equal
+        TRY(mat_int_add_point(ip, s->ps));  // a dot is a stretch whose ends are equal
         return mat_int_add_point(ip, s->ps);
     }
     if (!touch_at_ends(s1, s2, &mat__point_t::y)) return add_common_stretch(s1, s2, &mat__point_t::y, ip);
@@ -139,7 +139,7 @@ static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s
 
     if (same(m1, m2)) {
         const bool one_line = same(b1, b2) || (side_of(s1, s2.ps) == 0 && side_of(s1, s2.pe) == 0);
-        mat__point_t end; // of lines that part by less than the slopes tell
+        mat__point_t end;  // of lines that part by less than the slopes tell
         if (!one_line) return touching_end(s1, s2, &end) ? mat_int_add_point(ip, end) : 0;
         if (touch_at_ends(s1, s2, &mat__point_t::y)) {
             return mat_int_add_point(ip, {std::min(box1.x_max, box2.x_max), std::min(box1.y_max, box2.y_max)});
@@ -163,7 +163,11 @@ static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s
 
 // ---- The two entries ----
 
-enum kind_t { VERTICAL, HORIZONTAL, GENERAL }; // a dot is vertical
+enum kind_t {
+    VERTICAL,
+    HORIZONTAL,
+    GENERAL
+};  // a dot is vertical
 
 static kind_t kind_of(const mat__seg_t &s) {
     return s.ps.x == s.pe.x ? VERTICAL : s.ps.y == s.pe.y ? HORIZONTAL : GENERAL;
@@ -190,7 +194,7 @@ int32_t mat__int_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip
     CHECK(IS_PTR(ip), 16001);
     mat_int_reset(ip, append);
 
-    if (!boxes_meet(rough_box(*seg1), rough_box(*seg2))) return 0; // parallels along an axis too
+    if (!boxes_meet(rough_box(*seg1), rough_box(*seg2))) return 0;  // parallels along an axis too
     TRY(meet_by_kind(*seg1, *seg2, ip));
     return 0;
 }

@@ -8,11 +8,11 @@
 #include "kernel/num.h"
 #include "mat/cop.h"
 
-static double tangent_tol = -1.0; // in units; below 0 nothing is snapped
+static double tangent_tol = -1.0;  // in units; below 0 nothing is snapped
 static bool tol_decided = false;
 
 static bool debugging = false;
-static int32_t counters[4]; // snaps; snapped points off by more than 1, 0.1 and 0.000001 units
+static int32_t counters[4];  // snaps; snapped points off by more than 1, 0.1 and 0.000001 units
 static mat_ip_static debug_points;
 
 // The tolerance that the environment asks for, or -1.

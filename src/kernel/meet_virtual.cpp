@@ -4,7 +4,7 @@
 #include "kernel/meet.h"
 #include "kernel/rough.h"
 
-constexpr double SHORTEST = 39.0; // units; a shorter segment doesn't tell a direction well enough
+constexpr double SHORTEST = 39.0;  // units; a shorter segment doesn't tell a direction well enough
 
 // Lengthens a segment at both ends by whole multiples of itself until it spans a box on the axis that it runs along.
 static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
@@ -32,7 +32,7 @@ static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
 int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg) && IS_PTR(circle), 16001);
 
-    if (const int32_t status = lengthen(seg, rough_box(*circle))) return status; // not logged
+    if (const int32_t status = lengthen(seg, rough_box(*circle))) return status;  // not logged
     TRY(mat__int_seg2circle(seg, circle, ip, append));
     return 0;
 }
@@ -40,7 +40,7 @@ int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *circle, m
 int32_t mat__int_virt_seg2rect(mat__seg_t *seg, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg) && IS_PTR(rect), 16001);
 
-    if (const int32_t status = lengthen(seg, rough_box(*rect))) return status; // not logged
+    if (const int32_t status = lengthen(seg, rough_box(*rect))) return status;  // not logged
     TRY(mat__int_seg2rect(seg, rect, ip, append));
     return 0;
 }

@@ -29,9 +29,7 @@ inline mat__limits_t rough_box(const mat__rect_t &r) {
 // The way along the axes from the centre to an end is never shorter than the radius: no root is needed. 2 covers ends
 // that lie off the circle by their rounding.
 inline mat__limits_t rough_box(const mat__curve_t &c) {
-    auto way = [&](const mat__point_t &p) {
-        return std::abs(int64_t{p.x} - c.pc.x) + std::abs(int64_t{p.y} - c.pc.y);
-    };
+    auto way = [&](const mat__point_t &p) { return std::abs(int64_t{p.x} - c.pc.x) + std::abs(int64_t{p.y} - c.pc.y); };
     return grown_box({c.pc.x, c.pc.y, c.pc.x, c.pc.y}, std::min(way(c.ps), way(c.pe)) + 2);
 }
 

@@ -30,7 +30,7 @@ struct piece {
     vec p, q;
     double r, start, sweep;
     double length() const { return straight ? (q - p).length() : r * std::fabs(sweep); }
-    vec at(double t) const { // t from 0 to 1
+    vec at(double t) const {  // t from 0 to 1
         if (straight) return p + (q - p) * t;
         return p + vec{std::cos(start + t * sweep), std::sin(start + t * sweep)} * r;
     }
@@ -78,14 +78,18 @@ piece arc_of(const mat__point_t &ps, const mat__point_t &pe, const mat__point_t 
 
 boundary boundary_of(const mat__shape_t &s) {
     switch (s.type) {
-    case MAT_SHAPE_SEG: return {way(to_vec(s.s.seg.ps), to_vec(s.s.seg.pe))};
-    case MAT_SHAPE_CURVE: return {arc_of(s.s.curve.ps, s.s.curve.pe, s.s.curve.pc, s.s.curve.flags.cw, 0)};
-    case MAT_SHAPE_CIRCLE: return {{false, to_vec(s.s.circle.pc), {}, double(s.s.circle.r), 0, 2 * PI}};
+    case MAT_SHAPE_SEG:
+        return {way(to_vec(s.s.seg.ps), to_vec(s.s.seg.pe))};
+    case MAT_SHAPE_CURVE:
+        return {arc_of(s.s.curve.ps, s.s.curve.pe, s.s.curve.pc, s.s.curve.flags.cw, 0)};
+    case MAT_SHAPE_CIRCLE:
+        return {{false, to_vec(s.s.circle.pc), {}, double(s.s.circle.r), 0, 2 * PI}};
     case MAT_SHAPE_SQUARE: {
         const double r = s.s.square.r;
         return box(s.s.square.pc.x - r, s.s.square.pc.y - r, 2 * r, 2 * r);
     }
-    case MAT_SHAPE_RECT: return box(s.s.rect.pll.x, s.s.rect.pll.y, s.s.rect.w, s.s.rect.h);
+    case MAT_SHAPE_RECT:
+        return box(s.s.rect.pll.x, s.s.rect.pll.y, s.s.rect.w, s.s.rect.h);
     case MAT_SHAPE_LINE: {
         const double r = s.s.line.w.r;
         const vec a = to_vec(s.s.line.seg.ps), b = to_vec(s.s.line.seg.pe);
@@ -102,7 +106,10 @@ boundary boundary_of(const mat__shape_t &s) {
         const double r = a.w.r;
         const piece in = arc_of(a.ps, a.pe, a.pc, a.flags.cw, -r), out = arc_of(a.ps, a.pe, a.pc, a.flags.cw, r);
         const double turn = a.flags.cw ? PI : -PI;
-        return {in, out, {false, to_vec(a.ps), {}, r, in.start, turn}, {false, to_vec(a.pe), {}, r, in.start + in.sweep, -turn}};
+        return {in,
+                out,
+                {false, to_vec(a.ps), {}, r, in.start, turn},
+                {false, to_vec(a.pe), {}, r, in.start + in.sweep, -turn}};
     }
     }
     return {};
@@ -111,7 +118,8 @@ boundary boundary_of(const mat__shape_t &s) {
 std::string text_of(const mat__shape_t &s) {
     std::ostringstream out;
     out << "type " << s.type << ':';
-    for (size_t i = 0; i < (sizeof s.s) / 4; ++i) out << ' ' << reinterpret_cast<const int32_t *>(&s.s)[i];
+    for (size_t i = 0; i < (sizeof s.s) / 4; ++i)
+        out << ' ' << reinterpret_cast<const int32_t *>(&s.s)[i];
     return out.str();
 }
 
@@ -157,7 +165,9 @@ struct shapes {
         mat__shape_t s = {};
         s.type = type;
         switch (type) {
-        case MAT_SHAPE_SEG: s.s.seg = {point(), point()}; break;
+        case MAT_SHAPE_SEG:
+            s.s.seg = {point(), point()};
+            break;
         case MAT_SHAPE_LINE:
             s.s.line.seg = {point(), point()};
             if (in(0, 3) == 0) s.s.line.seg.pe.x = s.s.line.seg.ps.x + 1;
@@ -165,14 +175,21 @@ struct shapes {
             if (in(0, 5) == 0) s.s.line.seg.pe.x = s.s.line.seg.ps.x;
             s.s.line.w = {uint32_t(in(0, 1)), uint32_t(in(1000, 30000))};
             break;
-        case MAT_SHAPE_CIRCLE: s.s.circle = {point(), in(100, 100000)}; break;
-        case MAT_SHAPE_SQUARE: s.s.square = {point(), in(100, 100000)}; break;
-        case MAT_SHAPE_RECT: s.s.rect = {point(), in(100, 100000), in(100, 100000)}; break;
-        default: { // arcs whose stroke doesn't bite its own tail
+        case MAT_SHAPE_CIRCLE:
+            s.s.circle = {point(), in(100, 100000)};
+            break;
+        case MAT_SHAPE_SQUARE:
+            s.s.square = {point(), in(100, 100000)};
+            break;
+        case MAT_SHAPE_RECT:
+            s.s.rect = {point(), in(100, 100000), in(100, 100000)};
+            break;
+        default: {  // arcs whose stroke doesn't bite its own tail
             const mat__point_t pc = point();
             const double r = in(20000, 100000), start = in(0, 6283) / 1000.0, sweep = in(700, 5000) / 1000.0;
             auto end = [&](double a) {
-                return mat__point_t{int32_t(std::lround(pc.x + r * std::cos(a))), int32_t(std::lround(pc.y + r * std::sin(a)))};
+                return mat__point_t{int32_t(std::lround(pc.x + r * std::cos(a))),
+                                    int32_t(std::lround(pc.y + r * std::sin(a)))};
             };
             s.s.arc = {end(start), end(start + sweep), pc, {0, 0, 0}, {0, 0}};
             if (in(0, 1)) {
@@ -188,20 +205,26 @@ struct shapes {
 
 double distance(const boundary &b, vec v) {
     double least = 1e300;
-    for (const piece &p : b) least = std::min(least, p.distance(v));
+    for (const piece &p : b)
+        least = std::min(least, p.distance(v));
     return least;
 }
 
 // Every point lies on both boundaries, every crossing has its point, and the order of the shapes doesn't matter.
 TEST(meet_pairs, boundaries_meet_where_points_are) {
-    const uint32_t types[] = {MAT_SHAPE_SEG, MAT_SHAPE_CURVE, MAT_SHAPE_CIRCLE};
+    std::vector<uint32_t> types = {MAT_SHAPE_SEG, MAT_SHAPE_CURVE, MAT_SHAPE_CIRCLE};
+    // Until outlines are there a loosely linked program has no address for them.
+    auto *volatile outline = &mat__trans_line_outline;
+    if (outline) {
+        types.insert(types.end(), {MAT_SHAPE_LINE, MAT_SHAPE_SQUARE, MAT_SHAPE_RECT, MAT_SHAPE_ARC});
+    }
     shapes make;
     mat__ip_t ip = {}, swapped = {};
     ASSERT_EQ(mat__int_construct(&ip, 2), 0);
     ASSERT_EQ(mat__int_construct(&swapped, 2), 0);
-    for (const uint32_t type1 : types) {
-        for (const uint32_t type2 : types) {
-            if (type2 < type1) continue;
+    for (size_t i = 0; i < types.size(); ++i) {
+        for (size_t j = i; j < types.size(); ++j) {
+            const uint32_t type1 = types[i], type2 = types[j];
             int32_t met = 0;
             for (int32_t round = 0; round < 400; ++round) {
                 const mat__shape_t a = make.of(type1), b = make.of(type2);
@@ -211,14 +234,15 @@ TEST(meet_pairs, boundaries_meet_where_points_are) {
                 ASSERT_EQ(ip.num, swapped.num);
 
                 const boundary ba = boundary_of(a), bb = boundary_of(b);
-                for (int32_t i = 0; i < ip.num; ++i) {
-                    const vec v = to_vec(ip.pt[i]);
+                for (int32_t k = 0; k < ip.num; ++k) {
+                    const vec v = to_vec(ip.pt[k]);
                     ASSERT_LT(distance(ba, v), 5) << v.x << ',' << v.y;
                     ASSERT_LT(distance(bb, v), 5) << v.x << ',' << v.y;
                 }
                 for (const crossing &c : crossings(ba, bb)) {
                     double least = 1e300;
-                    for (int32_t i = 0; i < ip.num; ++i) least = std::min(least, (to_vec(ip.pt[i]) - c.at).length());
+                    for (int32_t k = 0; k < ip.num; ++k)
+                        least = std::min(least, (to_vec(ip.pt[k]) - c.at).length());
                     ASSERT_LT(least, 4 / c.sine) << "nothing at " << c.at.x << ',' << c.at.y;
                     ++met;
                 }
@@ -230,4 +254,4 @@ TEST(meet_pairs, boundaries_meet_where_points_are) {
     mat__int_destruct(&swapped);
 }
 
-} // namespace
+}  // namespace

@@ -1,9 +1,11 @@
 // Where two shapes meet: segments, circles and arcs.
 #include <gtest/gtest.h>
 
+#include <random>
 #include <sstream>
 
 #include "kernel/meet.h"
+#include "support/alloc_failure.h"
 
 namespace {
 
@@ -15,13 +17,13 @@ struct points {
     std::string text() const {
         std::ostringstream out;
         if (ip.tangent) out << '~';
-        for (int32_t i = 0; i < ip.num; ++i) out << (i ? " " : "") << ip.pt[i].x << ',' << ip.pt[i].y;
+        for (int32_t i = 0; i < ip.num; ++i)
+            out << (i ? " " : "") << ip.pt[i].x << ',' << ip.pt[i].y;
         return out.str();
     }
 };
 
 TEST(meet, segments) {
-    constexpr int32_t FAR_X = 100000000; // 10 inches from the origin products of slopes lose digits
     const struct {
         const char *name;
         mat__seg_t a, b;
@@ -48,13 +50,21 @@ TEST(meet, segments) {
         {"diagonals, overlapping", {{0, 0}, {10, 10}}, {{15, 15}, {5, 5}}, "5,5 10,10"},
         {"rounded away from zero", {{0, 0}, {5, -5}}, {{0, -5}, {5, 0}}, "3,-3"},
         {"nearly parallel", {{0, 0}, {10000000, 10000000}}, {{0, 5}, {10000000, 10000006}}, ""},
-        {"a steep line reversed, far away", {{FAR_X, 7}, {FAR_X + 3000, 1000000}}, {{FAR_X + 3000, 1000000}, {FAR_X, 7}},
-         "100000000,7 100003000,1000000"},
-        {"a small corner far away", {{FAR_X, FAR_X}, {FAR_X + 9000, FAR_X + 9001}},
-         {{FAR_X + 7000, FAR_X + 7003}, {FAR_X, FAR_X}}, "100000000,100000000"},
-        {"a vertical ends on a steep line", {{FAR_X + 3, 99999999}, {FAR_X + 3, 100000000}},
-         {{FAR_X, 1}, {FAR_X + 3, 99999999}}, "100000003,99999999"},
-        {"the whole range", {{INT32_MIN, INT32_MIN}, {INT32_MAX, INT32_MAX}}, {{INT32_MIN, INT32_MAX}, {INT32_MAX, INT32_MIN}},
+        {"far away, identical but reversed",
+         {{107074353, 109783932}, {107244334, 96166523}},
+         {{107244334, 96166523}, {107074353, 109783932}},
+         "107074353,109783932 107244334,96166523"},
+        {"far away, a narrow corner",
+         {{100006147, 100002010}, {100096431, 99964789}},
+         {{100096417, 99964826}, {100006147, 100002010}},
+         "100006147,100002010"},
+        {"far away, a vertical goes on where a steep line ends",
+         {{181695456, 211115485}, {181695456, 211115490}},
+         {{181695455, 122120143}, {181695456, 211115485}},
+         "181695456,211115485"},
+        {"the whole range",
+         {{INT32_MIN, INT32_MIN}, {INT32_MAX, INT32_MAX}},
+         {{INT32_MIN, INT32_MAX}, {INT32_MAX, INT32_MIN}},
          "-1,-1"},
     };
     for (const auto &c : cases) {
@@ -75,36 +85,31 @@ TEST(meet, segments_keep_what_was_computed) {
     EXPECT_DOUBLE_EQ(p.ip.dpt[1].y, 2.1);
 }
 
-// Pairs of short segments in every position on a small grid, near the origin and ten inches away: the answer doesn't
-// depend on the place, and it is the exact one.
+// Pairs of segments in every position on a stretched grid, near the origin and ten inches away, where products of steep
+// slopes lose their last digits: whether they meet doesn't depend on the place, and is the exact answer.
 TEST(meet, segments_meet_exactly_anywhere) {
     auto side = [](const mat__seg_t &s, const mat__point_t &p) {
         const int64_t c = int64_t{s.pe.x - s.ps.x} * (p.y - s.ps.y) - int64_t{s.pe.y - s.ps.y} * (p.x - s.ps.x);
         return (c > 0) - (c < 0);
     };
-    uint32_t random = 1;
-    auto coord = [&] { return static_cast<int32_t>((random = random * 1664525u + 1013904223u) >> 16) % 12; };
-    for (int32_t round = 0; round < 200000; ++round) {
-        const int32_t scale = round % 2 ? 1 : 10007;
-        auto pt = [&] { return mat__point_t{coord() * scale, coord() * scale}; };
-        mat__seg_t a = {pt(), pt()}, b = {pt(), pt()};
-        const bool boxes = std::max(std::min(a.ps.x, a.pe.x), std::min(b.ps.x, b.pe.x)) <=
-                               std::min(std::max(a.ps.x, a.pe.x), std::max(b.ps.x, b.pe.x)) &&
-                           std::max(std::min(a.ps.y, a.pe.y), std::min(b.ps.y, b.pe.y)) <=
-                               std::min(std::max(a.ps.y, a.pe.y), std::max(b.ps.y, b.pe.y));
-        const bool meet = boxes && side(a, b.ps) * side(a, b.pe) <= 0 && side(b, a.ps) * side(b, a.pe) <= 0;
-        const bool exact = meet || scale > 1; // on a tiny grid a crossing may be rounded onto a segment's end
+    auto apart = [](int32_t a, int32_t b, int32_t c, int32_t d) {
+        return std::max(a, b) < std::min(c, d) || std::max(c, d) < std::min(a, b);
+    };
+    std::mt19937 random(1);
+    for (int32_t round = 0; round < 100000; ++round) {
+        auto pt = [&] { return mat__point_t{int32_t(random() % 12) * 101, int32_t(random() % 12) * 900001}; };
+        const mat__seg_t a = {pt(), pt()}, b = {pt(), pt()};
+        const bool meet = !apart(a.ps.x, a.pe.x, b.ps.x, b.pe.x) && !apart(a.ps.y, a.pe.y, b.ps.y, b.pe.y) &&
+                          side(a, b.ps) * side(a, b.pe) <= 0 && side(b, a.ps) * side(b, a.pe) <= 0;
         for (const int32_t far : {0, 100000000}) {
-            mat__seg_t s[] = {a, b};
-            for (mat__seg_t &seg : s) {
-                seg = {{seg.ps.x + far, seg.ps.y + far}, {seg.pe.x + far, seg.pe.y + far}};
-            }
+            auto moved = [&](const mat__seg_t &s) {
+                return mat__seg_t{{s.ps.x + far, s.ps.y + far}, {s.pe.x + far, s.pe.y + far}};
+            };
+            const mat__seg_t a2 = moved(a), b2 = moved(b);
             points p;
-            ASSERT_EQ(mat__int_seg2seg(&s[0], &s[1], &p.ip, 0), 0);
-            if (exact) {
-                ASSERT_EQ(p.ip.num > 0, meet) << far << ": " << a.ps.x << ',' << a.ps.y << ' ' << a.pe.x << ',' << a.pe.y
-                                              << " and " << b.ps.x << ',' << b.ps.y << ' ' << b.pe.x << ',' << b.pe.y;
-            }
+            ASSERT_EQ(mat__int_seg2seg(&a2, &b2, &p.ip, 0), 0);
+            ASSERT_EQ(p.ip.num > 0, meet) << a2.ps.x << ',' << a2.ps.y << ' ' << a2.pe.x << ',' << a2.pe.y << " and "
+                                          << b2.ps.x << ',' << b2.ps.y << ' ' << b2.pe.x << ',' << b2.pe.y;
         }
     }
 }
@@ -295,8 +300,11 @@ TEST(meet, lengthened_segments) {
         {"backwards", {{50, 0}, {0, 0}}, 0, {{1100, 0}, {-1050, 0}}, "1100,0 900,0"},
         {"spans it", {{0, 10}, {2000, 10}}, 0, {{0, 10}, {2000, 10}}, "901,10 1099,10"},
         {"too short", {{0, 0}, {38, 0}}, 16005, {{0, 0}, {38, 0}}, ""},
-        {"leaves the coordinates", {{-2000000000, 0}, {-2000000000, 1000000}}, 0,
-         {{-2000000000, -1000000}, {-2000000000, 2000000}}, ""},
+        {"leaves the coordinates",
+         {{-2000000000, 0}, {-2000000000, 1000000}},
+         0,
+         {{-2000000000, -1000000}, {-2000000000, 2000000}},
+         ""},
         {"can't reach it", {{-2147483600, 0}, {-2147483500, 0}}, 16005, {{-2147483600, 0}, {-2147483500, 0}}, ""},
     };
     for (const auto &c : cases) {
@@ -336,4 +344,18 @@ TEST(meet, lines_through_segments) {
     }
 }
 
-} // namespace
+TEST(meet, survives_failing_allocations) {
+    const mat__shape_t seg = {MAT_SHAPE_SEG, {.seg = {{-200, 0}, {200, 0}}}};
+    const mat__shape_t circle = {MAT_SHAPE_CIRCLE, {.circle = {{0, 0}, 100}}};
+    test::expect_survives_failing_allocations([&] {
+        mat__ip_t ip = {};
+        int32_t status = mat__int_construct(&ip, 1);
+        if (status) return status;
+        status = mat__int(&seg, &circle, &ip, 0);
+        EXPECT_EQ(ip.pt[0].x, -100);
+        mat__int_destruct(&ip);
+        return status;
+    });
+}
+
+}  // namespace
