@@ -31,6 +31,8 @@ constexpr struct {
     {"mat__cont_holes_isls", 2},
     {"mat__cont_holes_isls", 3},
     {"mat__cop_free", 2},
+    {"mat__int_virt_seg2seg", 4},
+    {"mat__int_virt_seg2seg", 5},
     {"mat__poly_free", 0},
     {"mat__query_line_cross_sect", 3},
     {"mat__query_line_cross_sect", 4},
