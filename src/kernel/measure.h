@@ -2,6 +2,7 @@
 // The distance is positive apart, 0 touching or crossing, negative inside. A mode is one of mat__dist_mode_t.
 #pragma once
 
+#include "kernel/num.h"
 #include "kernel/outline.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -18,6 +19,28 @@ extern mat_dist_scratch_t mat_dist_scratch;
 
 // Readies the scratch once; every entry that uses it calls this first.
 int32_t mat_dist_init_statics(void);
+
+// After a search for crossings into the shared set: a found point is the closest one of both shapes.
+inline bool mat_dist_met(mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    if (mat_dist_scratch.ip.num <= 0) return false;
+    *p1 = *p2 = mat_dist_scratch.ip.pt[0];
+    *dist = 0;
+    *intersect = 1;
+    return true;
+}
+
+// The circle that a curve runs on, its radius cut to an integer, and rounded to one.
+inline mat__circle_t mat_dist_circle_cut(const mat__curve_t &curve) {
+    return {curve.pc, trunc_i32(point_dist(curve.ps, curve.pc))};
+}
+inline mat__circle_t mat_dist_circle_rounded(const mat__curve_t &curve) {
+    return {curve.pc, int_len(point_dist(curve.ps, curve.pc))};
+}
+
+inline mat__rect_t mat_dist_rect_of(const mat__square_t &square) {
+    const int32_t side = sat_i32(int64_t{2} * square.r);
+    return {{sat_i32(int64_t{square.pc.x} - square.r), sat_i32(int64_t{square.pc.y} - square.r)}, side, side};
+}
 
 // ---- A point and a shape ----
 
@@ -36,10 +59,16 @@ int32_t mat_dist_pt2line(const mat__point_t *point, const mat__line_t *line, int
 
 // ---- Pairs ----
 
+// Those that end in _int only look for a crossing.
+
 int32_t mat_dist_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t mode, mat__point_t *p_on_seg1,
                          mat__point_t *p_on_seg2, int32_t *dist, int32_t *intersect);
+int32_t mat_dist_seg2seg_int(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t mode, mat__point_t *p_on_seg1,
+                             mat__point_t *p_on_seg2, int32_t *dist, int32_t *intersect);
 int32_t mat_dist_seg2curve(const mat__seg_t *seg, const mat__curve_t *curve, int32_t mode, mat__point_t *p_on_seg,
                            mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect);
+int32_t mat_dist_seg2curve_int(const mat__seg_t *seg, const mat__curve_t *curve, int32_t mode, mat__point_t *p_on_seg,
+                               mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect);
 int32_t mat_dist_seg2curve_alias(const mat__seg_t *seg, const mat__curve_t *curve, int32_t mode, mat__point_t *p_on_seg,
                                  mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect);
 int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, int32_t mode, mat__point_t *p_on_seg,
@@ -71,6 +100,9 @@ int32_t mat_dist_line2square(const mat__line_t *line, const mat__square_t *squar
                              int32_t *inclusion);
 int32_t mat_dist_curve2curve(const mat__curve_t *curve1, const mat__curve_t *curve2, int32_t mode,
                              mat__point_t *p_on_curve1, mat__point_t *p_on_curve2, int32_t *dist, int32_t *intersect);
+int32_t mat_dist_curve2curve_int(const mat__curve_t *curve1, const mat__curve_t *curve2, int32_t mode,
+                                 mat__point_t *p_on_curve1, mat__point_t *p_on_curve2, int32_t *dist,
+                                 int32_t *intersect);
 int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *circle, int32_t mode,
                               mat__point_t *p_on_curve, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
                               int32_t *inclusion);
