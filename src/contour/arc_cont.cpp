@@ -16,9 +16,9 @@
 
 namespace {
 
-constexpr int32_t SHORT_CHORD = 500; // ends closer than this are one place
-constexpr double HOLE_ROOM = 10.0;   // a ring's hole is kept when its radius is above this
-constexpr int64_t NO_HOLE = 400;     // a hole whose box has this area is none
+constexpr int32_t SHORT_CHORD = 500;  // ends closer than this are one place
+constexpr double HOLE_ROOM = 10.0;    // a ring's hole is kept when its radius is above this
+constexpr int64_t NO_HOLE = 400;      // a hole whose box has this area is none
 
 bool is_short(double dx, double dy) {
     return std::fabs(dx) < SHORT_CHORD && std::fabs(dy) < SHORT_CHORD;
@@ -167,7 +167,7 @@ mat__cont_rec_t cap_from(const mat__point_t &ps, const mat__point_t &about, bool
     return edge;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     CHECK(IS_PTR(arc) && IS_PTR(result), 19001);
@@ -209,7 +209,7 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     TRY(make_cap(cw_arc.pe, r, end_ang, &c2));
     if (caps_overlap && is_long) return overlapping_caps(&cw_arc, c1, c2, ip, has_hole, result);
 
-    const bool is_sector = is_square && covers_centre; // the stroke covers the centre: its apex lies there
+    const bool is_sector = is_square && covers_centre;  // the stroke covers the centre: its apex lies there
     const bool has_caps = width > 2.0;
     mat__cont_rec_t edges[4];
     int32_t n = 0;

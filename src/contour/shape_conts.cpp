@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr int32_t LEAST_ROUNDED = 100; // corners below this are cut straight
-constexpr int32_t LEAST_CUT = 10;      // and below this not cut at all
+constexpr int32_t LEAST_ROUNDED = 100;  // corners below this are cut straight
+constexpr int32_t LEAST_CUT = 10;       // and below this not cut at all
 
 mat__point_t off(const mat__point_t &p, int64_t dx, int64_t dy) {
     return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
@@ -31,7 +31,8 @@ int32_t close_corners(const mat__point_t (&p)[8], const mat__point_t (&centres)[
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(10, &poly, MAT_MODULE, __LINE__));
     mat__cont_rec_t edges[8];
-    for (int i = 0; i < 8; ++i) edges[i] = rounded && i % 2 ? curve_from(p[i], centres[i / 2]) : seg_from(p[i]);
+    for (int i = 0; i < 8; ++i)
+        edges[i] = rounded && i % 2 ? curve_from(p[i], centres[i / 2]) : seg_from(p[i]);
     TRY(mat__poly_add_edges(&poly, edges, 8));
     TRY(mat__poly_filter_zero_length(poly));
     TRY(mat__poly_close(poly));
@@ -39,7 +40,7 @@ int32_t close_corners(const mat__point_t (&p)[8], const mat__point_t (&centres)[
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_poly_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
     mat_cont_holder poly;
@@ -88,13 +89,20 @@ int32_t mat__cont_shape(const mat__shape_t *shape, mat__cont_rec_t **result) {
     CHECK(IS_PTR(shape) && IS_PTR(result), 19001);
 
     switch (shape->type) {
-        case MAT_SHAPE_LINE: return mat__cont_line(&shape->s.line, result);
-        case MAT_SHAPE_CIRCLE: return mat__cont_circle(&shape->s.circle, result);
-        case MAT_SHAPE_SQUARE: return mat__cont_square(&shape->s.square, result);
-        case MAT_SHAPE_RECT: return mat__cont_rect(&shape->s.rect, result);
-        case MAT_SHAPE_ARC: return mat__cont_arc(&shape->s.arc, result);
-        case MAT_SHAPE_CONT: return mat__cont_dup_fn(shape->s.cont, result, MAT_MODULE, __LINE__);
-        default: CHECK(0, 19001);
+    case MAT_SHAPE_LINE:
+        return mat__cont_line(&shape->s.line, result);
+    case MAT_SHAPE_CIRCLE:
+        return mat__cont_circle(&shape->s.circle, result);
+    case MAT_SHAPE_SQUARE:
+        return mat__cont_square(&shape->s.square, result);
+    case MAT_SHAPE_RECT:
+        return mat__cont_rect(&shape->s.rect, result);
+    case MAT_SHAPE_ARC:
+        return mat__cont_arc(&shape->s.arc, result);
+    case MAT_SHAPE_CONT:
+        return mat__cont_dup_fn(shape->s.cont, result, MAT_MODULE, __LINE__);
+    default:
+        CHECK(0, 19001);
     }
 }
 
@@ -155,7 +163,7 @@ int32_t mat__cont_line(const mat__line_t *line, mat__cont_rec_t **result) {
         const mat__circle_t dot = {ps, r};
         return mat__cont_circle(&dot, result);
     }
-    double c, s; // the direction of travel, r long
+    double c, s;  // the direction of travel, r long
     if (ps.x == pe.x) {
         c = 0;
         s = pe.y > ps.y ? r : -r;
@@ -167,10 +175,9 @@ int32_t mat__cont_line(const mat__line_t *line, mat__cont_rec_t **result) {
         c = r * std::cos(a);
         s = r * std::sin(a);
     }
-    mat__cont_rec_t edges[4] = {seg_from(round_point({ps.x - s, ps.y + c})),
-                                curve_from(round_point({pe.x - s, pe.y + c}), pe),
-                                seg_from(round_point({pe.x + s, pe.y - c})),
-                                curve_from(round_point({ps.x + s, ps.y - c}), ps)};
+    mat__cont_rec_t edges[4] = {
+        seg_from(round_point({ps.x - s, ps.y + c})), curve_from(round_point({pe.x - s, pe.y + c}), pe),
+        seg_from(round_point({pe.x + s, pe.y - c})), curve_from(round_point({ps.x + s, ps.y - c}), ps)};
     return mat_poly_from_edges(edges, 4, result);
 }
 
@@ -189,9 +196,8 @@ int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t he
     return close_corners(p, centres, radius >= LEAST_ROUNDED, contour_p);
 }
 
-int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, int32_t cut_y,
-                                       const mat__limits_t *keep, mat__cont_rec_t **cont, uint8_t round,
-                                       int8_t ignore_limits) {
+int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, int32_t cut_y, const mat__limits_t *keep,
+                                       mat__cont_rec_t **cont, uint8_t round, int8_t ignore_limits) {
     CHECK(IS_PTR(rect) && IS_PTR(cont), 19001);
 
     *cont = nullptr;

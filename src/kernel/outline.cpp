@@ -15,8 +15,8 @@
 
 namespace {
 
-constexpr int32_t SHORT_CHORD = 500;  // ends closer than this on both axes are one place
-constexpr double NEAR_CENTRE = 100.0; // an inner arc that starts closer to its centre is a segment
+constexpr int32_t SHORT_CHORD = 500;   // ends closer than this on both axes are one place
+constexpr double NEAR_CENTRE = 100.0;  // an inner arc that starts closer to its centre is a segment
 
 // The next entry of an outline, of its type; null when there is no memory, and then the outline is empty.
 template <class Outline>
@@ -39,11 +39,11 @@ auto *next_entry(Outline *outline, uint32_t type) {
 }
 
 // Appends one primitive, its body given as in the shape's union.
-#define ADD(outline, shape_type, member, ...)           \
-    do {                                                \
-        auto *entry_ = next_entry(outline, shape_type); \
+#define ADD(outline, shape_type, member, ...)                   \
+    do {                                                        \
+        auto *entry_ = next_entry(outline, shape_type);         \
         CHECK_AS(entry_, "((ullong)(_new_buf) > 1000)", 18002); \
-        entry_->s.member = __VA_ARGS__;                 \
+        entry_->s.member = __VA_ARGS__;                         \
     } while (0)
 
 int32_t add_box(const mat__limits_t &box, mat__outline_t *outline) {
@@ -67,7 +67,7 @@ struct in_ints {
     using curve = mat__curve_t;
     using outline = mat__outline_t;
     static constexpr double slack = 0;
-    static constexpr double wide_by = 6; // a stroke this much short of the diameter covers the centre
+    static constexpr double wide_by = 6;  // a stroke this much short of the diameter covers the centre
     static int32_t represent(int32_t mode, curve *c, double *w, double *ang, double *sweep) {
         return mat__trans_curve_representation(mode, c, w, ang, sweep);
     }
@@ -172,8 +172,8 @@ int32_t add_caps_and_sides(const typename In::curve &arc, double r, double ang, 
 // The primitives of an arc whose stroke has a width and whose ends lie apart. *covers_centre is 1, and nothing added,
 // when the boundary is to be taken from the arc's contour.
 template <class In>
-int32_t add_stroked_arc(const typename In::curve &arc, const mat__point_t &centre, double r, double diameter, double ang,
-                        double sweep, typename In::outline *outline, bool *covers_centre) {
+int32_t add_stroked_arc(const typename In::curve &arc, const mat__point_t &centre, double r, double diameter,
+                        double ang, double sweep, typename In::outline *outline, bool *covers_centre) {
     const double dx = double(arc.pe.x) - arc.ps.x;
     const double dy = double(arc.pe.y) - arc.ps.y;
     const bool caps_overlap = 4 * r * r + In::slack >= dx * dx + dy * dy;
@@ -196,7 +196,7 @@ int32_t set_arc_limits(const mat__arc_t *arc, mat__limits_t *limits) {
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 // ---- The record ----
 
@@ -428,7 +428,8 @@ int32_t mat__trans_sqr_line_shape(const mat__line_t *line, mat__shape_t *shape) 
 
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(6, &poly, MAT_MODULE, __LINE__));
-    for (int i = 0; i < 4; ++i) TRY(mat__poly_add_edges(&poly, dx > 0 ? &rising[i] : &falling[i], 1));
+    for (int i = 0; i < 4; ++i)
+        TRY(mat__poly_add_edges(&poly, dx > 0 ? &rising[i] : &falling[i], 1));
     TRY(mat__poly_close(poly));
     CHECK(((poly)->e.poly.flags.is_island), 18001);
     shape->type = MAT_SHAPE_CONT;
@@ -537,15 +538,20 @@ int32_t mat_trans_outline_to_doutline(const mat__outline_t *outline, mat__doutli
     for (int32_t i = 0; i < outline->num; ++i) {
         const mat__shape_t &shape = outline->s[i];
         switch (shape.type) {
-            case MAT_SHAPE_POINT: ADD(doutline, MAT_SHAPE_POINT, point, to_dpoint(shape.s.point)); break;
-            case MAT_SHAPE_SEG:
-                ADD(doutline, MAT_SHAPE_SEG, seg, {to_dpoint(shape.s.seg.ps), to_dpoint(shape.s.seg.pe)});
-                break;
-            case MAT_SHAPE_CURVE: ADD(doutline, MAT_SHAPE_CURVE, curve, to_dcurve(shape.s.curve)); break;
-            case MAT_SHAPE_CIRCLE:
-                ADD(doutline, MAT_SHAPE_CIRCLE, circle, {to_dpoint(shape.s.circle.pc), double(shape.s.circle.r)});
-                break;
-            default: CHECK_AS(false, "outline->s[i].type & 0", 18003);
+        case MAT_SHAPE_POINT:
+            ADD(doutline, MAT_SHAPE_POINT, point, to_dpoint(shape.s.point));
+            break;
+        case MAT_SHAPE_SEG:
+            ADD(doutline, MAT_SHAPE_SEG, seg, {to_dpoint(shape.s.seg.ps), to_dpoint(shape.s.seg.pe)});
+            break;
+        case MAT_SHAPE_CURVE:
+            ADD(doutline, MAT_SHAPE_CURVE, curve, to_dcurve(shape.s.curve));
+            break;
+        case MAT_SHAPE_CIRCLE:
+            ADD(doutline, MAT_SHAPE_CIRCLE, circle, {to_dpoint(shape.s.circle.pc), double(shape.s.circle.r)});
+            break;
+        default:
+            CHECK_AS(false, "outline->s[i].type & 0", 18003);
         }
     }
     return 0;
