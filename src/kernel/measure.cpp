@@ -20,14 +20,22 @@ constexpr double UNITS_PER_INCH = 10160000.0;
 // Where a type stands in a pair: every routine takes the shape with the lower place first.
 int32_t place_of(uint32_t type) {
     switch (type) {
-    case POINT: return 0;
-    case SEG: return 1;
-    case LINE: return 2;
-    case SQUARE: return 3;
-    case RECT: return 4;
-    case ARC: return 5;
-    case CURVE: return 6;
-    case CIRCLE: return 7;
+    case POINT:
+        return 0;
+    case SEG:
+        return 1;
+    case LINE:
+        return 2;
+    case SQUARE:
+        return 3;
+    case RECT:
+        return 4;
+    case ARC:
+        return 5;
+    case CURVE:
+        return 6;
+    case CIRCLE:
+        return 7;
     }
     return 8;
 }
@@ -57,19 +65,20 @@ int32_t measure_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode,
     const auto &s = a.s;
     const auto &t = b.s;
 
+    // clang-format off
+    if (a.type == POINT) *on_a = s.point;
     switch (a.type | b.type) {
     case POINT:
-        *on_a = s.point;
         *on_b = t.point;
         *dist = int_len(point_dist(s.point, t.point));
         return 0;
-    case POINT | SEG: *on_a = s.point; return mat_dist_pt2seg_impl(&s.point, &t.seg, on_b, dist);
-    case POINT | CURVE: *on_a = s.point; return mat_dist_pt2curve_impl(&s.point, &t.curve, on_b, dist);
+    case POINT | SEG: return mat_dist_pt2seg_impl(&s.point, &t.seg, on_b, dist);
+    case POINT | CURVE: return mat_dist_pt2curve_impl(&s.point, &t.curve, on_b, dist);
     case POINT | LINE: return mat_dist_pt2line(&s.point, &t.line, mode, d);
-    case POINT | CIRCLE: *on_a = s.point; return mat_dist_pt2circle_impl(&s.point, &t.circle, on_b, dist, inc);
-    case POINT | SQUARE: *on_a = s.point; return mat_dist_pt2square(&s.point, &t.square, on_b, dist, inc);
-    case POINT | RECT: *on_a = s.point; return mat_dist_pt2rect(&s.point, &t.rect, on_b, dist, inc);
-    case POINT | ARC: *on_a = s.point; return mat_dist_pt2arc(&s.point, &t.arc, on_b, dist, inc);
+    case POINT | CIRCLE: return mat_dist_pt2circle_impl(&s.point, &t.circle, on_b, dist, inc);
+    case POINT | SQUARE: return mat_dist_pt2square(&s.point, &t.square, on_b, dist, inc);
+    case POINT | RECT: return mat_dist_pt2rect(&s.point, &t.rect, on_b, dist, inc);
+    case POINT | ARC: return mat_dist_pt2arc(&s.point, &t.arc, on_b, dist, inc);
 
     case SEG: return mat_dist_seg2seg(&s.seg, &t.seg, mode, on_a, on_b, dist, meets);
     case SEG | CURVE: return mat_dist_seg2curve(&s.seg, &t.curve, mode, on_a, on_b, dist, meets);
@@ -101,7 +110,7 @@ int32_t measure_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode,
     case LINE | ARC: return mat_dist_line2arc(&s.line, &t.arc, on_b, on_a, dist, meets, inc);
 
     case CURVE: return mat_dist_curve2curve(&s.curve, &t.curve, mode, on_a, on_b, dist, meets);
-    case CURVE | CIRCLE: // asked only whether they meet, the routine would miss a curve inside the disc
+    case CURVE | CIRCLE:  // asked only whether they meet, the routine would miss a curve inside the disc
         return mat_dist_curve2circle(&s.curve, &t.circle, touch ? DIST_MODE_FULL : mode, on_a, on_b, dist, meets, inc);
     case SQUARE | CURVE: return mat_dist_square2curve(&s.square, &t.curve, on_a, on_b, dist, meets, inc);
     case RECT | CURVE: return mat_dist_rect2curve(&s.rect, &t.curve, on_a, on_b, dist, meets, inc);
@@ -128,15 +137,11 @@ int32_t measure_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode,
     case ARC: return mat_dist_arc2arc(&s.arc, &t.arc, on_a, on_b, dist, meets, inc);
 
     case CONT: return mat_dist_cont2cont_euclid(s.cont, t.cont, d, mode, bound);
-    case POINT | CONT:
-    case SEG | CONT:
-    case CURVE | CONT:
-    case LINE | CONT:
-    case CIRCLE | CONT:
-    case SQUARE | CONT:
-    case RECT | CONT:
-    case ARC | CONT: return measure_cont(a, t.cont, mode, bound, d);
+    case POINT | CONT: case SEG | CONT: case CURVE | CONT: case LINE | CONT:
+    case CIRCLE | CONT: case SQUARE | CONT: case RECT | CONT: case ARC | CONT:
+        return measure_cont(a, t.cont, mode, bound, d);
     }
+    // clang-format on
     CHECK(0, 15002);
 }
 
@@ -227,7 +232,9 @@ int32_t quick_clearance(const mat__shape_t *a, const mat__shape_t *b, int32_t mo
 
     const uint32_t pair = std::has_single_bit(a->type) && std::has_single_bit(b->type) ? a->type | b->type : 0;
     switch (pair) {
-    case POINT: d = int_len(point_dist(s.point, t.point)); break;
+    case POINT:
+        d = int_len(point_dist(s.point, t.point));
+        break;
     case LINE:
         TRY(mat_dist_seg2seg(&s.line.seg, &t.line.seg, mode, &p1, &p2, &d, &meets));
         r = int64_t{s.line.w.r} + t.line.w.r;
@@ -256,7 +263,8 @@ int32_t quick_clearance(const mat__shape_t *a, const mat__shape_t *b, int32_t mo
         TRY(mat_dist_pt2seg_impl(&t.circle.pc, &s.line.seg, &p1, &d));
         r = int64_t{s.line.w.r} + t.circle.r;
         break;
-    default: return 0;
+    default:
+        return 0;
     }
     *d_p = d - r;
     *done = true;
@@ -314,7 +322,7 @@ int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *shape2, i
           15001);
     TRY(mat_dist_init_statics());
 
-    if (dist_mode == DIST_MODE_BOUNDED) dist_mode = DIST_MODE_FULL; // the threshold is the bound
+    if (dist_mode == DIST_MODE_BOUNDED) dist_mode = DIST_MODE_FULL;  // the threshold is the bound
     int64_t d = MAT_FAR;
     bool done = false;
     TRY(quick_clearance(shape1, shape2, dist_mode, &d, &done));
@@ -403,7 +411,7 @@ int32_t mat__dist_pt2cont(const mat__point_t *pt, const mat__cont_rec_t *cont, m
 
 // The side of a box's outline that an edge of the box's contour lies on.
 static int32_t find_side(const mat__outline_t &outline, const mat__seg_t &edge) {
-    constexpr int64_t NEAR = 100; // the contour's edges may have been cut at the corners
+    constexpr int64_t NEAR = 100;  // the contour's edges may have been cut at the corners
     mat__limits_t box;
     if (mat__trans_seg_limits(&edge, &box)) return -1;
     for (int32_t i = 0; i < outline.num; ++i) {
