@@ -29,6 +29,21 @@ inline bool mat_dist_met(mat__point_t *p1, mat__point_t *p2, int32_t *dist, int3
     return true;
 }
 
+// The closest points of two shapes so far. Only a shorter distance replaces them: on a tie the earlier ones stay.
+struct mat_dist_best_t {
+    mat__point_t p1, p2;
+    int32_t dist;
+
+    void take(const mat__point_t &on1, const mat__point_t &on2, int32_t d) {
+        if (d < dist) *this = {on1, on2, d};
+    }
+    void write(mat__point_t *p_on1, mat__point_t *p_on2, int32_t *dist_p) const {
+        *p_on1 = p1;
+        *p_on2 = p2;
+        *dist_p = dist;
+    }
+};
+
 // The circle that a curve runs on, its radius cut to an integer, and rounded to one.
 inline mat__circle_t mat_dist_circle_cut(const mat__curve_t &curve) {
     return {curve.pc, trunc_i32(point_dist(curve.ps, curve.pc))};
@@ -36,6 +51,9 @@ inline mat__circle_t mat_dist_circle_cut(const mat__curve_t &curve) {
 inline mat__circle_t mat_dist_circle_rounded(const mat__curve_t &curve) {
     return {curve.pc, int_len(point_dist(curve.ps, curve.pc))};
 }
+
+// Circles with rounded radii that cross by no more than this only touch.
+constexpr int32_t MAT_DIST_GRAZE = 2;
 
 inline mat__rect_t mat_dist_rect_of(const mat__square_t &square) {
     const int32_t side = sat_i32(int64_t{2} * square.r);

@@ -7,30 +7,12 @@
 
 namespace {
 
-// The closest points of two shapes so far. Only a shorter distance replaces them: on a tie the earlier ones stay.
-struct closest_t {
-    mat__point_t p1, p2;
-    int32_t dist;
-
-    void take(const mat__point_t &on1, const mat__point_t &on2, int32_t d) {
-        if (d < dist) *this = {on1, on2, d};
-    }
-};
-
-void write(const closest_t &best, mat__point_t *p1, mat__point_t *p2, int32_t *dist) {
-    *p1 = best.p1;
-    *p2 = best.p2;
-    *dist = best.dist;
-}
-
 int32_t size_of(int32_t dist) {
     return sat_i32(std::abs(int64_t{dist}));
 }
 
 // Two circles whose radii are rounded. Where they cross by no more than that rounding they only touch, and the closest
 // points are those on the line through the centres, as of circles apart.
-constexpr int32_t GRAZE = 2;
-
 int32_t rounded_circles(const mat__circle_t &circle1, const mat__circle_t &circle2, mat__point_t *p1, mat__point_t *p2,
                         int32_t *dist, int32_t *inclusion, bool *do_cross) {
     int32_t intersect;
@@ -39,7 +21,7 @@ int32_t rounded_circles(const mat__circle_t &circle1, const mat__circle_t &circl
     if (!intersect) return 0;
 
     TRY(mat_dist_circle2circle(&circle1, &circle2, DIST_MODE_NON_INT, p1, p2, dist, &intersect, inclusion));
-    *do_cross = size_of(*dist) > GRAZE;
+    *do_cross = size_of(*dist) > MAT_DIST_GRAZE;
     return 0;
 }
 
@@ -71,7 +53,7 @@ int32_t mat_dist_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t
 
     mat__point_t q;
     int32_t d;
-    closest_t best = {{}, {}, MAT_FAR};
+    mat_dist_best_t best;
     TRY(mat_dist_pt2seg_impl(&seg1->ps, seg2, &q, &d));
     best = {seg1->ps, q, d};
     TRY(mat_dist_pt2seg_impl(&seg1->pe, seg2, &q, &d));
@@ -80,7 +62,7 @@ int32_t mat_dist_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t
     best.take(q, seg2->ps, d);
     TRY(mat_dist_pt2seg_impl(&seg2->pe, seg1, &q, &d));
     best.take(q, seg2->pe, d);
-    write(best, p_on_seg1, p_on_seg2, dist);
+    best.write(p_on_seg1, p_on_seg2, dist);
     return 0;
 }
 
@@ -116,7 +98,7 @@ int32_t mat_dist_seg2curve(const mat__seg_t *seg, const mat__curve_t *curve, int
 
     mat__point_t q;
     int32_t d;
-    closest_t best;
+    mat_dist_best_t best;
     TRY(mat_dist_pt2curve_impl(&seg->ps, curve, &q, &d));
     best = {seg->ps, q, d};
     TRY(mat_dist_pt2curve_impl(&seg->pe, curve, &q, &d));
@@ -125,7 +107,7 @@ int32_t mat_dist_seg2curve(const mat__seg_t *seg, const mat__curve_t *curve, int
     best.take(q, curve->ps, d);
     TRY(mat_dist_pt2seg_impl(&curve->pe, seg, &q, &d));
     best.take(q, curve->pe, d);
-    write(best, p_on_seg, p_on_curve, dist);
+    best.write(p_on_seg, p_on_curve, dist);
     return 0;
 }
 
@@ -171,7 +153,7 @@ int32_t mat_dist_curve2curve(const mat__curve_t *curve1, const mat__curve_t *cur
 
     mat__point_t q;
     int32_t d;
-    closest_t best;
+    mat_dist_best_t best;
     TRY(mat_dist_pt2curve_impl(&curve1->ps, curve2, &q, &d));
     best = {curve1->ps, q, d};
     TRY(mat_dist_pt2curve_impl(&curve1->pe, curve2, &q, &d));
@@ -180,7 +162,7 @@ int32_t mat_dist_curve2curve(const mat__curve_t *curve1, const mat__curve_t *cur
     best.take(q, curve2->ps, d);
     TRY(mat_dist_pt2curve_impl(&curve2->pe, curve1, &q, &d));
     best.take(q, curve2->pe, d);
-    write(best, p_on_curve1, p_on_curve2, dist);
+    best.write(p_on_curve1, p_on_curve2, dist);
     return 0;
 }
 

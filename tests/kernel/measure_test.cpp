@@ -171,4 +171,144 @@ TEST_F(MeasureTest, TwoCircles) {
     }
 }
 
+TEST_F(MeasureTest, BoxAndSegment) {
+    const mat__rect_t box = {{0, 0}, 100, 60};
+    const struct {
+        const char *what;
+        mat__seg_t seg;
+        int32_t mode;
+        result r;
+    } cases[] = {
+        {"inside", {{50, 30}, {90, 30}}, DIST_MODE_FULL, {0, {90, 30}, {100, 30}, -10, 0, IN}},
+        {"touching a side", {{50, 60}, {50, 90}}, DIST_MODE_FULL, {0, {50, 60}, {50, 60}, 0, 1, 0}},
+        {"crossing unnoticed", {{50, 30}, {150, 30}}, DIST_MODE_NON_INT, {0, {100, 30}, {100, 30}, 0, 1, 0}},
+        {"past the upper right corner", {{140, 60}, {100, 100}}, DIST_MODE_FULL, {0, {120, 80}, {100, 60}, 28, 0, 0}},
+        {"above", {{20, 70}, {80, 75}}, DIST_MODE_FULL, {0, {20, 70}, {20, 60}, 10, 0, 0}},
+    };
+    for (const auto &c : cases) {
+        result r;
+        r.status = mat_dist_seg2rect(&c.seg, &box, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+        EXPECT_EQ(r, c.r) << c.what;
+    }
+    const mat__seg_t inside = {{50, 30}, {90, 30}};
+    result r;
+    r.status = mat_dist_seg2rect(&inside, &box, DIST_MODE_INT_ONLY, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r.intersect, 1) << "a segment in the box meets it";
+}
+
+TEST_F(MeasureTest, EndlessLinesAndFullCircles) {
+    const mat__point_t p = {7, 30}, q = {7, 5}, slanted = {0, 10};
+    const mat__seg_t standing = {{0, 0}, {0, 10}}, diagonal = {{0, 0}, {10, 5}}, steep = {{0, 0}, {1, 1000}};
+    const struct {
+        const char *what;
+        mat__point_t p;
+        mat__seg_t seg;
+        mat__point_t foot;
+        int32_t dist;
+        uint8_t virt;
+    } cases[] = {
+        {"beyond its end", p, standing, {0, 30}, 7, 1},
+        {"beside it", q, standing, {0, 5}, 7, 0},
+        {"a foot that is cut, not rounded", slanted, diagonal, {4, 2}, 9, 0},
+        {"a foot on a steep line", {50, 500}, steep, {0, 500}, 50, 0},
+    };
+    for (const auto &c : cases) {
+        mat__point_t foot;
+        int32_t dist;
+        uint8_t virt;
+        ASSERT_EQ(mat_dist_pt2seg_virt(&c.p, &c.seg, &foot, &dist, &virt), 0);
+        EXPECT_EQ((result{0, foot, {}, dist, virt}), (result{0, c.foot, {}, c.dist, c.virt})) << c.what;
+    }
+
+    const mat__curve_t upper = {{100, 0}, {-100, 0}, {0, 0}, {}};
+    const struct {
+        const char *what;
+        mat__point_t p, q;
+        int32_t dist;
+        uint8_t virt;
+    } arcs[] = {
+        {"above", {0, 130}, {0, 100}, 30, 0},
+        {"below, facing the rest of the circle", {0, -130}, {0, -100}, 30, 1},
+        {"at the centre", {0, 0}, {100, 0}, 100, 0},
+    };
+    for (const auto &c : arcs) {
+        mat__point_t on_curve;
+        int32_t dist;
+        uint8_t virt;
+        ASSERT_EQ(mat_dist_pt2curve_virt(&c.p, &upper, &on_curve, &dist, &virt), 0);
+        EXPECT_EQ((result{0, on_curve, {}, dist, virt}), (result{0, c.q, {}, c.dist, c.virt})) << c.what;
+    }
+
+    const mat__seg_t low = {{0, 0}, {10, 0}}, high = {{50, 7}, {90, 7}}, across = {{30, 5}, {30, 10}};
+    result r;
+    uint8_t virt1, virt2;
+    r.status = mat_dist_seg2seg_virt(&low, &high, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
+    EXPECT_EQ(r, (result{0, {0, 0}, {0, 7}, 7}));
+    EXPECT_EQ(virt1 * 10 + virt2, 1) << "parallel lines are measured from the start of the first";
+    r.status = mat_dist_seg2seg_virt(&low, &across, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
+    EXPECT_EQ(r, (result{0, {30, 0}, {30, 0}, 0}));
+    EXPECT_EQ(virt1 * 10 + virt2, 11);
+}
+
+TEST_F(MeasureTest, ShapesInDoublesAreRounded) {
+    const mat__dpoint_t p = {-0.5, 3.5};
+    const mat__dseg_t seg = {{-10.2, 0.4}, {10, 0}};
+    mat__dpoint_t foot;
+    double dist;
+    ASSERT_EQ(mat_dist_dpt2dseg(&p, &seg, &foot, &dist), 0);
+    EXPECT_EQ(foot.x, -1);
+    EXPECT_EQ(dist, 4);
+}
+
+// The first edge travels toward larger x, or smaller, until it meets the second.
+TEST_F(MeasureTest, AlongADirection) {
+    const mat__shape_t point_up = {MAT_SHAPE_SEG, {.seg = {{0, -500}, {0, 500}}}};
+    const mat__shape_t above = {MAT_SHAPE_SEG, {.seg = {{50, 600}, {90, 700}}}};
+    const mat__shape_t wall = {MAT_SHAPE_SEG, {.seg = {{300, -100}, {300, 900}}}};
+    const mat__shape_t leaning = {MAT_SHAPE_SEG, {.seg = {{-800, -800}, {800, 800}}}};
+    const mat__shape_t bulge = {MAT_SHAPE_CURVE, {.curve = {{400, 300}, {400, -300}, {400, 0}, {}}}}; // to the left
+    const mat__shape_t bowl = {MAT_SHAPE_CURVE, {.curve = {{-400, -300}, {-400, 300}, {-400, 0}, {}}}}; // to the right
+    const mat__shape_t high_bulge = {MAT_SHAPE_CURVE, {.curve = {{400, 700}, {400, 100}, {400, 400}, {}}}};
+    const mat__shape_t off_leaning = {MAT_SHAPE_CURVE, {.curve = {{1000, 300}, {1000, -300}, {1000, 0}, {}}}};
+    const struct {
+        const char *what;
+        mat__shape_t edge1, edge2;
+        int32_t direction;
+        result r;
+    } cases[] = {
+        {"one above the other", point_up, above, 0, {0, {0, 0}, {0, 0}, MAT_FAR}},
+        {"toward a wall", point_up, wall, 0, {0, {0, 500}, {300, 500}, 300}},
+        {"away from the wall", point_up, wall, 180, {0, {0, 500}, {0, 0}, MAT_FAR}},
+        {"toward a bulge", point_up, bulge, 0, {0, {0, 0}, {100, 0}, 100}},
+        {"crossing", leaning, point_up, 0, {0, {0, 0}, {0, 0}, 0, 1}},
+        {"two bulges", bowl, bulge, 0, {0, {-100, 0}, {100, 0}, 200}},
+        // Closest where both run parallel, at height 200: 2 sqrt(300^2 - 200^2) less than the centres' 800.
+        {"two bulges on different heights", bowl, high_bulge, 0, {0, {-176, 200}, {176, 200}, 352}},
+        // The arc's point whose radius stands on the line lies 300 / sqrt 2 up and left of its centre.
+        {"a slanted line toward a bulge", leaning, off_leaning, 0, {0, {212, 212}, {788, 212}, 576}},
+    };
+    for (const auto &c : cases) {
+        result r;
+        const auto &a = c.edge1.s;
+        const auto &b = c.edge2.s;
+        if (c.edge1.type == MAT_SHAPE_CURVE) {
+            r.status = mat_dist_curve2curve_dir(&a.curve, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
+                                                &r.intersect);
+        } else if (c.edge2.type == MAT_SHAPE_CURVE) {
+            r.status = mat_dist_seg2curve_dir(&a.seg, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
+                                              &r.intersect);
+        } else {
+            r.status = mat_dist_seg2seg_dir(&a.seg, &b.seg, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
+                                            &r.intersect);
+        }
+        EXPECT_EQ(r, c.r) << c.what;
+    }
+
+    // Directions run clockwise: 90 is down. The points come back turned.
+    const mat__seg_t low = {{0, 0}, {100, 0}}, high = {{0, 40}, {100, 40}};
+    result r;
+    r.status = mat_dist_seg2seg_dir(&high, &low, DIST_MODE_FULL, 90, &r.p1, &r.p2, &r.dist, &r.intersect);
+    EXPECT_EQ(r.dist, 40);
+}
+
 } // namespace
