@@ -19,19 +19,18 @@ inline int32_t rec_count(const mat__cont_rec_t *cont) {
     return cont->flags.type == MAT_CONT_TYPE_HDR ? cont->e.hdr.nrec : cont->e.poly.nedge + 2;
 }
 
-// Calls visit(poly, record index) for each polygon in record order: of a contour, or the one polygon itself. The
-// contour may not move during the walk. A visit that returns bool ends the walk with false.
+// Calls visit(poly, record index) for each polygon in record order, from one record to another. The contour may not move
+// during the walk. A visit that returns bool ends the walk with false.
 template <class Cont, class Visit>
-void each_poly(Cont *cont, Visit &&visit) {
-    const int32_t n = rec_count(cont);
-    int32_t i = cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0;
-    while (i < n) {
+void each_poly_between(Cont *cont, int32_t from, int32_t to, Visit &&visit) {
+    int32_t i = from;
+    while (i < to) {
         if (!is_poly_rec(cont[i])) {
             ++i;
             continue;
         }
         const int32_t nedge = cont[i].e.poly.nedge;
-        if (nedge < 0 || nedge > n - i - 2) return; // it claims records that aren't there
+        if (nedge < 0 || nedge > to - i - 2) return; // it claims records that aren't there
         const int32_t next = i + 2 + nedge;
         if constexpr (requires { { visit(cont + i, i) } -> std::same_as<bool>; }) {
             if (!visit(cont + i, i)) return;
@@ -40,6 +39,12 @@ void each_poly(Cont *cont, Visit &&visit) {
         }
         i = next;
     }
+}
+
+// The same for all polygons of a contour, or for the one polygon itself.
+template <class Cont, class Visit>
+void each_poly(Cont *cont, Visit &&visit) {
+    each_poly_between(cont, cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0, rec_count(cont), visit);
 }
 
 // The edges of a polygon, for a range-based loop.

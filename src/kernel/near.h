@@ -1,0 +1,165 @@
+// What lies near something: the polygons and edges of a contour by their boxes, the holes of an indexed one by cells.
+#pragma once
+
+#include "kernel/memory.h"
+#include "kernel/rough.h"
+#include "vez/midlevel.h"
+
+// Some polygons of a contour, those that begin from one record to another: all of them, or one alone, or those behind an
+// indexed island.
+struct mat_polys_t {
+    const mat__cont_rec_t *cont;
+    int32_t from, to;
+
+    // Calls visit(poly, record index); a visit that returns bool ends the walk with false.
+    template <class Visit>
+    void each(Visit &&visit) const {
+        each_poly_between(cont, from, to, visit);
+    }
+};
+
+inline mat_polys_t all_polys(const mat__cont_rec_t *cont) {
+    return {cont, cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0, rec_count(cont)};
+}
+
+// ---- Boxes of edges ----
+
+inline mat__limits_t rough_box(const mat__cont_rec_t &edge) {
+    return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : rough_box(edge.e.curve);
+}
+
+constexpr int32_t ARC_SLACK = 4; // units by which an arc may leave its box, its ends lying off its circle
+
+// A box that is no wider than the arc where the arc is flat; the rough one holds the whole circle.
+//
+//       .-''|''-.       The arc stands out from its chord by no more than h²/r, as long as it is up to half a turn.
+//     ps---h|----pe     r is at least the way along the axes from the centre to an end, over the root of 2.
+inline mat__limits_t close_box(const mat__curve_t &c) {
+    const mat__limits_t ends = {std::min(c.ps.x, c.pe.x), std::min(c.ps.y, c.pe.y), std::max(c.ps.x, c.pe.x),
+                                std::max(c.ps.y, c.pe.y)};
+    mat__limits_t circle = rough_box(c);
+    widen(circle, ends);
+
+    const double dx = static_cast<double>(c.pe.x) - c.ps.x, dy = static_cast<double>(c.pe.y) - c.ps.y;
+    const double sx = static_cast<double>(c.ps.x) - c.pc.x, sy = static_cast<double>(c.ps.y) - c.pc.y;
+    const double ex = static_cast<double>(c.pe.x) - c.pc.x, ey = static_cast<double>(c.pe.y) - c.pc.y;
+    const double way = std::min(std::fabs(sx) + std::fabs(sy), std::fabs(ex) + std::fabs(ey));
+    const double side = dy * sx - dx * sy; // above 0 with the centre on the left of the chord
+    const bool up_to_half_turn = c.flags.cw ? side < 0 : side > 0;
+    const bool one_radius = std::fabs(sx * sx + sy * sy - ex * ex - ey * ey) <= 2 * ARC_SLACK * way;
+    if (!up_to_half_turn || !one_radius) return circle;
+
+    const mat__limits_t arc = grown_box(ends, trunc_i32(0.36 * (dx * dx + dy * dy) / way) + ARC_SLACK);
+    return {std::max(arc.x_min, circle.x_min), std::max(arc.y_min, circle.y_min), std::min(arc.x_max, circle.x_max),
+            std::min(arc.y_max, circle.y_max)};
+}
+
+inline mat__limits_t close_box(const mat__cont_rec_t &edge) {
+    return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : close_box(edge.e.curve);
+}
+
+// Holds the rough boxes of a polygon's edges too, all but those of flat arcs, whose circles have no end. Such an edge may
+// be left out where its own place is too far away.
+inline mat__limits_t rough_box_of_poly(const mat__cont_rec_t *poly) {
+    const mat__limits_t &box = poly[1].e.lim.limits;
+    const int64_t size = std::max(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min);
+    return grown_box(box, 2 * std::max<int64_t>(size, 0) + ARC_SLACK);
+}
+
+// ---- Many edges ----
+
+// The edges of some polygons in a tree of boxes, eight to a node. What follows each other along a boundary lies together;
+// short runs of edges are ordered by place, so that polygons in any order make a good tree.
+class mat_edge_tree {
+public:
+    struct item_t {
+        const mat__cont_rec_t *edge;
+        mat__limits_t close, rough;
+    };
+
+    // Takes the edges for which wanted(edge, close box) holds. Throws when there is no memory.
+    template <class Wanted>
+    void build(const mat_polys_t &polys, Wanted &&wanted) {
+        mat_vector<item_t> found;
+        mat_vector<run_t> runs;
+        polys.each([&](const mat__cont_rec_t *poly, int32_t) {
+            size_t first = found.size();
+            for (const mat__cont_rec_t &edge : edges_of(poly)) {
+                const mat__limits_t close = close_box(edge);
+                if (wanted(edge, close)) found.push_back({&edge, close, rough_box(edge)});
+                if (found.size() - first == FAN) {
+                    runs.push_back({0, first, found.size()});
+                    first = found.size();
+                }
+            }
+            if (found.size() > first) runs.push_back({0, first, found.size()});
+        });
+        pack(found, runs);
+    }
+
+    bool empty() const { return items.empty(); }
+
+    // Calls visit(item) for each edge whose boxes pass meets(close, rough), and asks the same of the boxes around many.
+    // What `meets` refers to may change on the way.
+    template <class Meets, class Visit>
+    void search(Meets &&meets, Visit &&visit) const {
+        if (!items.empty()) search(levels.size(), 0, meets, visit);
+    }
+
+private:
+    static constexpr size_t FAN = 8;
+    struct run_t {
+        uint64_t place;
+        size_t first, last;
+    };
+    struct node_t {
+        mat__limits_t close, rough;
+    };
+
+    void pack(const mat_vector<item_t> &found, mat_vector<run_t> &runs);
+
+    // Level 0 are the items, the top level has one node.
+    template <class Meets, class Visit>
+    void search(size_t level, size_t at, Meets &meets, Visit &visit) const {
+        if (level == 0) {
+            if (meets(items[at].close, items[at].rough)) visit(items[at]);
+            return;
+        }
+        const node_t &node = levels[level - 1][at];
+        if (!meets(node.close, node.rough)) return;
+        const size_t below = level == 1 ? items.size() : levels[level - 2].size();
+        for (size_t i = at * FAN; i < std::min((at + 1) * FAN, below); ++i) search(level - 1, i, meets, visit);
+    }
+
+    mat_vector<item_t> items;
+    mat_vector<mat_vector<node_t>> levels;
+};
+
+// ---- Holes of an indexed contour ----
+
+// The record indices of the holes of the first island whose cells meet those of a box, ascending. One for each use, kept
+// from call to call.
+struct mat_near_holes {
+    vez__sort_ind_list_t list = {};
+    mat_near_holes() = default;
+    mat_near_holes(const mat_near_holes &) = delete;
+    mat_near_holes &operator=(const mat_near_holes &) = delete;
+    ~mat_near_holes() {
+        if (list.magic == VEZ_SORT_IND_LIST_MAGIC) vez__sort_ind_list_destruct(&list);
+    }
+    int32_t find(const mat__cont_rec_t *cont, const mat__limits_t &box) {
+        if (list.magic != VEZ_SORT_IND_LIST_MAGIC) {
+            if (const int32_t status = vez__sort_ind_list_construct(&list, 10, 100)) return status;
+        }
+        const mat_cells_t cells = cells_of(box);
+        return vez__2d_find(cont->e.hdr.h_ind_id, cells.x1, cells.y1, cells.x2, cells.y2, 0, &list);
+    }
+    const int32_t *begin() const { return list.ind; }
+    const int32_t *end() const { return list.ind + list.num; }
+};
+
+// Where the polygons begin that aren't in the hole index: further islands, and holes added behind them.
+inline int32_t behind_first_island(const mat__cont_rec_t *cont) {
+    const int32_t next = cont[2].e.poly.next_isl;
+    return next > 2 && next < cont->e.hdr.nrec ? next : cont->e.hdr.nrec;
+}
