@@ -11,6 +11,7 @@
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
+#include "support/picture.h"
 
 namespace {
 
@@ -78,7 +79,7 @@ TEST(cop, joins_in_list_order) {
         mat_cont_holder result;
         ASSERT_EQ(mat__cop_do(operands.data(), int32_t(operands.size()), &result, nullptr), 0);
         EXPECT_EQ(test::faults_of(result), "");
-        EXPECT_EQ(test::text_of(result), c.result);
+        EXPECT_EQ(test::text_of(result), c.result) << test::picture_of({result});
     }
 }
 
