@@ -2,6 +2,8 @@
 #pragma once
 
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "mat/cont.h"
 
@@ -12,7 +14,7 @@ struct svg_drawing {
     void add(const mat__shape_t &shape, const std::string &colour = "steelblue");
     void add(const mat__cont_rec_t *cont, const std::string &colour = "steelblue");
 
-    // A line of text that starts at a point; it is as high as the drawing's size allows.
+    // A line of text that starts at a point.
     void label(mat__point_t at, const std::string &text);
 
     std::string svg() const;
@@ -25,7 +27,8 @@ private:
     std::string arc_to(const mat__curve_t &curve, double reach = 0);
     void grow(double x, double y, double reach);
 
-    std::string drawn, written;  // elements in board units: y upwards, and y downwards for text
+    std::string drawn;  // elements in board units, y upwards
+    std::vector<std::pair<mat__point_t, std::string>> labels;
     double x_min = 1e300, y_min = 1e300, x_max = -1e300, y_max = -1e300;
 };
 
