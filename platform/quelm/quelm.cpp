@@ -119,6 +119,8 @@ int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t
 
     int32_t second = setup->first_op > 1 ? setup->first_op : 1;
     int32_t last = setup->last_op < count ? setup->last_op : count;
+    if (last < second)
+        last = second; // the range is empty
     try {
         if (setup->cb && second < last)
             return combine_in_stages(operands, second, last, *setup, result);

@@ -21,22 +21,24 @@
 
 namespace {
 
-// Pointers to results that a caller may leave out: function and position of the argument, from 0.
+// Results that a call may succeed without: left out by choice, or not reached by it. Positions count from 0.
 constexpr struct {
     std::string_view name;
-    int argument;
+    uint32_t arguments;  // a bit each
 } optional_results[] = {
-    {"mat__cont_free", 0},
-    {"mat__cont_holes_isls", 1},
-    {"mat__cont_holes_isls", 2},
-    {"mat__cont_holes_isls", 3},
-    {"mat__cop_free", 2},
-    {"mat__int_virt_seg2seg", 4},
-    {"mat__int_virt_seg2seg", 5},
-    {"mat__poly_free", 0},
-    {"mat__query_line_cross_sect", 3},
-    {"mat__query_line_cross_sect", 4},
-    {"mat__trans_angle_axis", 0},
+    {"mat__cont_free", 1u << 0},
+    {"mat__cont_holes_isls", 1u << 1 | 1u << 2 | 1u << 3},
+    {"mat__cop_do", 1u << 0},
+    {"mat__cop_free", 1u << 2},
+    {"mat__dist_pt2limits", 1u << 4},
+    {"mat__dist_pt2shape_virt", 1u << 2 | 1u << 3 | 1u << 4},
+    {"mat__dist_virt", 1u << 3 | 1u << 4},
+    {"mat__int_virt_seg2seg", 1u << 4 | 1u << 5},
+    {"mat__poly_free", 1u << 0},
+    {"mat__query_line_cross_sect", 1u << 3 | 1u << 4},
+    {"mat__trans_angle_axis", 1u << 0},
+    {"mat__trans_outline_merge", 1u << 0 | 1u << 1},
+    {"mat__vec_project_on_curve", 1u << 3},
 };
 
 // What a contour argument points to.
@@ -122,7 +124,7 @@ constexpr bool is_result = std::is_pointer_v<T> && !std::is_const_v<std::remove_
 
 bool is_optional(std::string_view name, int argument) {
     for (const auto &one : optional_results)
-        if (one.name == name && one.argument == argument) return true;
+        if (one.name == name && (one.arguments >> argument & 1)) return true;
     return false;
 }
 
