@@ -70,6 +70,7 @@ int32_t mat__cont_free(mat__cont_rec_t *cont) {
     if (!IS_PTR(cont)) return 0;
     if (IS_POLY(cont)) return mat__poly_free(cont);
 
+    mat_cont_forget_island(cont);
     if (IS_CONT(cont) && cont->e.hdr.h_ind_id != -1) {
         int32_t links = 0;
         TRY(vez__mem_link_get(cont, &links));
@@ -90,6 +91,7 @@ int32_t mat__cont_link(mat__cont_rec_t *contour_p) {
 
 // Room for that many records in all; the contour may move.
 static int32_t grow_to(mat__cont_rec_t **cont_p, int64_t nalloc) {
+    mat_cont_forget_island(*cont_p);
     void *block = nullptr;
     if (nalloc <= INT32_MAX) {
         block = vez__mem_realloc(*cont_p, sizeof(mat__cont_rec_t) * nalloc, 0, MAT_MODULE, __LINE__);

@@ -14,8 +14,20 @@ int32_t mat_cont_compact_ind_inh(mat__cont_rec_t *cont);
 // Enters every hole of the first island into a cell table.
 int32_t mat_cont_fill_hole_index(mat__cont_rec_t *cont, int32_t index_id);
 
+// Enters a polygon into a cell table under its box.
+int32_t mat_cont_enter_poly(int32_t index_id, const mat__cont_rec_t *poly, int32_t key);
+
+// Puts a hole behind those of the first island and enters it in the hole index, where there is one.
+int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p);
+
+// Moves the records that were appended from an index on to the end of the first island's run, before the trailing islands.
+void mat_cont_move_before_trailing(mat__cont_rec_t *cont, int32_t from);
+
 // Gives up the order and its index.
 int32_t mat_cont_clear_inh(mat__cont_rec_t *cont);
+
+// mat__cont_get_island remembers where the last island stood. Whoever frees, moves or edits a contour says so here.
+void mat_cont_forget_island(const mat__cont_rec_t *cont);
 
 // ---- Edits of indexed planes ----
 
@@ -34,11 +46,13 @@ int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_re
 int32_t mat_cont_ind_combine(mat__cont_rec_t **out_cont_p, mat__cont_rec_t *inh_cont);
 int32_t mat_cont_ind_add_shape(mat__cont_rec_t **cont_p, const mat__shape_t *shape, mat__cont_rec_t **holes_cont);
 int32_t mat_cont_ind_insert_islands(mat__cont_rec_t **cont_p, mat__cont_rec_t *isls_cont);
-int32_t mat_cont_find_main_island(mat__cont_rec_t *cont, mat__cont_rec_t **main_p, vez__sort_ind_list_t *isl_list);
+
+// The record of the island that outweighs all others, or -1, and the others' records. A hole among them is an error.
+int32_t mat_cont_find_main_island(const mat__cont_rec_t *cont, int32_t *main_p, vez__sort_ind_list_t *isl_list);
 int32_t mat_cont_free_operand_conts(mat__cop_shape_t *operands, int32_t from, int32_t to);
 
 // ---- Single polygons ----
 
 // 122: the first polygon's box lies in the second's, 123: the other way round, 124: neither.
 int32_t mat_cont_poly_box_relation(mat__cont_rec_t *f_p, mat__cont_rec_t *s_p, int32_t *rel);
-int32_t mat_cont_poly_to_cont(mat__cont_rec_t *poly, uint8_t as_island, mat__cont_rec_t **cont_p);
+int32_t mat_cont_poly_to_cont(const mat__cont_rec_t *poly, uint8_t as_island, mat__cont_rec_t **cont_p);

@@ -103,6 +103,11 @@ inline bool boxes_meet(const mat__limits_t &a, const mat__limits_t &b) {
            std::max(a.y_min, b.y_min) <= std::min(a.y_max, b.y_max);
 }
 
+inline bool box_holds(const mat__limits_t &outer, const mat__limits_t &inner) {
+    return outer.x_min <= inner.x_min && outer.y_min <= inner.y_min && outer.x_max >= inner.x_max &&
+           outer.y_max >= inner.y_max;
+}
+
 inline void widen(mat__limits_t &box, const mat__limits_t &by) {
     box.x_min = std::min(box.x_min, by.x_min);
     box.y_min = std::min(box.y_min, by.y_min);

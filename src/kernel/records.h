@@ -14,6 +14,10 @@ inline bool is_edge_rec(const mat__cont_rec_t &rec) {
     return rec.flags.type == MAT_CONT_TYPE_SEG || rec.flags.type == MAT_CONT_TYPE_CURVE;
 }
 
+inline bool is_deleted_rec(const mat__cont_rec_t &rec) {
+    return rec.flags.type == MAT_CONT_TYPE_DEL;
+}
+
 // The number of records of a contour or of a polygon alone.
 inline int32_t rec_count(const mat__cont_rec_t *cont) {
     return cont->flags.type == MAT_CONT_TYPE_HDR ? cont->e.hdr.nrec : cont->e.poly.nedge + 2;

@@ -1,0 +1,260 @@
+// Inherited order: which hole belongs to which island, the chain, the hole index, and islands taken out.
+#include "contour/order.h"
+
+#include <gtest/gtest.h>
+
+#include "contour/cont_parts.h"
+#include "support/alloc_failure.h"
+#include "support/contours.h"
+#include "support/invariants.h"
+#include "support/planes.h"
+#include "vez/midlevel.h"
+
+namespace {
+
+using test::faults_of;
+using test::text_of;
+
+// Clockwise and counter-clockwise squares with their lower left corner at x, y.
+std::string island(int32_t x, int32_t y, int32_t side) {
+    std::ostringstream out;
+    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ',' << y;
+    return out.str();
+}
+
+std::string hole(int32_t x, int32_t y, int32_t side) {
+    std::ostringstream out;
+    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ',' << y + side;
+    return out.str();
+}
+
+std::string all(const std::vector<std::string> &polys) {
+    std::string text;
+    for (const std::string &poly : polys) text += (text.empty() ? "" : " | ") + poly;
+    return text;
+}
+
+// A plane whose island stands first, or behind its holes.
+mat_cont_holder plane(int32_t holes, bool island_first = true) {
+    mat_cont_holder cont = test::plane(holes, 100000, 20000);
+    if (island_first) return mat_cont_holder(cont.release());
+    std::rotate(cont + 2, cont + 8, cont + cont->e.hdr.nrec);
+    return mat_cont_holder(cont.release());
+}
+
+TEST(order, holes_find_their_islands) {
+    const std::string a = island(0, 0, 1000), b = island(200, 200, 400), c = island(2000, 0, 1000);
+    const std::string in_a = hole(100, 100, 600), in_b = hole(300, 300, 50), in_c = hole(2100, 100, 50);
+    const std::string also_in_c = hole(2500, 100, 50), corner = hole(0, 0, 50), over_edge = hole(-1, 500, 50);
+    const std::string beside = hole(5000, 5000, 50), far = hole(90000000, 0, 50);
+    const struct {
+        const char *name;
+        std::string before, after;
+    } cases[] = {
+        {"one island, a hole on its edge", all({a, corner, in_a}), all({a, corner, in_a})},
+        {"hole before its island", all({in_a, a}), all({a, in_a})},
+        {"islands only stay where they are", all({c, a}), all({c, a})},
+        {"island in a hole", all({in_b, in_a, b, a}), all({a, in_a, b, in_b})},
+        {"two islands, holes backwards", all({c, in_c, also_in_c, a, in_a}), all({a, in_a, c, also_in_c, in_c})},
+        {"hole with its island's corner", all({a, c, corner}), all({a, corner, c})},
+        {"hole a unit over the edge", all({c, a, over_edge}), all({a, over_edge, c})},
+        {"hole beside its only island", all({a, beside}), all({a, beside})},
+        {"hole beside two islands", all({c, a, in_a, beside}), all({a, in_a, c})},
+        {"hole near nothing", all({a, far, in_a}), all({a, in_a})},
+        {"holes only", all({in_a, in_b}), ""},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        mat_cont_holder cont = test::contour(one.before);
+        ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+        EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS | test::STRAY_HOLES), "");
+        EXPECT_EQ(text_of(cont), one.after);
+        EXPECT_EQ(cont->e.hdr.flags.is_inh, !one.after.empty());
+        const mat__cont_rec_t *same = cont;
+        ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+        EXPECT_EQ(cont.cont, same);
+    }
+}
+
+TEST(order, more_than_ten_polygons_get_an_index) {
+    for (const int32_t holes : {9, 10, 11, 400}) {
+        for (const bool first : {true, false}) { // in place, and built anew
+            mat_cont_holder cont = plane(holes, first);
+            ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+            EXPECT_EQ(faults_of(cont), "");
+            uint8_t indexed = 0;
+            ASSERT_EQ(mat__cont_is_ind_inh(cont, &indexed), 0);
+            EXPECT_EQ(indexed, holes >= 10) << holes;
+        }
+    }
+}
+
+// An outline of many edges, arcs among them, is read in bands; the answers are those of the plain test.
+TEST(order, holes_along_a_jagged_outline) {
+    std::ostringstream text;
+    const int32_t teeth = 100, pitch = 2000;
+    text << "0,-10000";
+    for (int32_t i = 0; i < teeth; ++i) {
+        text << " 0," << i * pitch << ">0," << i * pitch + 500 << " 0," << i * pitch + 1000 << " -900," << i * pitch + 1500;
+    }
+    text << " 0," << teeth * pitch << " 50000," << teeth * pitch << " 50000,-10000";
+    std::string inside, outside;
+    for (int32_t i = 0; i < teeth; ++i) {
+        inside += " | " + hole(-400, i * pitch + 450, 100);
+        outside += " | " + hole(-400, i * pitch + 1010, 2);
+    }
+    mat_cont_holder cont = test::contour(text.str() + inside);
+    const mat__cont_rec_t *same = cont;
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    EXPECT_EQ(cont.cont, same);
+    EXPECT_EQ(faults_of(cont), "");
+
+    mat_cont_holder both = test::contour(text.str() + inside + outside);
+    ASSERT_EQ(mat__cont_make_inh(&both), 0);
+    EXPECT_EQ(faults_of(both), "");
+}
+
+std::string island_text(mat__cont_rec_t *cont, int32_t n) {
+    mat_cont_holder island;
+    EXPECT_EQ(mat__cont_get_island(cont, n, &island), 0);
+    EXPECT_EQ(faults_of(island), "");
+    return text_of(island);
+}
+
+TEST(order, islands_one_by_one) {
+    std::vector<std::string> runs;
+    for (int32_t i = 0; i < 5; ++i) {
+        runs.push_back(island(i * 1000, 0, 900));
+        for (int32_t h = 3 * i; h-- > 0;) runs.back() += " | " + hole(i * 1000 + 50 * h + 10, 20, 20);
+    }
+    mat_cont_holder cont = test::contour(all(runs));
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    ASSERT_EQ(faults_of(cont), "");
+    uint32_t islands = 0;
+    ASSERT_EQ(mat__cont_get_nislands(cont, &islands), 0);
+    EXPECT_EQ(islands, 5u);
+    for (const int32_t n : {0, 1, 2, 3, 4, 2, 3, 0, 4}) EXPECT_EQ(island_text(cont, n), runs[n]) << n;
+
+    mat_cont_holder none;
+    EXPECT_EQ(mat__cont_get_island(cont, 5, &none), 19001);
+    EXPECT_EQ(mat__cont_get_island(cont, 6, &none), 19001);
+    EXPECT_EQ(mat__cont_get_island(cont, -1, &none), 19001);
+    EXPECT_EQ(island_text(cont, 4), runs[4]);
+    EXPECT_EQ(faults_of(cont), "");
+}
+
+// The place of the last island is forgotten with its contour: the next one may stand at the same address.
+TEST(order, a_new_contour_at_an_old_address) {
+    for (int32_t round = 0; round < 20; ++round) {
+        mat_cont_holder cont = test::contour(round % 2 ? all({island(0, 0, 90), hole(10, 10, 50), island(100, 0, 90)})
+                                                       : all({island(0, 0, 90), island(100, 0, 90), hole(110, 10, 50)}));
+        ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+        EXPECT_EQ(island_text(cont, 0).substr(0, 3), "0,0");
+        if (round % 3 == 0) continue;
+        EXPECT_EQ(island_text(cont, 1).substr(0, 5), "100,0");
+    }
+}
+
+TEST(order, the_first_island_takes_the_index_along) {
+    mat_cont_holder cont = plane(20), first;
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    const int32_t id = cont->e.hdr.h_ind_id;
+    ASSERT_EQ(mat__cont_get_island(cont, 0, &first), 0);
+    EXPECT_EQ(first->e.hdr.h_ind_id, id);
+    EXPECT_EQ(cont->e.hdr.h_ind_id, -1);
+    EXPECT_EQ(faults_of(first), "");
+    EXPECT_EQ(faults_of(cont), "");
+}
+
+TEST(order, main_islands) {
+    const std::string a = island(0, 0, 1000), in_a = hole(100, 100, 600), b = island(200, 200, 400);
+    const std::string c = island(2000, 0, 10), corner = island(1000, 1000, 100);
+    mat_cont_holder cont = test::contour(all({a, in_a, b, hole(300, 300, 50), c, corner})), main;
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    uint32_t n = 0;
+    ASSERT_EQ(mat__cont_get_main_islands(cont, &n, &main), 0);
+    EXPECT_EQ(n, 2u); // the one at a's corner starts on a's edge
+    EXPECT_EQ(text_of(main), all({a, c}));
+    EXPECT_EQ(faults_of(main), "");
+    EXPECT_TRUE(main->e.hdr.flags.is_inh);
+}
+
+TEST(order, holes_come_and_go) {
+    mat_cont_holder cont = plane(400);
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    mat__shape_t shape = {MAT_SHAPE_CIRCLE, {}};
+    mat_ind_list near;
+    ASSERT_EQ(near.empty(10, 10), 0);
+    for (int32_t i = 0; i < 300; ++i) {
+        shape.s.circle = {{100000 + i * 1000, 60000}, 400};
+        const int32_t at = cont->e.hdr.nrec;
+        ASSERT_EQ(mat__cont_add_hole(&cont, &shape), 0);
+        const mat__limits_t box = cont[at + 1].e.lim.limits;
+        ASSERT_EQ(mat__cont_get_touching_rough(cont, &box, &near), 0);
+        EXPECT_TRUE(std::binary_search(near.ind, near.ind + near.num, at));
+        if (i % 3) continue;
+        ASSERT_EQ(mat__cont_del_hole(cont, at), 0);
+        ASSERT_EQ(mat__cont_get_touching_rough(cont, &box, &near), 0);
+        EXPECT_FALSE(std::binary_search(near.ind, near.ind + near.num, at));
+    }
+    EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
+    int32_t holes = 0, islands = 0;
+    ASSERT_EQ(mat__cont_holes_isls(cont, &holes, &islands, nullptr), 0);
+    EXPECT_EQ(holes, 600);
+    EXPECT_EQ(islands, 1);
+    ASSERT_EQ(mat_cont_compact_ind_inh(cont), 0);
+    EXPECT_EQ(faults_of(cont), "");
+    EXPECT_EQ(cont->e.hdr.ndel, 0);
+
+    for (const int32_t wrong : {-5, 0, 1, 3, cont->e.hdr.nrec - 1, cont->e.hdr.nrec, INT32_MAX}) {
+        EXPECT_EQ(mat__cont_del_hole(cont, wrong), 19001);
+    }
+    shape.s.circle = {{-90000, 0}, 400};
+    EXPECT_EQ(mat__cont_add_hole(&cont, &shape), 19001);
+    EXPECT_EQ(faults_of(cont), "");
+}
+
+TEST(order, a_hole_for_one_of_several_islands) {
+    mat_cont_holder cont = test::contour(all({island(0, 0, 1000), island(2000, 0, 1000)}));
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    mat__shape_t shape = {MAT_SHAPE_SQUARE, {}};
+    shape.s.square = {{500, 500}, 10};
+    ASSERT_EQ(mat__cont_add_hole(&cont, &shape), 0);
+    EXPECT_EQ(faults_of(cont), "");
+    EXPECT_EQ(text_of(cont), all({island(0, 0, 1000), hole(490, 490, 20), island(2000, 0, 1000)}));
+}
+
+TEST(order, given_up_also_when_shared) {
+    mat_cont_holder cont = plane(20);
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    const int32_t id = cont->e.hdr.h_ind_id;
+    ASSERT_EQ(mat__cont_link(cont), 0);
+    const mat_cont_holder shared(cont.cont);
+    ASSERT_EQ(mat_cont_clear_inh(cont), 0);
+    EXPECT_FALSE(vez__2d_legal_id(id));
+    EXPECT_EQ(faults_of(cont), "");
+    EXPECT_FALSE(cont->e.hdr.flags.is_inh);
+}
+
+TEST(order, failing_allocations) {
+    for (const bool first : {true, false}) {
+        const mat_cont_holder loose = plane(30, first);
+        test::expect_survives_failing_allocations([&] {
+            mat_cont_holder cont, main, island;
+            uint32_t n = 0;
+            int32_t status = mat__cont_dup_fn(loose, &cont, __FILE__, __LINE__);
+            if (!status) status = mat__cont_make_inh(&cont);
+            if (!status) status = mat__cont_get_main_islands(cont, &n, &main);
+            if (!status) status = mat__cont_get_island(cont, 0, &island);
+            return status;
+        });
+    }
+    mat_cont_holder cont = plane(30);
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    mat__shape_t shape = {MAT_SHAPE_CIRCLE, {}};
+    shape.s.circle = {{50000, 50000}, 400};
+    test::expect_survives_failing_allocations([&] { return mat__cont_add_hole(&cont, &shape); },
+                                              [&] { return text_of(cont) + faults_of(cont); });
+}
+
+} // namespace
