@@ -8,17 +8,31 @@
 #include "quelm_parts.h"
 
 namespace quelm {
-namespace {
-
-uint32_t spread(uint32_t v)
+void sort_keys(Work &w, Array<uint64_t> &keys)
 {
-    v = (v | (v << 8)) & 0x00ff00ff;
-    v = (v | (v << 4)) & 0x0f0f0f0f;
-    v = (v | (v << 2)) & 0x33333333;
-    return (v | (v << 1)) & 0x55555555;
+    uint32_t n = keys.size();
+    Array<uint64_t> &other = w.scratch64[1];
+    other.resize(n);
+    uint64_t *from = keys.begin(), *to = other.begin();
+    uint32_t start[3][2049];
+    memset(start, 0, sizeof start);
+    for (uint64_t key : keys) {
+        for (int digit = 0; digit < 3; digit++)
+            start[digit][(key >> (32 + 11 * digit) & 2047) + 1]++;
+    }
+    for (int digit = 0; digit < 3; digit++) {
+        uint32_t *place = start[digit];
+        for (int i = 1; i <= 2048; i++)
+            place[i] += place[i - 1];
+        for (uint32_t i = 0; i < n; i++)
+            to[place[from[i] >> (32 + 11 * digit) & 2047]++] = from[i];
+        uint64_t *swap = from;
+        from = to;
+        to = swap;
+    }
+    if (n)
+        memcpy(keys.begin(), other.begin(), n * sizeof(uint64_t));
 }
-
-} // namespace
 
 void index_runs(Work &w)
 {
@@ -32,31 +46,14 @@ void index_runs(Work &w)
     Box all = no_box;
     for (const Run &run : w.runs)
         all.widen(run.box);
-    double sx = 65535.0 / (double(all.x1) - all.x0 + 1), sy = 65535.0 / (double(all.y1) - all.y0 + 1);
-
-    // Sort by the places' keys, two digits of 16 bits.
-    Array<uint64_t> &keys = w.scratch64[0], &other = w.scratch64[1];
+    Array<uint64_t> &keys = w.scratch64[0];
     keys.resize(n);
-    other.resize(n);
-    Array<uint32_t> &tally = w.scratch[0];
-    tally.assign(1 << 12, 0);
+    PlaceKey key(all);
     for (uint32_t i = 0; i < n; i++) {
         const Box &b = w.runs[i].box;
-        uint32_t x = uint32_t((double(b.x0) / 2 + double(b.x1) / 2 - all.x0) * sx);
-        uint32_t y = uint32_t((double(b.y0) / 2 + double(b.y1) / 2 - all.y0) * sy);
-        keys[i] = uint64_t(spread(x) | spread(y) << 1) << 32 | i;
+        keys[i] = uint64_t(key((double(b.x0) + b.x1) / 2, (double(b.y0) + b.y1) / 2)) << 32 | i;
     }
-    for (int shift = 32; shift < 64; shift += 11) {
-        memset(tally.begin(), 0, (1 << 12) * sizeof(uint32_t));
-        for (uint64_t key : keys)
-            tally[uint32_t(key >> shift & 2047) + 1]++;
-        for (uint32_t i = 1; i < 2048; i++)
-            tally[i] += tally[i - 1];
-        for (uint64_t key : keys)
-            other[tally[uint32_t(key >> shift & 2047)]++] = key;
-        uint64_t *from = other.begin(), *to = keys.begin();
-        memcpy(to, from, n * sizeof(uint64_t));
-    }
+    sort_keys(w, keys);
     for (uint32_t i = 0; i < n; i++)
         w.sorted[i] = w.runs[uint32_t(keys[i])];
 

@@ -131,6 +131,14 @@ struct Box {
 };
 constexpr Box no_box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 
+// A shape of the caller's list, or one polygon of a contour.
+struct Item {
+    uint32_t given;   // in the caller's list
+    uint32_t operand; // among those that have an area
+    uint32_t record;  // of the polygon's first edge
+    Point at;
+};
+
 // An edge as an operand gave it.
 struct Source {
     Point a, b, c;
@@ -190,6 +198,8 @@ struct Piece {
     Point a, b;
     uint32_t source;
     uint8_t back;
+    uint8_t mixed;   // laid together from segments on one line
+    uint8_t crowded; // something else passes close by
     double turned; // sum of chord over radius: a little less than the angle
 };
 
@@ -212,6 +222,7 @@ struct Work {
     Work() = default;
 
     // load_operands
+    Array<Item> items;
     Array<Source> sources;
     Array<Edge> edges;
     Array<uint8_t> marks; // of the edges
@@ -272,6 +283,32 @@ bool place_components(Work &w);
 bool mark_faces(Work &w);
 void trace_result(Work &w, int32_t prec_b);
 mat__qcont_rec_t *write_result(Work &w);
+
+// Numbers places so that near ones get near numbers: along a curve that fills the box.
+class PlaceKey {
+public:
+    explicit PlaceKey(const Box &all)
+        : x0(all.x0), y0(all.y0), scale(65535.0 / (std::fmax(double(all.x1) - all.x0, double(all.y1) - all.y0) + 1))
+    {
+    }
+    uint32_t operator()(double x, double y) const
+    {
+        return spread(uint32_t((x - x0) * scale)) | spread(uint32_t((y - y0) * scale)) << 1;
+    }
+
+private:
+    double x0, y0, scale;
+    static uint32_t spread(uint32_t v)
+    {
+        v = (v | (v << 8)) & 0x00ff00ff;
+        v = (v | (v << 4)) & 0x0f0f0f0f;
+        v = (v | (v << 2)) & 0x33333333;
+        return (v | (v << 1)) & 0x55555555;
+    }
+};
+
+// Sorts by the upper halves of the keys; equal ones stay in order.
+void sort_keys(Work &w, Array<uint64_t> &keys);
 
 // ---- Geometry of an edge, shared by the stages ----
 

@@ -26,7 +26,7 @@ class Loader {
 public:
     explicit Loader(Work &work) : w(work) {}
 
-    bool operand(const mat__qop_t &op);
+    void shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record);
 
 private:
     Work &w;
@@ -56,7 +56,7 @@ private:
     void line(Point ps, Point pe, bool square, double r);
     void stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, double r);
     void points(const mat__qpoint_t *p, int32_t n);
-    bool contour(const mat__qcont_rec_t *rec);
+    void polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last);
 };
 
 Point to_point(mat__qpoint_t p)
@@ -329,6 +329,8 @@ void Loader::points(const mat__qpoint_t *p, int32_t n)
         before = next;
         if (next == start && many && w.edges.size() > first_edge && j + 1 < n) {
             int32_t again = j + 2;
+            while (again < n && to_point(p[again]) == to_point(p[j + 1]))
+                again++;
             while (again < n && to_point(p[again]) != to_point(p[j + 1]))
                 again++;
             many = again < n;
@@ -343,107 +345,99 @@ void Loader::points(const mat__qpoint_t *p, int32_t n)
     end(false);
 }
 
-bool Loader::contour(const mat__qcont_rec_t *rec)
+// The records of a contour or a bare polygon: where they begin and end, or false.
+bool extent(const mat__qcont_rec_t *rec, uint32_t &first, uint32_t &last)
 {
-    if (!rec)
+    if (!rec || rec->type > 1)
         return false;
-    int64_t count;
-    if (rec->type == 0)
-        count = rec->e.hdr.nrec;
-    else if (rec->type == 1)
-        count = int64_t(rec->e.poly.nedge) + 2;
-    else
-        return false;
-
-    // An edge ends where the next one starts; the last one where the first one does.
-    int64_t i = rec->type == 0 ? 2 : 0;
-    while (i < count) {
-        if (rec[i].type != 3 && rec[i].type != 4) {
-            i++;
-            continue;
-        }
-        begin();
-        const mat__qcont_rec_t *held = nullptr, *head = &rec[i];
-        auto edge = [&](const mat__qcont_rec_t &e, mat__qpoint_t end_at) {
-            if (e.type == 3)
-                segment(to_point(e.e.seg.ps), to_point(end_at));
-            else
-                arc(to_point(e.e.curve.ps), to_point(end_at), to_point(e.e.curve.pc), e.e.curve.cw & 1);
-        };
-        for (; i < count && rec[i].type != 1; i++) {
-            if (rec[i].type != 3 && rec[i].type != 4)
-                continue;
-            if (held)
-                edge(*held, rec[i].e.seg.ps);
-            held = &rec[i];
-        }
-        edge(*held, head->e.seg.ps);
-        end(false);
-    }
+    int64_t count = rec->type == 0 ? rec->e.hdr.nrec : int64_t(rec->e.poly.nedge) + 2;
+    first = rec->type == 0 ? 2 : 0;
+    last = count < first ? first : uint32_t(count);
     return true;
 }
 
-bool Loader::operand(const mat__qop_t &op)
+bool is_edge(const mat__qcont_rec_t &rec)
 {
-    const mat__qshape_t &shape = op.shape;
-    index = w.op_kind.size();
-    uint8_t rule = 0;
+    return rec.type == 3 || rec.type == 4;
+}
+
+// The polygon whose first edge is record i. An edge ends where the next one starts, the last one where the first does.
+void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last)
+{
+    begin();
+    const mat__qcont_rec_t *held = nullptr, *head = &rec[i];
+    auto edge = [&](const mat__qcont_rec_t &e, mat__qpoint_t end_at) {
+        if (e.type == 3)
+            segment(to_point(e.e.seg.ps), to_point(end_at));
+        else
+            arc(to_point(e.e.curve.ps), to_point(end_at), to_point(e.e.curve.pc), e.e.curve.cw & 1);
+    };
+    for (; i < last && rec[i].type != 1; i++) {
+        if (!is_edge(rec[i]))
+            continue;
+        if (held)
+            edge(*held, rec[i].e.seg.ps);
+        held = &rec[i];
+    }
+    edge(*held, head->e.seg.ps);
+    end(false);
+}
+
+// Whether an operand has an area at all; the others are passed over.
+bool has_area(const mat__qshape_t &shape)
+{
     switch (shape.type) {
-    case 1:
-    case 2:
-    case 4:
-        return true;
     case 8:
-        if (shape.s.line.r == 0)
-            return true;
+        return shape.s.line.r > 0;
+    case 16:
+    case 32:
+        return shape.s.circle.r > 0;
+    case 64:
+        return shape.s.rect.w > 0 && shape.s.rect.h > 0;
+    case 128:
+        return shape.s.arc.r > 0;
+    case 256:
+        return shape.s.poly.p && shape.s.poly.num_p > 2;
+    default:
+        return shape.type == 512;
+    }
+}
+
+void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record)
+{
+    index = operand;
+    double x = shape.s.circle.pc.x, y = shape.s.circle.pc.y, r = shape.s.circle.r;
+    switch (shape.type) {
+    case 8:
         line(to_point(shape.s.line.ps), to_point(shape.s.line.pe), shape.s.line.cap == 1, shape.s.line.r);
         break;
     case 16:
-        if (shape.s.circle.r <= 0)
-            return true;
-        line(to_point(shape.s.circle.pc), to_point(shape.s.circle.pc), false, shape.s.circle.r);
+        line(to_point(shape.s.circle.pc), to_point(shape.s.circle.pc), false, r);
         break;
-    case 32: {
-        double x = shape.s.circle.pc.x, y = shape.s.circle.pc.y, r = shape.s.circle.r;
-        if (r <= 0)
-            return true;
+    case 32:
         rectangle(x - r, y - r, x + r, y + r);
         break;
-    }
-    case 64: {
-        double x = shape.s.rect.pll.x, y = shape.s.rect.pll.y;
-        if (shape.s.rect.w <= 0 || shape.s.rect.h <= 0)
-            return true;
+    case 64:
         rectangle(x, y, x + shape.s.rect.w, y + shape.s.rect.h);
         break;
-    }
     case 128:
-        if (shape.s.arc.r == 0)
-            return true;
         stroked_arc(to_point(shape.s.arc.ps), to_point(shape.s.arc.pe), to_point(shape.s.arc.pc), shape.s.arc.cw & 1,
                     shape.s.arc.cap == 1, shape.s.arc.r);
         break;
     case 256:
-        if (!shape.s.poly.p || shape.s.poly.num_p < 3)
-            return true;
         points(shape.s.poly.p, shape.s.poly.num_p);
-        rule = 1;
-        break;
-    case 512:
-        if (!contour(shape.s.cont))
-            return false;
         break;
     default:
-        return false;
+        uint32_t first = 0, last = 0;
+        extent(shape.s.cont, first, last);
+        polygon(shape.s.cont, record, last);
     }
-    w.op_kind.push(uint8_t(op.op));
-    w.op_rule.push(rule);
-    return true;
 }
 
 } // namespace
 
-// Loads operand `first`, then those from `second` on up to, not including, `last`.
+// Loads operand `first`, then those from `second` on up to, not including, `last`: shape by shape in spatial order, so
+// that everything made of them stands in memory near what lies near it.
 int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last)
 {
     w.sources.clear();
@@ -454,13 +448,52 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
     w.op_rule.clear();
     w.overflow = false;
 
-    Loader loader(w);
+    w.items.clear();
+    Box all = no_box;
+    auto add = [&](const Item &item) {
+        w.items.push(item);
+        all.widen(item.at);
+    };
     for (int32_t i = first; i < last; i = i == first ? second : i + 1) {
-        if (operands[i].op < 1 || operands[i].op > 3 || !loader.operand(operands[i]))
+        const mat__qshape_t &shape = operands[i].shape;
+        bool known = shape.type && shape.type <= 512 && (shape.type & (shape.type - 1)) == 0;
+        if (!known || operands[i].op < 1 || operands[i].op > 3)
             return bad_argument;
+        if (!has_area(shape))
+            continue;
+        uint32_t operand = w.op_kind.size();
+        w.op_kind.push(operand == 0 ? 1 : uint8_t(operands[i].op));
+        w.op_rule.push(shape.type == 256);
+        if (shape.type != 512) {
+            mat__qpoint_t at = shape.type == 256 ? shape.s.poly.p[0] : shape.s.point;
+            add({uint32_t(i), operand, 0, to_point(at)});
+            continue;
+        }
+        uint32_t record, end;
+        if (!extent(shape.s.cont, record, end))
+            return bad_argument;
+        for (bool fresh = true; record < end; record++) {
+            const mat__qcont_rec_t &rec = shape.s.cont[record];
+            if (rec.type == 1)
+                fresh = true;
+            if (fresh && is_edge(rec)) {
+                add({uint32_t(i), operand, record, to_point(rec.e.seg.ps)});
+                fresh = false;
+            }
+        }
     }
-    if (!w.op_kind.empty())
-        w.op_kind[0] = 1;
+
+    Loader loader(w);
+    Array<uint64_t> &keys = w.scratch64[0];
+    keys.resize(w.items.size());
+    PlaceKey key(all);
+    for (uint32_t i = 0; i < w.items.size(); i++)
+        keys[i] = uint64_t(key(w.items[i].at.x, w.items[i].at.y)) << 32 | i;
+    sort_keys(w, keys);
+    for (uint64_t k : keys) {
+        const Item &item = w.items[uint32_t(k)];
+        loader.shape(operands[item.given].shape, item.operand, item.record);
+    }
     w.whole_edges = w.edges.size();
     w.marks.assign(w.edges.size(), 0);
     return w.overflow ? out_of_range : done;

@@ -35,6 +35,12 @@ int quarter_of(Vec v)
     return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
 }
 
+// Where something passes close by, a vertex of an arc may go when the arc moves by less than this.
+constexpr double little = 0.15;
+
+// When the ends of an arc lie at distances from its centre that differ by more, the centre moves.
+constexpr double uneven = 1.7;
+
 // What may become of the vertex between two edges.
 enum class Joint {
     own,   // no junction: it goes when both come from one edge of an operand
@@ -60,6 +66,9 @@ private:
     void ring(const uint32_t *halves, uint32_t n);
     void add_piece(uint32_t edge, bool back, Joint joint);
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
+    template <class Test> bool any_vertex(Box box, Test test) const;
+    bool may_go(Point a, Point x, Point b) const;
+    bool may_flatten(const Piece &piece, double r) const;
     void add_record(const Piece &piece, Ring &ring);
     double area_of(const Ring &ring) const;
 };
@@ -86,6 +95,69 @@ void Tracer::join_regions()
     }
 }
 
+// Whether the test holds for a vertex of the result in the box.
+template <class Test> bool Tracer::any_vertex(Box box, Test test) const
+{
+    bool found = false;
+    visit_runs(w, box, 0, [&](uint32_t k) {
+        const Run &run = w.sorted[k];
+        auto look_at = [&](uint32_t i) {
+            uint32_t half = 2 * w.chains[w.chain_of[i]].master;
+            if (!found && w.edges[i].box().meets(box) && (kept(half) || kept(half + 1)))
+                found = test(w.edges[i].a) || test(w.edges[i].b);
+        };
+        for (uint32_t i = run.first; !found && i < run.first + run.count; i++) {
+            look_at(i);
+            for (uint32_t part = w.edges[i].next; part >= w.whole_edges; part = w.edges[part].next)
+                look_at(part);
+        }
+    });
+    return found;
+}
+
+//         x          The outline may go straight from a to b when no other vertex of the result lies in between: then
+//    a----------b    nothing changes sides.
+bool Tracer::may_go(Point a, Point x, Point b) const
+{
+    Box box = no_box;
+    box.widen(a);
+    box.widen(x);
+    box.widen(b);
+    Vec ab = from(a, b), ax = from(a, x), xb = from(x, b);
+    double way = cross(ab, ax) > 0 ? 1 : -1;
+    return !any_vertex(box, [&](Point p) {
+        if (p == a || p == x || p == b)
+            return false;
+        return cross(ab, from(a, p)) * way >= 0 && cross(ax, from(a, p)) * way <= 0 && cross(xb, from(x, p)) * way <= 0;
+    });
+}
+
+// How far x lies from the arc from a to b about c, as that arc is read: its centre as far from a as from b.
+double bend_of_arc(Point a, Point x, Point b, Point c)
+{
+    Vec p = from(c, a), q = from(c, b), chord = q - p;
+    double square = dot(chord, chord);
+    Vec centre = square > 0 ? chord * (dot(p + q, chord) / (2 * square)) : Vec{0, 0};
+    return std::fabs(length(from(c, x) - centre) - length(p - centre));
+}
+
+// The same for an arc that becomes its chord.
+bool Tracer::may_flatten(const Piece &piece, double r) const
+{
+    Edge arc{piece.a, piece.b, r, 0, 0};
+    Vec chord = from(piece.a, piece.b);
+    int32_t rise = int32_t(std::fabs(bulge(chord, r))) + 1;
+    Box box = arc.box();
+    box = {int32_t(std::fmax(double(box.x0) - rise, INT32_MIN)), int32_t(std::fmax(double(box.y0) - rise, INT32_MIN)),
+           int32_t(std::fmin(double(box.x1) + rise, INT32_MAX)), int32_t(std::fmin(double(box.y1) + rise, INT32_MAX))};
+    return !any_vertex(box, [&](Point p) {
+        if (p == piece.a || p == piece.b)
+            return false;
+        double over_chord = cross(chord, from(piece.a, p)), over_arc = side_of(arc, p);
+        return r > 0 ? over_chord <= 0 && over_arc >= 0 : over_chord >= 0 && over_arc <= 0;
+    });
+}
+
 // Whether `by` continues the piece on the same line or circle; then the piece takes it in.
 bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const
 {
@@ -94,7 +166,7 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const
     const Source &s = w.sources[piece.source], &t = w.sources[by.source];
     if (s.arc != t.arc)
         return false;
-    if (piece.source != by.source || piece.back != by.back) {
+    if (piece.source != by.source || piece.back != by.back || piece.mixed || by.mixed) {
         if (joint == Joint::own)
             return false;
         if (!s.arc) {
@@ -102,6 +174,7 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const
             int64_t ux = int64_t(u.x), uy = int64_t(u.y), vx = int64_t(v.x), vy = int64_t(v.y);
             if (__int128(ux) * vy != __int128(uy) * vx || dot(u, v) <= 0)
                 return false;
+            piece.mixed = 1;
         } else {
             if (s.c != t.c || (s.cw ^ piece.back) != (t.cw ^ by.back))
                 return false;
@@ -109,17 +182,22 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const
                 return false;
         }
     }
+    if (joint == Joint::free && (piece.crowded | by.crowded)) {
+        if (s.arc ? bend_of_arc(piece.a, piece.b, by.b, s.c) > little : !may_go(piece.a, piece.b, by.b))
+            return false;
+    }
     if (s.arc && piece.turned + by.turned > longest_turn && piece.a != by.b)
         return false;
     piece.b = by.b;
     piece.turned += by.turned;
+    piece.crowded |= by.crowded;
     return true;
 }
 
 void Tracer::add_piece(uint32_t edge, bool back, Joint joint)
 {
     const Edge &e = w.edges[edge];
-    Piece piece{back ? e.b : e.a, back ? e.a : e.b, e.source, back, 0};
+    Piece piece{back ? e.b : e.a, back ? e.a : e.b, e.source, back, 0, uint8_t((w.marks[edge] & tight) != 0), 0};
     if (e.r != 0)
         piece.turned = length(from(e.a, e.b)) / std::fabs(e.r);
     if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint))
@@ -172,17 +250,26 @@ void Tracer::add_record(const Piece &piece, Ring &ring)
     mat__qcont_rec_t rec;
     memset(&rec, 0, sizeof rec);
     bool arc = s.arc, cw = s.cw ^ piece.back;
+    Point c = s.c;
     Box box = no_box;
     box.widen(piece.a);
     box.widen(piece.b);
     if (arc && piece.a != piece.b) {
-        Vec p = from(s.c, piece.a), q = from(s.c, piece.b);
-        double r = length(p);
+        Vec p = from(c, piece.a), q = from(c, piece.b);
+        double r = length(p), other = length(q);
+        if (std::fabs(r - other) > uneven) {
+            Vec chord = q - p, moved = chord * ((r - other) * (r + other) / (-2 * dot(chord, chord)));
+            c = {round_away(c.x + moved.x), round_away(c.y + moved.y)};
+            p = from(c, piece.a);
+            q = from(c, piece.b);
+            r = length(p);
+        }
         if (piece.turned < 0.8) {
             double turn = cross(p, q);
             bool straight = r == 0 || dot(q, q) == 0 || (cw ? turn >= 0 : turn <= 0);
             double chord = length(q - p);
-            if (straight || (chord < 2 * r * 0.3826834323650898 && std::fabs(bulge(q - p, r)) < flat))
+            bool low = chord < 2 * r * 0.3826834323650898 && std::fabs(bulge(q - p, r)) < flat;
+            if (straight || (low && (flat <= 1 || may_flatten(piece, cw ? -r : r))))
                 arc = false;
         }
     }
@@ -190,9 +277,9 @@ void Tracer::add_record(const Piece &piece, Ring &ring)
         rec.type = 4;
         rec.e.curve.ps = {piece.a.x, piece.a.y};
         rec.e.curve.pe = {piece.b.x, piece.b.y};
-        rec.e.curve.pc = {s.c.x, s.c.y};
+        rec.e.curve.pc = {c.x, c.y};
         rec.e.curve.cw = cw;
-        widen_by_arc(box, piece.a, piece.b, s.c, cw);
+        widen_by_arc(box, piece.a, piece.b, c, cw);
     } else {
         rec.type = 3;
         rec.e.seg.ps = {piece.a.x, piece.a.y};

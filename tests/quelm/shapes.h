@@ -383,6 +383,80 @@ inline bool cross_line(const std::vector<Edge> &edges, double y, int owner, std:
 
 // ---- Laws ----
 
+// An arc's ends are rounded, so where it touches something smoothly it may overlap it by a little.
+constexpr double hair = 0.5;
+
+// The arc as it is read: about the place nearest to its centre that is equally far from both ends.
+inline Edge centred(Edge e)
+{
+    double dx = e.bx - e.ax, dy = e.by - e.ay, square = dx * dx + dy * dy;
+    if (e.turn && square > 0) {
+        double t = (((e.ax + e.bx) / 2 - e.cx) * dx + ((e.ay + e.by) / 2 - e.cy) * dy) / square;
+        e.cx += t * dx, e.cy += t * dy;
+    }
+    return e;
+}
+
+inline bool on_arc(const Edge &e, double x, double y)
+{
+    Edge part = e;
+    part.bx = x, part.by = y;
+    return !e.turn || sweep_of(part) <= sweep_of(e);
+}
+
+// How far one would have to be moved so that the two don't cross.
+inline double overlap(const Edge &given_e, const Edge &given_f)
+{
+    Edge e = centred(given_e), f = centred(given_f);
+    if (!e.turn && f.turn)
+        std::swap(e, f);
+    double re = std::hypot(e.ax - e.cx, e.ay - e.cy), rf = std::hypot(f.ax - f.cx, f.ay - f.cy);
+    double px[2], py[2], lens = 1e300;
+    int n = 0;
+    auto found = [&](double x, double y) {
+        if (on_arc(e, x, y) && on_arc(f, x, y))
+            px[n] = x, py[n++] = y;
+    };
+    double dx = f.bx - f.ax, dy = f.by - f.ay, size = std::hypot(dx, dy);
+    if (!e.turn) {
+        double gx = e.bx - e.ax, gy = e.by - e.ay, turn = dx * gy - dy * gx;
+        if (turn == 0)
+            return 0;
+        double s = ((e.ax - f.ax) * gy - (e.ay - f.ay) * gx) / turn, t = ((e.ax - f.ax) * dy - (e.ay - f.ay) * dx) / turn;
+        if (s <= 0 || s >= 1 || t <= 0 || t >= 1)
+            return 0;
+        n = 1;
+    } else if (!f.turn) {
+        double t = ((e.cx - f.ax) * dx + (e.cy - f.ay) * dy) / size, off = ((e.cx - f.ax) * dy - (e.cy - f.ay) * dx) / size;
+        double wide = (re - off) * (re + off);
+        if (wide <= 0)
+            return 0;
+        wide = std::sqrt(wide);
+        for (double s : {t - wide, t + wide}) {
+            if (s > 0 && s < size)
+                found(f.ax + dx / size * s, f.ay + dy / size * s);
+        }
+        lens = re - std::fabs(off);
+    } else {
+        double ux = f.cx - e.cx, uy = f.cy - e.cy, apart = std::hypot(ux, uy);
+        if (apart < 1e-9)
+            return 0;
+        double along = apart / 2 + (re - rf) * (re + rf) / (2 * apart), wide = (re - along) * (re + along);
+        if (wide <= 0)
+            return 0;
+        wide = std::sqrt(wide);
+        ux /= apart, uy /= apart;
+        for (double s : {-wide, wide})
+            found(e.cx + ux * along - uy * s, e.cy + uy * along + ux * s);
+        lens = std::min(re + rf - apart, apart - std::fabs(re - rf));
+    }
+    if (n == 0)
+        return 0;
+    double by = std::min(std::min(distance(f, e.ax, e.ay), distance(f, e.bx, e.by)),
+                         std::min(distance(e, f.ax, f.ay), distance(e, f.bx, f.by)));
+    return n == 2 ? std::min(by, lens) : by;
+}
+
 // A contour's own rules. `slack` is how far edges may overlap.
 inline std::string illegal(const mat__qcont_rec_t *cont)
 {
@@ -443,24 +517,14 @@ inline std::string illegal(const mat__qcont_rec_t *cont)
     if (i != n)
         return "number of records";
 
-    // No edge may cross another: no point of one well inside the other's two sides. Edges are sampled where they meet.
     for (size_t a = 0; a < all.size(); a++) {
         for (size_t b = 0; b < a; b++) {
             const Edge &e = all[a], &f = all[b];
-            if (e.turn || f.turn)
-                continue;
-            double dx = e.bx - e.ax, dy = e.by - e.ay, gx = f.bx - f.ax, gy = f.by - f.ay;
-            double turn = dx * gy - dy * gx;
-            if (turn == 0)
-                continue;
-            double s = ((f.ax - e.ax) * gy - (f.ay - e.ay) * gx) / turn, t = ((f.ax - e.ax) * dy - (f.ay - e.ay) * dx) / turn;
-            if (s <= 0 || s >= 1 || t <= 0 || t >= 1)
-                continue;
-            double clear = std::min(std::min(distance(f, e.ax, e.ay), distance(f, e.bx, e.by)),
-                                    std::min(distance(e, f.ax, f.ay), distance(e, f.bx, f.by)));
-            if (clear > 1e-6)
-                return format("edges (%.0f, %.0f)-(%.0f, %.0f) and (%.0f, %.0f)-(%.0f, %.0f) cross, by %.3f", e.ax, e.ay,
-                              e.bx, e.by, f.ax, f.ay, f.bx, f.by, clear);
+            double by = overlap(e, f);
+            if (by > (e.turn || f.turn ? hair : 1e-6))
+                return format("%s (%.0f, %.0f)-(%.0f, %.0f) and %s (%.0f, %.0f)-(%.0f, %.0f) cross, by %.3f",
+                              e.turn ? "arc" : "edge", e.ax, e.ay, e.bx, e.by, f.turn ? "arc" : "edge", f.ax, f.ay, f.bx,
+                              f.by, by);
         }
     }
     return "";
