@@ -66,8 +66,8 @@ private:
     void ring(const uint32_t *halves, uint32_t n);
     void add_piece(uint32_t edge, bool back, Joint joint);
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
-    template <class Test> bool any_vertex(Box box, Test test) const;
-    bool may_go(Point a, Point x, Point b) const;
+    template <class Test> bool any_vertex(Box box, uint32_t but, Test test) const;
+    bool may_go(Point a, Point x, Point b, uint32_t source) const;
     bool may_flatten(const Piece &piece, double r) const;
     void add_record(const Piece &piece, Ring &ring);
     double area_of(const Ring &ring) const;
@@ -95,15 +95,17 @@ void Tracer::join_regions()
     }
 }
 
-// Whether the test holds for a vertex of the result in the box.
-template <class Test> bool Tracer::any_vertex(Box box, Test test) const
+// Whether the test holds for a vertex of the result in the box, that is more than a part of one source.
+template <class Test> bool Tracer::any_vertex(Box box, uint32_t but, Test test) const
 {
     bool found = false;
     visit_runs(w, box, 0, [&](uint32_t k) {
         const Run &run = w.sorted[k];
         auto look_at = [&](uint32_t i) {
-            uint32_t half = 2 * w.chains[w.chain_of[i]].master;
-            if (!found && w.edges[i].box().meets(box) && (kept(half) || kept(half + 1)))
+            uint32_t c = w.chain_of[i], master = w.chains[c].master, half = 2 * master;
+            if (found || !w.edges[i].box().meets(box) || !(kept(half) || kept(half + 1)))
+                return;
+            if (w.edges[master == c ? i : w.chains[master].first].source != but)
                 found = test(w.edges[i].a) || test(w.edges[i].b);
         };
         for (uint32_t i = run.first; !found && i < run.first + run.count; i++) {
@@ -117,15 +119,15 @@ template <class Test> bool Tracer::any_vertex(Box box, Test test) const
 
 //         x          The outline may go straight from a to b when no other vertex of the result lies in between: then
 //    a----------b    nothing changes sides.
-bool Tracer::may_go(Point a, Point x, Point b) const
+bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const
 {
     Box box = no_box;
     box.widen(a);
     box.widen(x);
     box.widen(b);
     Vec ab = from(a, b), ax = from(a, x), xb = from(x, b);
-    double way = cross(ab, ax) > 0 ? 1 : -1;
-    return !any_vertex(box, [&](Point p) {
+    double bend = cross(ab, ax), way = bend > 0 ? 1 : -1;
+    return bend == 0 || !any_vertex(box, source, [&](Point p) {
         if (p == a || p == x || p == b)
             return false;
         return cross(ab, from(a, p)) * way >= 0 && cross(ax, from(a, p)) * way <= 0 && cross(xb, from(x, p)) * way <= 0;
@@ -150,7 +152,7 @@ bool Tracer::may_flatten(const Piece &piece, double r) const
     Box box = arc.box();
     box = {int32_t(std::fmax(double(box.x0) - rise, INT32_MIN)), int32_t(std::fmax(double(box.y0) - rise, INT32_MIN)),
            int32_t(std::fmin(double(box.x1) + rise, INT32_MAX)), int32_t(std::fmin(double(box.y1) + rise, INT32_MAX))};
-    return !any_vertex(box, [&](Point p) {
+    return !any_vertex(box, piece.source, [&](Point p) {
         if (p == piece.a || p == piece.b)
             return false;
         double over_chord = cross(chord, from(piece.a, p)), over_arc = side_of(arc, p);
@@ -183,7 +185,7 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const
         }
     }
     if (joint == Joint::free && (piece.crowded | by.crowded)) {
-        if (s.arc ? bend_of_arc(piece.a, piece.b, by.b, s.c) > little : !may_go(piece.a, piece.b, by.b))
+        if (s.arc ? bend_of_arc(piece.a, piece.b, by.b, s.c) > little : !may_go(piece.a, piece.b, by.b, piece.source))
             return false;
     }
     if (s.arc && piece.turned + by.turned > longest_turn && piece.a != by.b)
