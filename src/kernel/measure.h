@@ -9,10 +9,11 @@
 
 // The scratch that the kernels share: a point set, two outlines and a contour for stroked rings. Whoever calls a kernel
 // may find all of it written again.
+constexpr int32_t MAT_RING_RECS = 16;
 struct mat_dist_scratch_t {
     mat__ip_t ip;
     mat__outline_t outline1, outline2;
-    mat__cont_rec_t ring[16];
+    mat__cont_rec_t ring[MAT_RING_RECS];
     ~mat_dist_scratch_t();
 };
 extern mat_dist_scratch_t mat_dist_scratch;

@@ -33,29 +33,18 @@ static int32_t meet_poly(const mat__outline_t &outline, const mat__cont_rec_t *p
     return 0;
 }
 
-static int32_t meet_polys(const mat__outline_t &outline, const mat_polys_t &polys, mat__ip_t *ip) {
-    int32_t status = 0;
-    polys.each([&](const mat__cont_rec_t *poly, int32_t) {
-        status = meet_poly(outline, poly, ip);
-        return status == 0;
-    });
-    return status;
-}
-
 // The index gives the holes near the outline. With one island they come first, with several all is in record order.
 static int32_t meet_indexed(const mat__outline_t &outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
-    const int32_t nrec = cont->e.hdr.nrec;
-    const int32_t behind = behind_first_island(cont);
-    if (behind != nrec) TRY(meet_poly(outline, cont + 2, ip));
-
     static mat_near_holes holes;
     TRY(holes.find(cont, outline.limits));
-    for (const int32_t h_ind : holes) {
-        CHECK(h_ind > 2 && h_ind < nrec, 16001);
-        if (h_ind < behind && is_poly_rec(cont[h_ind])) TRY(meet_poly(outline, cont + h_ind, ip));
+    if (behind_first_island(cont) != cont->e.hdr.nrec) {
+        return mat_polys_t{cont, &holes}.each([&](auto *poly) { return meet_poly(outline, poly, ip); });
     }
-    if (behind == nrec) return meet_poly(outline, cont + 2, ip);
-    return meet_polys(outline, {cont, behind, nrec}, ip);
+    for (const int32_t h_ind : holes) {
+        CHECK(h_ind > 2 && h_ind < cont->e.hdr.nrec, 16001);
+        if (is_poly_rec(cont[h_ind])) TRY(meet_poly(outline, cont + h_ind, ip));
+    }
+    return meet_poly(outline, cont + 2, ip);
 }
 
 int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
@@ -63,10 +52,10 @@ int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_
     CHECK(IS_CONT_OR_POLY(cont), 16001);
     CHECK(IS_PTR(ip), 16001);
 
-    if (IS_IND_INH(cont) && cont->e.hdr.nrec > 2) {
+    if (has_hole_index(cont)) {
         TRY(meet_indexed(*outline, cont, ip));
     } else {
-        TRY(meet_polys(*outline, all_polys(cont), ip));
+        TRY(mat_polys_t{cont}.each([&](auto *poly) { return meet_poly(*outline, poly, ip); }));
     }
     TRY(mat_int_remove_duplicates(ip));
     return 0;
@@ -145,8 +134,7 @@ static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, 
     });
 
     mat_vector<const mat__cont_rec_t *> near2;
-    int32_t status = 0;
-    polys1.each([&](const mat__cont_rec_t *poly, int32_t) {
+    TRY(polys1.each([&](const mat__cont_rec_t *poly) {
         for (const mat__cont_rec_t &edge1 : edges_of(poly)) {
             last1 = &edge1;
             const mat__limits_t box = grown_box(close_box(edge1), ARC_SLACK);
@@ -155,14 +143,10 @@ static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, 
             edges2.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(box, close); },
                           [&](const mat_edge_tree::item_t &item) { near2.push_back(item.edge); });
             std::sort(near2.begin(), near2.end());
-            for (const mat__cont_rec_t *edge2 : near2) {
-                status = meet_edges(edge1, *edge2, ip);
-                if (status) return false;
-            }
+            for (const mat__cont_rec_t *edge2 : near2) TRY(meet_edges(edge1, *edge2, ip));
         }
-        return true;
-    });
-    TRY(status);
+        return 0;
+    }));
     // `tangent` speaks of the last pair alone. Points that it gives again are taken out with the other duplicates.
     if (last1 && last2) TRY(meet_edges(*last1, *last2, ip));
     return 0;
@@ -175,7 +159,7 @@ int32_t mat_int_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *c
 
     if (rec_count(cont1) == 2 || rec_count(cont2) == 2) return 0;
     if (!boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;
-    TRY(mat_at_door(16002, [&] { return meet_conts(all_polys(cont1), all_polys(cont2), ip); }));
+    TRY(mat_at_door(16002, [&] { return meet_conts({cont1}, {cont2}, ip); }));
     TRY(mat_int_remove_duplicates(ip));
     return 0;
 }

@@ -5,22 +5,63 @@
 #include "kernel/rough.h"
 #include "vez/midlevel.h"
 
-// Some polygons of a contour, those that begin from one record to another: all of them, or one alone, or those behind an
-// indexed island.
-struct mat_polys_t {
-    const mat__cont_rec_t *cont;
-    int32_t from, to;
+// ---- Polygons ----
 
-    // Calls visit(poly, record index); a visit that returns bool ends the walk with false.
-    template <class Visit>
-    void each(Visit &&visit) const {
-        each_poly_between(cont, from, to, visit);
+// The record indices of the holes of the first island whose cells meet those of a box, ascending. One for each use, kept
+// from call to call.
+struct mat_near_holes {
+    vez__sort_ind_list_t list = {};
+    mat_near_holes() = default;
+    mat_near_holes(const mat_near_holes &) = delete;
+    mat_near_holes &operator=(const mat_near_holes &) = delete;
+    ~mat_near_holes() {
+        if (list.magic == VEZ_SORT_IND_LIST_MAGIC) vez__sort_ind_list_destruct(&list);
     }
+    int32_t find(const mat__cont_rec_t *cont, const mat__limits_t &box) {
+        if (list.magic != VEZ_SORT_IND_LIST_MAGIC) {
+            if (const int32_t status = vez__sort_ind_list_construct(&list, 10, 100)) return status;
+        }
+        const mat_cells_t cells = cells_of(box);
+        return vez__2d_find(cont->e.hdr.h_ind_id, cells.x1, cells.y1, cells.x2, cells.y2, 0, &list);
+    }
+    const int32_t *begin() const { return list.ind; }
+    const int32_t *end() const { return list.ind + list.num; }
 };
 
-inline mat_polys_t all_polys(const mat__cont_rec_t *cont) {
-    return {cont, cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0, rec_count(cont)};
+inline bool has_hole_index(const mat__cont_rec_t *cont) {
+    return IS_IND_INH(cont) && cont->e.hdr.nrec > 2 && is_poly_rec(cont[2]);
 }
+
+// Where the polygons begin that the hole index doesn't cover: further islands, and what was added behind them.
+inline int32_t behind_first_island(const mat__cont_rec_t *cont) {
+    const int32_t next = cont[2].e.poly.next_isl;
+    return next > 2 && next < cont->e.hdr.nrec ? next : cont->e.hdr.nrec;
+}
+
+// The polygons of a contour, or the one alone; of an indexed contour those that can matter, when its near holes are given.
+struct mat_polys_t {
+    const mat__cont_rec_t *cont;
+    const mat_near_holes *near_holes = nullptr;
+
+    // Calls visit(poly), which returns a status, in record order; the first failure ends the walk.
+    template <class Visit>
+    int32_t each(Visit &&visit) const {
+        int32_t status = 0;
+        auto go_on = [&](const mat__cont_rec_t *poly, int32_t) { return (status = visit(poly)) == 0; };
+        if (!near_holes) {
+            each_poly(cont, go_on);
+            return status;
+        }
+        const int32_t behind = behind_first_island(cont);
+        if (!go_on(cont + 2, 2)) return status;
+        for (const int32_t hole : *near_holes) {
+            if (hole <= 2 || hole >= behind || !is_poly_rec(cont[hole])) continue;
+            if (!go_on(cont + hole, hole)) return status;
+        }
+        each_poly_between(cont, behind, cont->e.hdr.nrec, go_on);
+        return status;
+    }
+};
 
 // ---- Boxes of edges ----
 
@@ -28,7 +69,8 @@ inline mat__limits_t rough_box(const mat__cont_rec_t &edge) {
     return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : rough_box(edge.e.curve);
 }
 
-constexpr int32_t ARC_SLACK = 4; // units by which an arc may leave its box, its ends lying off its circle
+constexpr int32_t ARC_SLACK = 4;      // units by which an arc may leave its box, its ends lying off its circle
+constexpr int32_t MAT_DIST_SLACK = 2; // units by which a distance may come out too short, its radius cut to an integer
 
 // A box that is no wider than the arc where the arc is flat; the rough one holds the whole circle.
 //
@@ -82,7 +124,7 @@ public:
     void build(const mat_polys_t &polys, Wanted &&wanted) {
         mat_vector<item_t> found;
         mat_vector<run_t> runs;
-        polys.each([&](const mat__cont_rec_t *poly, int32_t) {
+        polys.each([&](const mat__cont_rec_t *poly) {
             size_t first = found.size();
             for (const mat__cont_rec_t &edge : edges_of(poly)) {
                 const mat__limits_t close = close_box(edge);
@@ -93,6 +135,7 @@ public:
                 }
             }
             if (found.size() > first) runs.push_back({0, first, found.size()});
+            return 0;
         });
         pack(found, runs);
     }
@@ -134,32 +177,3 @@ private:
     mat_vector<item_t> items;
     mat_vector<mat_vector<node_t>> levels;
 };
-
-// ---- Holes of an indexed contour ----
-
-// The record indices of the holes of the first island whose cells meet those of a box, ascending. One for each use, kept
-// from call to call.
-struct mat_near_holes {
-    vez__sort_ind_list_t list = {};
-    mat_near_holes() = default;
-    mat_near_holes(const mat_near_holes &) = delete;
-    mat_near_holes &operator=(const mat_near_holes &) = delete;
-    ~mat_near_holes() {
-        if (list.magic == VEZ_SORT_IND_LIST_MAGIC) vez__sort_ind_list_destruct(&list);
-    }
-    int32_t find(const mat__cont_rec_t *cont, const mat__limits_t &box) {
-        if (list.magic != VEZ_SORT_IND_LIST_MAGIC) {
-            if (const int32_t status = vez__sort_ind_list_construct(&list, 10, 100)) return status;
-        }
-        const mat_cells_t cells = cells_of(box);
-        return vez__2d_find(cont->e.hdr.h_ind_id, cells.x1, cells.y1, cells.x2, cells.y2, 0, &list);
-    }
-    const int32_t *begin() const { return list.ind; }
-    const int32_t *end() const { return list.ind + list.num; }
-};
-
-// Where the polygons begin that aren't in the hole index: further islands, and holes added behind them.
-inline int32_t behind_first_island(const mat__cont_rec_t *cont) {
-    const int32_t next = cont[2].e.poly.next_isl;
-    return next > 2 && next < cont->e.hdr.nrec ? next : cont->e.hdr.nrec;
-}

@@ -12,6 +12,7 @@ constexpr double MAT_PI = 3.141592653589793;
 constexpr double MAT_SAME = 1e-6;       // doubles this close are equal
 
 constexpr mat__limits_t MAT_NO_LIMITS = {MAT_FAR, MAT_FAR, -MAT_FAR, -MAT_FAR};
+constexpr mat__limits_t MAT_EVERYWHERE = {INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
 constexpr mat__dlimits_t MAT_NO_DLIMITS = {2147483647.0, 2147483647.0, -2147483647.0, -2147483647.0};
 
 // Toward zero; beyond 32 bits the nearest end of the range, and 0 for what is no number.
@@ -82,6 +83,8 @@ inline int32_t grown(int32_t count, int32_t old, int32_t least) {
     const int64_t more = std::max<int64_t>(least, std::min<int64_t>(int64_t{2} * old, 1000000));
     return sat_i32(count + more);
 }
+
+constexpr int32_t MAT_CELL = 1 << 16; // units across a cell of a cell table
 
 // The cells of a box widened by one unit, so that boxes that touch at a cell border meet.
 struct mat_cells_t {

@@ -3,7 +3,7 @@
 
 #include <ostream>
 
-#include "mat/types.h"
+#include "mat/dist.h"
 
 inline bool operator==(const mat__point_t &a, const mat__point_t &b) {
     return a.x == b.x && a.y == b.y;
@@ -19,4 +19,8 @@ inline std::ostream &operator<<(std::ostream &out, const mat__point_t &p) {
 
 inline std::ostream &operator<<(std::ostream &out, const mat__limits_t &l) {
     return out << "(" << l.x_min << ", " << l.y_min << ", " << l.x_max << ", " << l.y_max << ")";
+}
+
+inline std::ostream &operator<<(std::ostream &out, const mat__dist_t &d) {
+    return out << d.dist << " from " << d.ps << " to " << d.pe << ", meets " << d.intersect << ", inside " << d.inclusion;
 }

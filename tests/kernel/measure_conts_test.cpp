@@ -1,0 +1,147 @@
+// Distances from contours, against the true distance of their edges and against the same contour without its index.
+#include <gtest/gtest.h>
+
+#include "kernel/measure.h"
+#include "support/alloc_failure.h"
+#include "support/contours.h"
+#include "support/planes.h"
+#include "support/print.h"
+#include "support/truth.h"
+
+namespace {
+
+mat__shape_t shape_of(mat__cont_rec_t *cont) {
+    mat__shape_t shape = {};
+    shape.type = MAT_SHAPE_CONT;
+    shape.s.cont = cont;
+    return shape;
+}
+
+mat__dist_t measure(const mat__shape_t &a, const mat__shape_t &b, int32_t mode = DIST_MODE_FULL, int32_t bound = 0) {
+    mat__dist_t d = {{}, {}, bound, 0, 0};
+    EXPECT_EQ(mat__dist(&a, &b, &d, mode), 0);
+    return d;
+}
+
+// The least distance of two boundaries.
+double between(const std::vector<test::edge_t> &a, const std::vector<test::edge_t> &b) {
+    double least = 1e300;
+    for (const test::edge_t &p : a) {
+        for (const test::edge_t &q : b) least = std::min(least, p.from(q));
+    }
+    return least;
+}
+
+std::vector<test::edge_t> edges_of_shape(const mat__shape_t &shape) {
+    std::vector<test::edge_t> edges;
+    if (shape.type == MAT_SHAPE_CONT) {
+        std::for_each(shape.s.cont, shape.s.cont + rec_count(shape.s.cont), [&](const mat__cont_rec_t &rec) {
+            if (rec.flags.type == MAT_CONT_TYPE_SEG) edges.emplace_back(rec.e.seg);
+            if (rec.flags.type == MAT_CONT_TYPE_CURVE) edges.emplace_back(rec.e.curve);
+        });
+        return edges;
+    }
+    mat__outline_t outline = {};
+    EXPECT_EQ(mat_dist_shape_outline(&shape, &outline), 0);
+    for (int32_t i = 0; i < outline.num; ++i) {
+        const mat__shape_t &piece = outline.s[i];
+        if (piece.type == MAT_SHAPE_POINT) edges.emplace_back(mat__seg_t{piece.s.point, piece.s.point});
+        if (piece.type == MAT_SHAPE_SEG) edges.emplace_back(piece.s.seg);
+        if (piece.type == MAT_SHAPE_CURVE) edges.emplace_back(piece.s.curve);
+        if (piece.type == MAT_SHAPE_CIRCLE) edges.emplace_back(piece.s.circle);
+    }
+    mat__trans_destruct(&outline);
+    return edges;
+}
+
+struct shapes {
+    std::mt19937 random{11};
+    int32_t size;
+    int32_t in(int32_t lo, int32_t hi) { return lo + static_cast<int32_t>(random() % static_cast<uint32_t>(hi - lo + 1)); }
+    mat__point_t point() { return {in(-size / 10, size * 11 / 10), in(-size / 10, size * 11 / 10)}; }
+    mat__shape_t of(int32_t kind, int32_t most) {
+        mat__shape_t shape = {};
+        const mat__point_t p = point();
+        const mat__point_t q = {p.x + in(-most, most), p.y + in(-most, most)};
+        auto &s = shape.s;
+        switch (kind % 8) {
+        case 0: shape.type = MAT_SHAPE_POINT; s.point = p; break;
+        case 1: shape.type = MAT_SHAPE_SEG; s.seg = {p, q}; break;
+        case 2: shape.type = MAT_SHAPE_LINE; s.line = {{p, q}, {0, static_cast<uint32_t>(in(1, most / 2))}}; break;
+        case 3: shape.type = MAT_SHAPE_CIRCLE; s.circle = {p, in(1, most)}; break;
+        case 4: shape.type = MAT_SHAPE_SQUARE; s.square = {p, in(1, most)}; break;
+        case 5: shape.type = MAT_SHAPE_RECT; s.rect = {p, in(1, most), in(1, most)}; break;
+        default:
+            const int32_t r = in(2000, 2000 + most);
+            shape.type = kind % 8 == 6 ? MAT_SHAPE_CURVE : MAT_SHAPE_ARC;
+            s.arc = {{p.x + r, p.y}, {p.x, p.y + r}, p, {static_cast<uint32_t>(in(0, 1)), 0, 0}, {0, 0}};
+            if (shape.type == MAT_SHAPE_ARC) s.arc.w.r = static_cast<uint32_t>(in(1, r / 4));
+        }
+        return shape;
+    }
+};
+
+// Only the points may differ: in a tie, or where several holes are touched.
+void expect_alike(const mat__dist_t &a, const mat__dist_t &b) {
+    EXPECT_LE(std::abs(a.dist - b.dist), 1) << a << "\n" << b;
+    EXPECT_EQ(a.intersect, b.intersect) << a << "\n" << b;
+    EXPECT_EQ(a.inclusion, b.inclusion) << a << "\n" << b;
+}
+
+TEST(measure_conts, shape_from_plane_with_and_without_index) {
+    shapes make;
+    const mat_cont_holder plain = test::plane(200, 200000, 30000, &make.size);
+    mat_cont_holder indexed = test::plane(200, 200000, 30000);
+    test::add_index(indexed);
+    mat_cont_holder plain_isles = test::plane(200, 200000, 30000), isles = test::plane(200, 200000, 30000);
+    for (mat_cont_holder &cont : {std::ref(plain_isles), std::ref(isles)}) { // islands in two of the holes
+        test::append(cont, test::box({590000, 590000, 610000, 610000}));
+        test::append(cont, test::round_hole({600000, 600000}, 5000));
+        test::append(cont, test::box({1190000, 590000, 1210000, 610000}));
+    }
+    test::add_index(isles);
+
+    int32_t inside = 0, apart = 0, meets = 0;
+    for (int32_t round = 0; round < 2000; ++round) {
+        const mat__shape_t shape = make.of(round, round % 3 ? 20000 : 150000);
+        for (const auto &[without, with] : {std::pair(shape_of(plain), shape_of(indexed)),
+                                            std::pair(shape_of(plain_isles), shape_of(isles))}) {
+            SCOPED_TRACE(round);
+            const mat__dist_t expected = measure(shape, without), found = measure(shape, with);
+            expect_alike(found, expected);
+            const bool meets_at_all = expected.intersect || expected.inclusion;
+            EXPECT_EQ(measure(shape, with, DIST_MODE_INT_ONLY).intersect, meets_at_all);
+            EXPECT_EQ(measure(shape, without, DIST_MODE_INT_ONLY).intersect, meets_at_all);
+            if (!expected.intersect) {
+                expect_alike(measure(shape, with, DIST_MODE_BOUNDED, std::abs(expected.dist) + 2), expected);
+                expect_alike(measure(shape, without, DIST_MODE_BOUNDED, std::abs(expected.dist) + 2), expected);
+            }
+            inside += expected.inclusion != 0;
+            apart += expected.dist > 0;
+            meets += expected.intersect;
+            ASSERT_FALSE(HasFailure());
+        }
+    }
+    EXPECT_GT(std::min({inside, apart, meets}), 400);
+}
+
+TEST(measure_conts, shape_from_star_is_as_far_as_it_is) {
+    shapes make;
+    for (int32_t round = 0; round < 160; ++round) {
+        make.size = 1000000;
+        mat_cont_holder cont;
+        test::append(cont, test::star({500000, 500000}, 200000, make.in(3, 30), true, make.random));
+        test::append(cont, test::star({500000, 500000}, 50000, make.in(3, 30), false, make.random));
+        const mat__shape_t shape = make.of(round, 100000), star = shape_of(cont);
+        SCOPED_TRACE(round);
+        const mat__dist_t d = measure(shape, star);
+        const double truth = between(edges_of_shape(shape), edges_of_shape(star));
+        if (d.intersect) { // or it covers the hole
+            ASSERT_TRUE(truth <= 2 || shape.type >= MAT_SHAPE_LINE) << d;
+            continue;
+        }
+        ASSERT_NEAR(std::abs(d.dist), truth, 2) << d;
+    }
+}
+
+} // namespace
