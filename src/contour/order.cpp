@@ -108,7 +108,7 @@ int32_t mat_cont_compact_ind_inh(mat__cont_rec_t *cont) {
         CHECK(((&cont[2])->e.poly.next_isl) == (-1), 19001);
         TRY(vez__2d_clear(index_id));
     }
-    const int32_t first_end = cont[2].e.poly.nedge + 4;
+    const int32_t first_end = is_poly_rec(cont[2]) ? cont[2].e.poly.nedge + 4 : 2;
     if (first_end < cont->e.hdr.nrec) TRY(mat_cont_compact_deleted(cont, first_end));
     if (index_id != -1) TRY(mat_cont_fill_hole_index(cont, index_id));
     TRY(mat_cont_link_islands(cont));
@@ -271,7 +271,10 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
     mat__cont_rec_t *cont = *cont_p;
     if (!IS_CONT(cont) || cont->e.hdr.flags.is_inh || cont->e.hdr.nrec == 2) return 0;
 
-    if (cont[2].flags.type == MAT_CONT_TYPE_DEL) TRY(mat_cont_compact_deleted(cont, 2));
+    if (cont[2].flags.type == MAT_CONT_TYPE_DEL) {
+        TRY(mat_cont_compact_deleted(cont, 2));
+        if (cont->e.hdr.nrec == 2) return 0;
+    }
     int32_t poly_num = 0, n_isl = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         ++poly_num;
@@ -525,6 +528,24 @@ int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont
     return 0;
 }
 
+// Behind several islands a hole would belong to the last one: the order is made anew, or everything stays as it was.
+static int32_t add_to_its_island(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p) {
+    const mat__cont_rec_t header = (*cont_p)[0], limits = (*cont_p)[1];
+    TRY(mat_cont_append_poly_keep(hole, cont_p));
+    (*cont_p)->e.hdr.flags.is_inh = 0;
+    (*cont_p)->e.hdr.h_ind_id = -1;
+    if (const int32_t status = mat__cont_make_inh(cont_p)) {
+        mat__cont_rec_t &now = (*cont_p)[0];
+        now.e.hdr.nrec = header.e.hdr.nrec;
+        now.e.hdr.flags = header.e.hdr.flags;
+        now.e.hdr.h_ind_id = header.e.hdr.h_ind_id;
+        (*cont_p)[1] = limits;
+        TRY(status);
+    }
+    if (header.e.hdr.h_ind_id != -1) TRY(vez__2d_delete(header.e.hdr.h_ind_id));
+    return 0;
+}
+
 int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) {
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(shape), 19001);
     CHECK(IS_CONT(*cont_p), 19001);
@@ -532,16 +553,9 @@ int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) 
 
     mat_cont_holder hole;
     TRY(mat__cont_shape(shape, &hole));
-    CHECK(IS_CHECKED_POLY(hole.cont), 19001);
     CHECK(boxes_meet(hole[1].e.lim.limits, (*cont_p)[1].e.lim.limits), 19001);
     TRY(mat__poly_change_dir(hole));
-    if ((*cont_p)[2].e.poly.next_isl == -1) return mat_cont_append_hole(hole, cont_p);
-
-    // Behind several islands it would belong to the last one.
-    TRY(mat_cont_clear_inh(*cont_p));
-    TRY(mat_cont_append_poly_keep(hole, cont_p));
-    TRY(mat__cont_make_inh(cont_p));
-    return 0;
+    return (*cont_p)[2].e.poly.next_isl == -1 ? mat_cont_append_hole(hole, cont_p) : add_to_its_island(hole, cont_p);
 }
 
 int32_t mat__cont_del_hole(mat__cont_rec_t *cont, int32_t h_ind) {

@@ -222,6 +222,11 @@ TEST(order, a_hole_for_one_of_several_islands) {
     ASSERT_EQ(mat__cont_add_hole(&cont, &shape), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(text_of(cont), all({island(0, 0, 1000), hole(490, 490, 20), island(2000, 0, 1000)}));
+    test::expect_survives_failing_allocations([&] {
+        mat_cont_holder copy;
+        const int32_t status = mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__);
+        return status ? status : mat__cont_add_hole(&copy, &shape);
+    });
 }
 
 TEST(order, given_up_also_when_shared) {
@@ -234,6 +239,21 @@ TEST(order, given_up_also_when_shared) {
     EXPECT_FALSE(vez__2d_legal_id(id));
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_FALSE(cont->e.hdr.flags.is_inh);
+}
+
+TEST(order, nothing_left) {
+    mat_cont_holder cont = test::contour(island(0, 0, 10));
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    ASSERT_EQ(mat__cont_del_hole(cont, 2), 0);
+    EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    EXPECT_EQ(cont->e.hdr.nrec, 2);
+    uint32_t n = 7;
+    mat__cont_rec_t *main = nullptr;
+    ASSERT_EQ(mat__cont_get_nislands(cont, &n), 0);
+    EXPECT_EQ(n, 0u);
+    ASSERT_EQ(mat__cont_get_main_islands(cont, &n, &main), 0);
+    EXPECT_FALSE(main);
 }
 
 TEST(order, failing_allocations) {
