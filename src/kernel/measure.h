@@ -213,8 +213,6 @@ int32_t mat_dist_cont2cont_euclid(const mat__cont_rec_t *cont1, const mat__cont_
                                   int32_t mode, int32_t bound);
 int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
                            int32_t mode, int32_t direction, int32_t bound);
-int32_t mat_dist_cont2indcont(const mat__cont_rec_t *cont, const mat__cont_rec_t *indinh, int32_t mode, int32_t bound,
-                              mat__dist_t *mat_dist);
 int32_t mat_dist_count_polys(const mat__cont_rec_t *cont, int32_t *n);
 int32_t mat_dist_polys_vs_cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t n_poly,
                                int32_t *inter, int32_t *in);
@@ -225,8 +223,6 @@ int32_t mat_dist_outline2cont_noedge(const mat__outline_t *outline, uint8_t has_
                                      int32_t mode, int32_t bound, mat__dist_t *mat_dist);
 int32_t mat_dist_outline2cont(const mat__outline_t *outline, uint8_t has_area, const mat__cont_rec_t *cont,
                               int32_t mode, int32_t bound, mat__dist_t *mat_dist, mat__shape_t *closest_edge);
-int32_t mat_dist_outline2indcont(const mat__outline_t *outline, uint8_t has_area, const mat__cont_rec_t *cont,
-                                 int32_t mode, int32_t bound, mat__dist_t *mat_dist);
 int32_t mat_dist_outline2outline(const mat__outline_t *outline1, const mat__outline_t *outline2, mat__dist_t *mat_dist);
 
 // Writes a stroked arc as a contour into the buffer; *is_cont is 0 when it is none.

@@ -126,11 +126,11 @@ static int32_t meet_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &e
 // Each edge of the first contour meets those edges of the second whose boxes it meets, in record order.
 static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, mat__ip_t *ip) {
     const mat__limits_t limits1 = polys1.cont[1].e.lim.limits, limits2 = polys2.cont[1].e.lim.limits;
-    mat_edge_tree edges2;
+    mat_box_tree edges2;
     const mat__cont_rec_t *last1 = nullptr, *last2 = nullptr;
-    edges2.build(polys2, [&](const mat__cont_rec_t &edge, const mat__limits_t &box) {
-        last2 = &edge;
-        return boxes_meet(box, grown_box(limits1, ARC_SLACK));
+    edges2.build_of_edges(polys2, [&](const mat_box_tree::item_t &item) {
+        last2 = item.rec;
+        return boxes_meet(item.close, grown_box(limits1, ARC_SLACK));
     });
 
     mat_vector<const mat__cont_rec_t *> near2;
@@ -141,7 +141,7 @@ static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, 
             if (!boxes_meet(box, limits2)) continue;
             near2.clear();
             edges2.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(box, close); },
-                          [&](const mat_edge_tree::item_t &item) { near2.push_back(item.edge); });
+                          [&](const mat_box_tree::item_t &item) { near2.push_back(item.rec); });
             std::sort(near2.begin(), near2.end());
             for (const mat__cont_rec_t *edge2 : near2) TRY(meet_edges(edge1, *edge2, ip));
         }

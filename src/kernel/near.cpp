@@ -1,4 +1,4 @@
-// The tree of edges.
+// The tree of boxes.
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/near.h"
 
@@ -18,7 +18,7 @@ static uint64_t place_of(const mat__limits_t &box) {
     return spread(middle(box.x_min, box.x_max)) | spread(middle(box.y_min, box.y_max)) << 1;
 }
 
-void mat_edge_tree::pack(const mat_vector<item_t> &found, mat_vector<run_t> &runs) {
+void mat_box_tree::pack(const mat_vector<item_t> &found, mat_vector<run_t> &runs) {
     items.clear();
     levels.clear();
     if (found.size() > FAN * FAN) {

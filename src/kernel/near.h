@@ -110,25 +110,25 @@ inline mat__limits_t rough_box_of_poly(const mat__cont_rec_t *poly) {
 
 // ---- Many edges ----
 
-// The edges of some polygons in a tree of boxes, eight to a node. What follows each other along a boundary lies together;
+// Edges or whole polygons in a tree of boxes, eight to a node. What follows each other along a boundary lies together;
 // short runs of edges are ordered by place, so that polygons in any order make a good tree.
-class mat_edge_tree {
+class mat_box_tree {
 public:
     struct item_t {
-        const mat__cont_rec_t *edge;
+        const mat__cont_rec_t *rec;
         mat__limits_t close, rough;
     };
 
-    // Takes the edges for which wanted(edge, close box) holds. Throws when there is no memory.
+    // Takes the edges for which wanted(item) holds. Throws when there is no memory.
     template <class Wanted>
-    void build(const mat_polys_t &polys, Wanted &&wanted) {
+    void build_of_edges(const mat_polys_t &polys, Wanted &&wanted) {
         mat_vector<item_t> found;
         mat_vector<run_t> runs;
         polys.each([&](const mat__cont_rec_t *poly) {
             size_t first = found.size();
             for (const mat__cont_rec_t &edge : edges_of(poly)) {
-                const mat__limits_t close = close_box(edge);
-                if (wanted(edge, close)) found.push_back({&edge, close, rough_box(edge)});
+                const item_t item = item_of(edge);
+                if (wanted(item)) found.push_back(item);
                 if (found.size() - first == FAN) {
                     runs.push_back({0, first, found.size()});
                     first = found.size();
@@ -140,9 +140,22 @@ public:
         pack(found, runs);
     }
 
+    void build_of_polys(const mat_polys_t &polys) {
+        mat_vector<item_t> found;
+        mat_vector<run_t> runs;
+        polys.each([&](const mat__cont_rec_t *poly) {
+            found.push_back({poly, poly[1].e.lim.limits, poly[1].e.lim.limits});
+            runs.push_back({0, found.size() - 1, found.size()});
+            return 0;
+        });
+        pack(found, runs);
+    }
+
+    static item_t item_of(const mat__cont_rec_t &edge) { return {&edge, close_box(edge), rough_box(edge)}; }
+
     bool empty() const { return items.empty(); }
 
-    // Calls visit(item) for each edge whose boxes pass meets(close, rough), and asks the same of the boxes around many.
+    // Calls visit(item) for each item whose boxes pass meets(close, rough), and asks the same of the boxes around many.
     // What `meets` refers to may change on the way.
     template <class Meets, class Visit>
     void search(Meets &&meets, Visit &&visit) const {

@@ -27,7 +27,9 @@ mat__dist_t measure(const mat__shape_t &a, const mat__shape_t &b, int32_t mode =
 double between(const std::vector<test::edge_t> &a, const std::vector<test::edge_t> &b) {
     double least = 1e300;
     for (const test::edge_t &p : a) {
-        for (const test::edge_t &q : b) least = std::min(least, p.from(q));
+        for (const test::edge_t &q : b) {
+            if (p.at_least_from(q) < least) least = std::min(least, p.from(q));
+        }
     }
     return least;
 }
@@ -127,7 +129,7 @@ TEST(measure_conts, shape_from_plane_with_and_without_index) {
 
 TEST(measure_conts, shape_from_star_is_as_far_as_it_is) {
     shapes make;
-    for (int32_t round = 0; round < 160; ++round) {
+    for (int32_t round = 0; round < 400; ++round) {
         make.size = 1000000;
         mat_cont_holder cont;
         test::append(cont, test::star({500000, 500000}, 200000, make.in(3, 30), true, make.random));
@@ -142,6 +144,87 @@ TEST(measure_conts, shape_from_star_is_as_far_as_it_is) {
         }
         ASSERT_NEAR(std::abs(d.dist), truth, 2) << d;
     }
+}
+
+TEST(measure_conts, contours_are_as_far_as_their_edges) {
+    shapes make;
+    int32_t apart = 0, inside = 0, meets = 0;
+    for (int32_t round = 0; round < 150; ++round) {
+        make.size = 1000000;
+        mat_cont_holder cont1, cont2;
+        const double size = make.in(1000, 100000);
+        test::append(cont1, test::star({500000, 500000}, 200000, make.in(3, 30), true, make.random));
+        test::append(cont1, test::star({500000, 500000}, 50000, make.in(3, 30), false, make.random));
+        test::append(cont2, test::star(make.point(), size, make.in(3, 60), true, make.random));
+        const mat__shape_t a = shape_of(cont1), b = shape_of(cont2);
+        SCOPED_TRACE(round);
+        const mat__dist_t d = measure(a, b), exchanged = measure(b, a);
+        ASSERT_EQ(d.dist, exchanged.dist);
+        ASSERT_EQ(d.inclusion, -exchanged.inclusion);
+        ASSERT_EQ(d.intersect, exchanged.intersect);
+        ASSERT_EQ(measure(a, b, DIST_MODE_INT_ONLY).intersect, d.intersect || d.inclusion);
+
+        const double truth = between(edges_of_shape(a), edges_of_shape(b));
+        ASSERT_NEAR(std::abs(d.dist), truth, 2) << d; // of an island that covers the hole as well
+        if (!d.intersect) {
+            ASSERT_EQ(measure(a, b, DIST_MODE_BOUNDED, std::abs(d.dist) + 1).dist, d.dist);
+        }
+        apart += d.dist > 0;
+        inside += d.inclusion != 0;
+        meets += d.intersect;
+    }
+    EXPECT_GT(std::min({apart, inside, meets}), 5);
+}
+
+TEST(measure_conts, contour_from_plane_with_and_without_index) {
+    shapes make;
+    const mat_cont_holder plain = test::plane(200, 200000, 30000, &make.size);
+    mat_cont_holder indexed = test::plane(200, 200000, 30000);
+    test::add_index(indexed);
+    mat_cont_holder plain_isles = test::plane(200, 200000, 30000), isles = test::plane(200, 200000, 30000);
+    for (mat_cont_holder &cont : {std::ref(plain_isles), std::ref(isles)}) {
+        test::append(cont, test::box({590000, 590000, 610000, 610000}));
+        test::append(cont, test::round_hole({600000, 600000}, 5000));
+        test::append(cont, test::box({1190000, 590000, 1210000, 610000}));
+    }
+    test::add_index(isles);
+
+    int32_t apart = 0, inside = 0, meets = 0;
+    for (int32_t round = 0; round < 1500; ++round) {
+        mat_cont_holder cont;
+        const double size = make.in(1000, round % 3 ? 12000 : 150000);
+        test::append(cont, test::star(make.point(), size, make.in(3, 12), true, make.random));
+        if (round % 5 == 0) { // a plane of its own, with an index
+            const mat__point_t at = make.point();
+            cont.reset();
+            test::append(cont, test::box({at.x, at.y, at.x + 500000, at.y + 500000}));
+            for (int32_t i = 0; i < 16; ++i) {
+                test::append(cont, test::round_hole({at.x + 100000 * (i % 4 + 1), at.y + 100000 * (i / 4 + 1)},
+                                                    make.in(10000, 40000)));
+            }
+            test::add_index(cont);
+        }
+        const mat__shape_t shape = shape_of(cont);
+        for (const auto &[without, with] : {std::pair(shape_of(plain), shape_of(indexed)),
+                                            std::pair(shape_of(plain_isles), shape_of(isles))}) {
+            SCOPED_TRACE(round);
+            const mat__dist_t expected = measure(shape, without), found = measure(shape, with);
+            if (!expected.intersect) expect_alike(found, expected); // else the distance may be that of a boundary
+            EXPECT_EQ(found.intersect, expected.intersect) << found << "\n" << expected;
+            const bool meets_at_all = expected.intersect || expected.inclusion;
+            EXPECT_EQ(measure(with, shape, DIST_MODE_INT_ONLY).intersect, meets_at_all);
+            EXPECT_EQ(measure(shape, without, DIST_MODE_INT_ONLY).intersect, meets_at_all);
+            if (!expected.intersect) {
+                expect_alike(measure(shape, with, DIST_MODE_BOUNDED, std::abs(expected.dist) + 2), expected);
+                expect_alike(measure(shape, without, DIST_MODE_BOUNDED, std::abs(expected.dist) + 2), expected);
+            }
+            apart += expected.dist > 0;
+            inside += expected.inclusion != 0;
+            meets += expected.intersect;
+            ASSERT_FALSE(HasFailure());
+        }
+    }
+    EXPECT_GT(std::min({apart, inside, meets}), 100);
 }
 
 } // namespace

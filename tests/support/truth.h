@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "mat/types.h"
 
@@ -57,7 +58,20 @@ struct edge_t {
         return least;
     }
 
+    // No less than this: the way between the middles, less half the length of both.
+    double at_least_from(const edge_t &other) const {
+        const auto [x1, y1] = middle();
+        const auto [x2, y2] = other.middle();
+        return std::hypot(x1 - x2, y1 - y2) - (length() + other.length()) / 2;
+    }
+
 private:
+    double length() const { return straight ? std::hypot(qx - px, qy - py) : r * std::fabs(sweep); }
+    std::pair<double, double> middle() const {
+        if (straight) return {(px + qx) / 2, (py + qy) / 2};
+        return {cx + r * std::cos(start + sweep / 2), cy + r * std::sin(start + sweep / 2)};
+    }
+
     static constexpr double TURN = 2 * 3.141592653589793;
 };
 

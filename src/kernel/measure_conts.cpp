@@ -1,0 +1,550 @@
+// How far two contours are apart.
+//
+//     measure_edges    the closest pair of edges, or the first that touches. Boxes leave out all pairs too far apart
+//     measure_polys    the same with the question whether one lies inside the other, which edges alone can't tell
+//     measure_holes    for a contour with a hole index: its first island, then the holes near the other contour
+//     measure          picks one of these; contours that both have an index come here again, hole by hole
+#define MAT_MODULE "mat/mat_dist"
+#include "kernel/measure.h"
+
+#include <optional>
+
+#include "kernel/inside.h"
+#include "kernel/near.h"
+#include "kernel/sides.h"
+
+namespace {
+
+constexpr int32_t PLAIN = -1; // no direction
+
+struct question_t {
+    int32_t mode, direction, bound;
+    int32_t farthest = MAT_FAR; // a distance beyond this needn't be told
+
+    bool meets_only() const { return mode == DIST_MODE_INT_ONLY; }
+    // Only edges whose boxes lie this close count; -1: all.
+    int32_t reach() const { return meets_only() ? 0 : bound > 0 ? bound : -1; }
+};
+
+using item_t = mat_box_tree::item_t;
+
+// The edges of a contour, ready for a search once it is asked for. Few are kept in a row, many in a tree.
+class side_t {
+public:
+    mat_polys_t polys;
+    mat__limits_t limits;
+    int32_t nrec;
+    bool is_kept = false; // it is going to be measured with many others
+
+    explicit side_t(const mat_polys_t &of) : polys(of), limits(of.cont[1].e.lim.limits), nrec(rec_count(of.cont)) {}
+
+    // At first only the wanted edges are taken. Once that was done a few times, all are.
+    template <class Wanted>
+    void prepare(Wanted &&wanted) {
+        if (has_all) return;
+        has_all = is_kept && ++times > 3;
+        n_few = 0;
+        polys.each([&](const mat__cont_rec_t *poly) {
+            for (const mat__cont_rec_t &edge : edges_of(poly)) {
+                const item_t item = mat_box_tree::item_of(edge);
+                if (!has_all && !wanted(item)) continue;
+                if (n_few < FEW) few[n_few] = item;
+                if (++n_few > FEW) return -1;
+            }
+            return 0;
+        });
+        if (n_few > FEW) tree.build_of_edges(polys, [&](const item_t &item) { return has_all || wanted(item); });
+    }
+
+    template <class Meets, class Visit>
+    void search(Meets &&meets, Visit &&visit) const {
+        if (n_few > FEW) return tree.search(meets, visit);
+        for (int32_t i = 0; i < n_few; ++i) {
+            if (meets(few[i].close, few[i].rough)) visit(few[i]);
+        }
+    }
+
+private:
+    static constexpr int32_t FEW = 16;
+    item_t few[FEW];
+    int32_t n_few = 0; // above FEW: they are in the tree
+    int32_t times = 0;
+    bool has_all = false;
+    mat_box_tree tree;
+};
+
+// ---- Edges ----
+
+struct found_t : mat__dist_t {
+    const mat__cont_rec_t *edge1 = nullptr, *edge2 = nullptr;
+
+    found_t() : mat__dist_t{{0, 0}, {0, 0}, MAT_FAR, 0, MAT_DIST_INC_NONE} {}
+
+    void exchange() {
+        std::swap(ps, pe);
+        std::swap(edge1, edge2);
+        inclusion = -inclusion;
+    }
+    void touch_at(const mat__point_t &at) {
+        ps = pe = at;
+        dist = 0;
+        intersect = 1;
+    }
+    // Of equals the first pair in record order counts, and the first that touches before all others.
+    bool is_before(const found_t &other) const {
+        if (intersect != other.intersect) return intersect;
+        if (!intersect && dist != other.dist) return dist < other.dist;
+        return edge1 != other.edge1 ? edge1 < other.edge1 : edge2 < other.edge2;
+    }
+};
+
+int32_t measure_pair(const question_t &q, const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, found_t *d) {
+    const bool straight1 = edge1.flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2.flags.type == MAT_CONT_TYPE_SEG;
+    const mat__seg_t *seg1 = &edge1.e.seg, *seg2 = &edge2.e.seg;
+    const mat__curve_t *curve1 = &edge1.e.curve, *curve2 = &edge2.e.curve;
+    mat__point_t *ps = &d->ps, *pe = &d->pe;
+    int32_t *dist = &d->dist, *meets = &d->intersect;
+    d->edge1 = &edge1;
+    d->edge2 = &edge2;
+    if (q.direction == PLAIN) {
+        TRY(straight1 && straight2 ? mat_dist_seg2seg(seg1, seg2, q.mode, ps, pe, dist, meets)
+            : straight1            ? mat_dist_seg2curve(seg1, curve2, q.mode, ps, pe, dist, meets)
+            : straight2            ? mat_dist_seg2curve(seg2, curve1, q.mode, pe, ps, dist, meets)
+                                   : mat_dist_curve2curve(curve1, curve2, q.mode, ps, pe, dist, meets));
+    } else {
+        const int32_t dir = q.direction, back = dir == 0 ? 180 : 0;
+        TRY(straight1 && straight2 ? mat_dist_seg2seg_dir(seg1, seg2, q.mode, dir, ps, pe, dist, meets)
+            : straight1            ? mat_dist_seg2curve_dir(seg1, curve2, q.mode, dir, ps, pe, dist, meets)
+            : straight2            ? mat_dist_seg2curve_dir(seg2, curve1, q.mode, back, pe, ps, dist, meets)
+                                   : mat_dist_curve2curve_dir(curve1, curve2, q.mode, dir, ps, pe, dist, meets));
+    }
+    if (d->dist == 0) d->intersect = 1;
+    return 0;
+}
+
+mat__point_t middle_of(const mat__point_t &a, const mat__point_t &b) {
+    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
+}
+
+mat__point_t nearest_vertex(const side_t &side, const mat__point_t &to) {
+    mat__point_t nearest = to;
+    double least = 1e300;
+    side.polys.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            const double dx = static_cast<double>(edge.e.seg.ps.x) - to.x;
+            const double dy = static_cast<double>(edge.e.seg.ps.y) - to.y;
+            if (dx * dx + dy * dy >= least) continue;
+            least = dx * dx + dy * dy;
+            nearest = edge.e.seg.ps;
+        }
+        return 0;
+    });
+    return nearest;
+}
+
+// The distance of two vertices near each other: the contours are no farther apart.
+int32_t vertex_distance(const side_t &side1, const side_t &side2) {
+    const mat__limits_t &box = side2.limits;
+    const mat__point_t vertex1 = nearest_vertex(side1, middle_of({box.x_min, box.y_min}, {box.x_max, box.y_max}));
+    return int_len(point_dist(vertex1, nearest_vertex(side2, vertex1)));
+}
+
+// Each edge of one side is measured with those of the other near it. What `farthest` leaves out may have to be told all
+// the same, when nothing closer is there.
+int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, int32_t farthest, found_t *best) {
+    const bool search_in_1 = side1.is_kept != side2.is_kept ? side1.is_kept : side1.nrec < side2.nrec;
+    side_t &walked = search_in_1 ? side2 : side1;
+    side_t &searched = search_in_1 ? side1 : side2;
+
+    const int32_t reach = q.reach();
+    auto reached = [&](const mat__limits_t &box) { return reach < 0 ? MAT_EVERYWHERE : grown_box(box, reach); };
+    auto near = [&](const mat__limits_t &box) { // what lies beyond can't be closer
+        const int32_t d = best->intersect ? 0 : std::min(best->dist, farthest);
+        if (d == MAT_FAR && q.direction == PLAIN) return MAT_EVERYWHERE;
+        mat__limits_t around = grown_box(box, int64_t{d} + MAT_DIST_SLACK + ARC_SLACK);
+        if (q.direction != PLAIN) { // along x only level edges meet
+            around.y_min = sat_i32(int64_t{box.y_min} - ARC_SLACK);
+            around.y_max = sat_i32(int64_t{box.y_max} + ARC_SLACK);
+        }
+        return around;
+    };
+
+    const mat__limits_t reached_from_walked = reached(walked.limits), reached_from_searched = reached(searched.limits);
+    const mat__limits_t near_walked = near(walked.limits);
+    searched.prepare([&](const item_t &item) {
+        return boxes_meet(item.rough, reached_from_walked) && boxes_meet(item.close, near_walked);
+    });
+
+    int32_t status = 0;
+    auto search = [&](const mat__cont_rec_t &edge) {
+        const item_t item = mat_box_tree::item_of(edge);
+        mat__limits_t near_item = near(item.close);
+        if (!boxes_meet(item.rough, reached_from_searched) || !boxes_meet(near_item, searched.limits)) return;
+        const mat__limits_t reached_from_item = reached(item.rough);
+        searched.search(
+            [&](const mat__limits_t &close, const mat__limits_t &rough) {
+                return boxes_meet(close, near_item) && boxes_meet(rough, reached_from_item) &&
+                       boxes_meet(rough, reached_from_walked);
+            },
+            [&](const item_t &other) {
+                found_t d;
+                if (status || (q.meets_only() && best->intersect)) return;
+                status = search_in_1 ? measure_pair(q, *other.rec, edge, &d) : measure_pair(q, edge, *other.rec, &d);
+                if (status || (!d.intersect && d.dist == MAT_FAR) || !d.is_before(*best)) return;
+                *best = d;
+                near_item = near(item.close);
+            });
+    };
+    return walked.polys.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) search(edge);
+        return status;
+    });
+}
+
+int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, found_t *best) {
+    *best = {};
+    int32_t farthest = q.farthest;
+    constexpr int64_t MANY = 256;
+    if (farthest == MAT_FAR && !q.meets_only() && q.direction == PLAIN && int64_t{side1.nrec} * side2.nrec > MANY) {
+        farthest = vertex_distance(side1, side2);
+    }
+    TRY(measure_edges(q, side1, side2, farthest, best));
+    if (best->dist == MAT_FAR && !best->intersect && farthest < q.farthest) {
+        TRY(measure_edges(q, side1, side2, q.farthest, best));
+    }
+    return 0;
+}
+
+// ---- Insides ----
+
+bool within(const mat__limits_t &inner, const mat__limits_t &outer) {
+    return outer.x_min <= inner.x_min && outer.y_min <= inner.y_min && inner.x_max <= outer.x_max &&
+           inner.y_max <= outer.y_max;
+}
+
+// A point on an arc away from its ends: its middle where the chord's middle m shows the way.
+//
+//       .-p-.
+//     ps--m--pe      p lies on the way from the centre c through m, or on the opposite way for an arc beyond half a
+//         c          turn.
+int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
+    const auto [ps, pe, pc, flags] = arc;
+    const mat__point_t m = middle_of(ps, pe);
+    const int32_t r = std::max(int_len(point_dist(ps, pc)), int_len(point_dist(pe, pc)));
+    const int32_t dist = int_len(point_dist(m, pc));
+    CHECK(dist >= 0 && dist <= int64_t{r}+2, 15001);
+
+    const bool cw = flags.cw;
+    const double sx = static_cast<double>(ps.x) - pc.x, sy = static_cast<double>(ps.y) - pc.y;
+    const double cx = static_cast<double>(pe.x) - ps.x, cy = static_cast<double>(pe.y) - ps.y;
+    const int32_t k = std::min(dist, r);
+    if (k < 2) { // half a turn: a quarter turn from the start
+        *point = round_point(cw ? mat__dpoint_t{pc.x + sy, pc.y - sx} : mat__dpoint_t{pc.x - sy, pc.y + sx});
+        return 0;
+    }
+    if (k + 1 < r) {
+        const double mx = (static_cast<double>(m.x) - pc.x) * r / k, my = (static_cast<double>(m.y) - pc.y) * r / k;
+        const mat__point_t p = round_point({pc.x + mx, pc.y + my});
+        const double s = (static_cast<double>(p.y) - ps.y) * cx - (static_cast<double>(p.x) - ps.x) * cy;
+        const bool beyond_half_turn = cw ? s < 0 : s > 0;
+        if (std::fabs(s) < 1.0 || (std::fabs(cx) < 10 && std::fabs(cy) < 10)) {
+            *point = ps;
+        } else {
+            *point = beyond_half_turn ? round_point({pc.x - mx, pc.y - my}) : p;
+        }
+        return 0;
+    }
+    const double s = cx * sy - cy * sx; // the chord's middle lies on the circle
+    *point = (cw ? s < 0 : s > 0) ? round_point({pc.x - sx, pc.y - sy}) : m;
+    return 0;
+}
+
+// Whether the first edge of one contour lies inside another. No edges cross, so this holds for all of it.
+int32_t edge_point_in_cont(const mat_polys_t &polys, const mat__cont_rec_t *cont, int32_t *in) {
+    const mat__cont_rec_t *point = nullptr;
+    polys.each([&](const mat__cont_rec_t *poly) {
+        if (!point && poly->e.poly.nedge > 0) point = poly + 2;
+        return 0;
+    });
+    CHECK(point != ((void *)0), 15001);
+    mat__point_t on_edge = middle_of(point->e.seg.ps, point->e.seg.pe);
+    if (point->flags.type == MAT_CONT_TYPE_CURVE) TRY(point_on_arc(point->e.curve, &on_edge));
+    TRY(mat__query_point_in_cont(cont, &on_edge, in));
+    return 0;
+}
+
+int32_t count_polys(const mat_polys_t &polys) {
+    int32_t n = 0;
+    polys.each([&](const mat__cont_rec_t *) { return ++n, 0; });
+    return n;
+}
+
+// Many points in a contour of many polygons: a tree finds those whose boxes hold a point.
+class point_finder_t {
+public:
+    explicit point_finder_t(const mat_polys_t &polys, int32_t points) : cont(polys.cont) {
+        constexpr int64_t MANY = 4096;
+        if (has_hole_index(cont) || points < 8 || int64_t{count_polys(polys)} * points < MANY) return;
+        tree.emplace();
+        tree->build_of_polys(polys);
+    }
+    int32_t operator()(const mat__point_t &p, int32_t *inside) const {
+        if (!tree) return mat__query_point_in_cont(cont, &p, inside);
+        int32_t status = 0, around = 0;
+        const mat__limits_t at = {p.x, p.y, p.x, p.y};
+        tree->search([&](const mat__limits_t &box, const mat__limits_t &) { return boxes_meet(box, at); },
+                     [&](const item_t &item) {
+                         int32_t in = 0;
+                         if (status == 0) status = mat__query_point_in_cont_poly(item.rec, &p, &in);
+                         around += in;
+                     });
+        *inside = around & 1;
+        return status;
+    }
+
+private:
+    const mat__cont_rec_t *cont;
+    std::optional<mat_box_tree> tree;
+};
+
+int32_t measure_polys(const question_t &q, side_t &side1, side_t &side2, found_t *result) {
+    *result = {};
+    if (side1.nrec == 2 || side2.nrec == 2) return 0;
+    TRY(measure_edges(q, side1, side2, result));
+    if (result->intersect || !boxes_meet(side1.limits, side2.limits)) return 0;
+
+    int32_t in1 = 0, in2 = 0; // 1: the first polygon of that side lies in the other side
+    const int32_t n1 = count_polys(side1.polys), n2 = count_polys(side2.polys);
+    if (n1 <= 1 && n2 <= 1) {
+        if (!within(side1.limits, side2.limits) && !within(side2.limits, side1.limits)) return 0;
+        TRY(edge_point_in_cont(side1.polys, side2.polys.cont, &in1));
+        if (!in1) TRY(edge_point_in_cont(side2.polys, side1.polys.cont, &in2));
+    } else {
+        mat_sides_t sides1, sides2;
+        TRY(sides1.ask(side1.polys, point_finder_t(side2.polys, n1)));
+        if (!sides1.differ) TRY(sides2.ask(side2.polys, point_finder_t(side1.polys, n2)));
+        if (sides1.differ || sides2.differ) {
+            result->intersect = 1;
+            return 0;
+        }
+        in1 = sides1.first;
+        in2 = sides2.first;
+    }
+    if (!in1 && !in2) return 0;
+    result->inclusion = in1 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_2_IN_1;
+    result->dist = q.meets_only() ? -1 : -result->dist;
+    return 0;
+}
+
+// ---- Contours with a hole index ----
+
+// One list of holes for each contour that is being searched: two, and two more for a hole of the one in the other.
+class hole_list_t {
+public:
+    hole_list_t() : holes(lists[depth++]) {}
+    ~hole_list_t() { --depth; }
+    mat_near_holes &holes;
+
+private:
+    static mat_near_holes lists[8];
+    static int32_t depth;
+};
+mat_near_holes hole_list_t::lists[8];
+int32_t hole_list_t::depth = 0;
+
+// A contour with all its edges and, when it is indexed, those of its first island.
+struct region_t {
+    const mat__cont_rec_t *cont;
+    side_t &all;
+    side_t *island;
+
+    bool has_further_islands() const { return island && behind_first_island(cont) != cont->e.hdr.nrec; }
+    void keep() {
+        all.is_kept = true;
+        if (island) island->is_kept = true;
+    }
+};
+
+// Makes one.
+class region_maker_t {
+public:
+    explicit region_maker_t(const mat__cont_rec_t *cont) : all({cont}) {
+        if (has_hole_index(cont)) island.emplace(mat_polys_t{cont + 2});
+    }
+    region_t region() { return {all.polys.cont, all, island ? &*island : nullptr}; }
+
+private:
+    side_t all;
+    std::optional<side_t> island;
+};
+
+int32_t measure(const question_t &q, region_t region1, region_t region2, found_t *result);
+
+// Each search of an index goes this far at first, and farther as long as something closer may lie beyond.
+int32_t first_reach(const question_t &q) {
+    return q.reach() >= 0 ? q.reach() : MAT_CELL;
+}
+
+bool reach_farther(const question_t &q, const found_t &found, int32_t *around) {
+    const int32_t dist = std::min(std::abs(found.dist), q.farthest);
+    if (q.reach() >= 0 || found.intersect || dist <= *around) return false;
+    *around = std::min(dist, sat_i32(int64_t{4} * *around));
+    return true;
+}
+
+// What the second region's holes say about a first region that lies in its island. True: the first region touches a
+// hole, or lies in it, or covers it.
+int32_t measure_near_holes(question_t q, region_t region1, region_t region2, const mat_near_holes &holes,
+                           found_t *result, bool *decided) {
+    *result = {};
+    *decided = true;
+    const int32_t farthest = q.farthest;
+    for (const int32_t h_ind : holes) {
+        CHECK(h_ind > 2 && h_ind < ((region2.cont)->e.hdr.nrec), 15001);
+        if (!is_poly_rec(region2.cont[h_ind])) continue;
+
+        found_t found;
+        side_t hole({region2.cont + h_ind});
+        const region_t region_of_hole = {region2.cont + h_ind, hole, nullptr};
+        q.farthest = std::min(farthest, result->dist);
+        TRY(measure(q, region1, region_of_hole, &found));
+        if (found.inclusion && q.farthest != MAT_FAR) {
+            q.farthest = MAT_FAR;
+            TRY(measure(q, region1, region_of_hole, &found));
+        }
+        if (found.intersect || found.inclusion) {
+            *result = found;
+            result->inclusion = MAT_DIST_INC_NONE;
+            if (found.inclusion == MAT_DIST_INC_1_IN_2) result->dist = -found.dist;
+            if (found.inclusion == MAT_DIST_INC_2_IN_1) result->touch_at(found.ps);
+            return 0;
+        }
+        if (found.dist < result->dist) *result = found;
+    }
+    *decided = false;
+    return 0;
+}
+
+int32_t measure_holes(const question_t &q, region_t region1, region_t region2, found_t *result) {
+    found_t island;
+    region1.keep();
+    TRY(measure(q, region1, {region2.cont + 2, *region2.island, nullptr}, &island));
+    *result = island;
+    if (island.inclusion != MAT_DIST_INC_1_IN_2) return 0;
+
+    hole_list_t list;
+    int32_t around = first_reach(q);
+    do {
+        bool decided;
+        TRY(list.holes.find(region2.cont, grown_box(region1.all.limits, around)));
+        TRY(measure_near_holes(q, region1, region2, list.holes, result, &decided));
+        if (decided) return 0;
+        if (result->dist < -island.dist) {
+            result->dist = -result->dist;
+            result->inclusion = MAT_DIST_INC_1_IN_2;
+        } else {
+            *result = island;
+        }
+    } while (reach_farther(q, *result, &around));
+    return 0;
+}
+
+// With several islands all but the far holes count together.
+int32_t measure_islands(const question_t &q, region_t region1, region_t region2, found_t *result) {
+    hole_list_t list1, list2;
+    int32_t around = first_reach(q);
+    do {
+        mat_polys_t polys1 = {region1.cont}, polys2 = {region2.cont};
+        if (region1.island) {
+            TRY(list1.holes.find(region1.cont, grown_box(region2.all.limits, around)));
+            polys1.near_holes = &list1.holes;
+        }
+        if (region2.island) {
+            TRY(list2.holes.find(region2.cont, grown_box(region1.all.limits, around)));
+            polys2.near_holes = &list2.holes;
+        }
+        side_t side1(polys1), side2(polys2);
+        TRY(measure_polys(q, side1, side2, result));
+    } while (reach_farther(q, *result, &around));
+    return 0;
+}
+
+int32_t measure(const question_t &q, region_t region1, region_t region2, found_t *result) {
+    if (q.meets_only() && !boxes_meet(region1.all.limits, region2.all.limits)) {
+        *result = {};
+        return 0;
+    }
+    if ((!region1.island && !region2.island) || q.direction != PLAIN) {
+        return measure_polys(q, region1.all, region2.all, result);
+    }
+    if (region1.has_further_islands() || region2.has_further_islands()) {
+        return measure_islands(q, region1, region2, result);
+    }
+    if (region2.island && (!region1.island || region1.all.nrec <= region2.all.nrec)) {
+        return measure_holes(q, region1, region2, result);
+    }
+    TRY(measure_holes(q, region2, region1, result));
+    result->exchange();
+    return 0;
+}
+
+} // namespace
+
+int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
+                           int32_t mode, int32_t direction, int32_t bound) {
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 15001);
+    TRY(mat_dist_init_statics());
+
+    if (mode == DIST_MODE_INT_ONLY && !boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;
+    TRY(mat_at_door(15001, [&] {
+        found_t result;
+        region_maker_t region1(cont1), region2(cont2);
+        TRY(measure({mode, direction, bound}, region1.region(), region2.region(), &result));
+        *mat_dist = result;
+        return 0;
+    }));
+    return 0;
+}
+
+int32_t mat_dist_cont2cont_euclid(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
+                                  int32_t mode, int32_t bound) {
+    return mat_dist_cont2cont(cont1, cont2, mat_dist, mode, PLAIN, bound);
+}
+
+// ---- Where polygons lie ----
+
+int32_t mat_dist_count_polys(const mat__cont_rec_t *cont, int32_t *n) {
+    *n = count_polys({cont});
+    return 0;
+}
+
+int32_t mat_dist_polys_vs_cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t n_poly,
+                               int32_t *inter_p, int32_t *in) {
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 15001);
+    CHECK(IS_PTR(inter_p), 15001);
+    CHECK(n_poly > 0, 15001);
+
+    mat_sides_t sides;
+    TRY(mat_at_door(15001, [&] { return sides.ask({cont1}, point_finder_t({cont2}, n_poly), n_poly); }));
+    CHECK_AS(sides.asked > 0, "pt != ((void *)0)", 15001);
+    *inter_p = sides.differ;
+    *in = sides.differ ? 0 : sides.first;
+    return 0;
+}
+
+int32_t mat_dist_polys_vs_outline(const mat__cont_rec_t *cont, const mat__outline_t *outline, int32_t n_poly,
+                                  int32_t *inter_p, int32_t *rel_p) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 15001);
+    CHECK(IS_PTR(outline), 15001);
+    CHECK(IS_PTR(inter_p), 15001);
+    CHECK(n_poly > 0, 15001);
+    CHECK(IS_PTR(rel_p), 15001);
+
+    mat_sides_t sides;
+    auto in_outline = [&](const mat__point_t &p, int32_t *in) { return mat_query_point_in_outline(outline, &p, in); };
+    TRY(sides.ask({cont}, in_outline, n_poly));
+    CHECK_AS(sides.asked > 0, "pt != ((void *)0)", 15001);
+    *inter_p = sides.differ;
+    *rel_p = sides.differ ? 0 : sides.first;
+    return 0;
+}
