@@ -18,7 +18,7 @@ namespace {
 
 constexpr int32_t SHORT_CHORD = 500;  // ends closer than this are one place
 constexpr double HOLE_ROOM = 10.0;    // a ring's hole is kept when its radius is above this
-constexpr int64_t NO_HOLE = 400;      // a hole whose box has this area is none
+constexpr double NO_HOLE = 400.0;     // a hole whose box has this area is none
 
 bool is_short(double dx, double dy) {
     return std::fabs(dx) < SHORT_CHORD && std::fabs(dy) < SHORT_CHORD;
@@ -34,9 +34,9 @@ double square_dist(const mat__point_t &a, const mat__point_t &b) {
     return dx * dx + dy * dy;
 }
 
-int64_t box_area(const mat__cont_rec_t *poly) {
+double box_area(const mat__cont_rec_t *poly) {
     const mat__limits_t &box = poly[1].e.lim.limits;
-    return (int64_t{box.x_max} - box.x_min) * (int64_t{box.y_max} - box.y_min);
+    return (double(box.x_max) - box.x_min) * (double(box.y_max) - box.y_min);
 }
 
 mat__cont_rec_t curve_from(const mat__point_t &ps, const mat__point_t &pc, bool cw = true) {
@@ -150,7 +150,7 @@ int32_t overlapping_caps(const mat__arc_t *arc, mat__curve_t &c1, mat__curve_t &
         edges[1] = curve_from(c1.ps, arc->ps);
         edges[2] = curve_from(x_in, arc->pe);
         TRY(mat_poly_from_edges(edges, one_and_meet ? 1 : 3, &hole));
-        const int64_t inner_poly_area = box_area(hole);
+        const double inner_poly_area = box_area(hole);
         if (inner_poly_area > NO_HOLE) {
             if (!hole->e.poly.flags.is_island) return island_with_hole(island, hole, result);
             CHECK(inner_poly_area < (500 * 500), 19001);

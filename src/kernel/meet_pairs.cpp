@@ -183,10 +183,10 @@ int32_t mat_int_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat_
 
 // ---- Two stroked arcs, in doubles about the middle of their centres: their products keep their digits there ----
 
-static mat__arc_t moved(const mat__arc_t &arc, const mat__point_t &by) {
+static mat__arc_t seen_from(const mat__point_t &m, const mat__arc_t &arc) {
     mat__arc_t result = arc;
     for (mat__point_t *p : {&result.ps, &result.pe, &result.pc}) {
-        *p = {sat_i32(int64_t{p->x} + by.x), sat_i32(int64_t{p->y} + by.y)};
+        *p = {sat_i32(int64_t{p->x} - m.x), sat_i32(int64_t{p->y} - m.y)};
     }
     return result;
 }
@@ -207,7 +207,7 @@ int32_t mat_int_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__ip_
     if (!boxes_meet(box1, box2)) return 0;
 
     const mat__point_t m = {mid_i32(arc1->pc.x, arc2->pc.x), mid_i32(arc1->pc.y, arc2->pc.y)};
-    const mat__arc_t moved1 = moved(*arc1, {-m.x, -m.y}), moved2 = moved(*arc2, {-m.x, -m.y});
+    const mat__arc_t moved1 = seen_from(m, *arc1), moved2 = seen_from(m, *arc2);
     static doutline_static doutline1, doutline2;
     TRY(mat_trans_arc_doutline(&moved1, &doutline1));
     TRY(mat_trans_arc_doutline(&moved2, &doutline2));
