@@ -87,11 +87,26 @@ TEST(meet_conts, shape_meets_indexed_plane_as_it_meets_its_polygons) {
         auto r = [&] { return 100 + static_cast<int32_t>(random() % 60000); };
         mat__shape_t shape = {};
         switch (round % 7) {
-        case 0: shape.type = MAT_SHAPE_SEG; shape.s.seg = {{at(), at()}, {at(), at()}}; break;
-        case 1: shape.type = MAT_SHAPE_LINE; shape.s.line = {{{at(), at()}, {at(), at()}}, {0, 3000}}; break;
-        case 2: shape.type = MAT_SHAPE_CIRCLE; shape.s.circle = {{at(), at()}, r()}; break;
-        case 3: shape.type = MAT_SHAPE_SQUARE; shape.s.square = {{at(), at()}, r()}; break;
-        case 4: shape.type = MAT_SHAPE_RECT; shape.s.rect = {{at(), at()}, r(), r()}; break;
+        case 0:
+            shape.type = MAT_SHAPE_SEG;
+            shape.s.seg = {{at(), at()}, {at(), at()}};
+            break;
+        case 1:
+            shape.type = MAT_SHAPE_LINE;
+            shape.s.line = {{{at(), at()}, {at(), at()}}, {0, 3000}};
+            break;
+        case 2:
+            shape.type = MAT_SHAPE_CIRCLE;
+            shape.s.circle = {{at(), at()}, r()};
+            break;
+        case 3:
+            shape.type = MAT_SHAPE_SQUARE;
+            shape.s.square = {{at(), at()}, r()};
+            break;
+        case 4:
+            shape.type = MAT_SHAPE_RECT;
+            shape.s.rect = {{at(), at()}, r(), r()};
+            break;
         default: {
             const mat__point_t pc = {at(), at()};
             const int32_t radius = 20000 + r();
@@ -119,7 +134,7 @@ TEST(meet_conts, named) {
     const mat__seg_t through = {{-10, 50}, {110, 50}};
     ASSERT_EQ(mat_int_seg2cont_pts(&through, square, &ip, 0), 0);
     EXPECT_EQ(ip.all(), (std::vector<mat__point_t>{{0, 50}, {100, 50}, {60, 50}, {40, 50}}));
-    ASSERT_EQ(mat_int_seg2cont_pts(&through, square, &ip, 1), 0); // the same points again
+    ASSERT_EQ(mat_int_seg2cont_pts(&through, square, &ip, 1), 0);  // the same points again
     EXPECT_EQ(ip.num, 4);
     EXPECT_EQ(mat_int_cont2cont(square, empty, &ip, 0), 0);
     EXPECT_EQ(ip.num, 0);
@@ -134,4 +149,4 @@ TEST(meet_conts, named) {
     test::expect_survives_failing_allocations([&] { return mat_int_cont2cont(square, moved, &ip, 0); });
 }
 
-} // namespace
+}  // namespace

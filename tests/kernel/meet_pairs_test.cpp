@@ -212,18 +212,14 @@ double distance(const boundary &b, vec v) {
 
 // Every point lies on both boundaries, every crossing has its point, and the order of the shapes doesn't matter.
 TEST(meet_pairs, boundaries_meet_where_points_are) {
-    std::vector<uint32_t> types = {MAT_SHAPE_SEG, MAT_SHAPE_CURVE, MAT_SHAPE_CIRCLE};
-    // Until outlines are there a loosely linked program has no address for them.
-    auto *volatile outline = &mat__trans_line_outline;
-    if (outline) {
-        types.insert(types.end(), {MAT_SHAPE_LINE, MAT_SHAPE_SQUARE, MAT_SHAPE_RECT, MAT_SHAPE_ARC});
-    }
+    constexpr uint32_t types[] = {MAT_SHAPE_SEG,    MAT_SHAPE_CURVE, MAT_SHAPE_LINE, MAT_SHAPE_CIRCLE,
+                                  MAT_SHAPE_SQUARE, MAT_SHAPE_RECT,  MAT_SHAPE_ARC};
     shapes make;
     mat__ip_t ip = {}, swapped = {};
     ASSERT_EQ(mat__int_construct(&ip, 2), 0);
     ASSERT_EQ(mat__int_construct(&swapped, 2), 0);
-    for (size_t i = 0; i < types.size(); ++i) {
-        for (size_t j = i; j < types.size(); ++j) {
+    for (size_t i = 0; i < std::size(types); ++i) {
+        for (size_t j = i; j < std::size(types); ++j) {
             const uint32_t type1 = types[i], type2 = types[j];
             int32_t met = 0;
             for (int32_t round = 0; round < 400; ++round) {

@@ -4,10 +4,8 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "kernel/measure.h"
 #include "kernel/meet.h"
 #include "mat/cop.h"
-#include "quelm/quelm.h"
 
 namespace {
 
@@ -44,9 +42,6 @@ void set_env(const char *name, const char *value) {
 }
 
 TEST(meet_tangent_death, snaps_within_the_tolerance_of_the_environment) {
-    auto *volatile distance = &mat_dist_dpt2dseg;
-    auto *volatile engine = &quelm__mat_init;
-    if (!distance || !engine) GTEST_SKIP() << "loosely linked, without what this needs";
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const struct {
         const char *engine, *tol;
