@@ -1,4 +1,4 @@
-// The distance of a point from every simple shape, and the scratch that all distance kernels share.
+// The distance of a point from segments, curves, circles and boxes, and the scratch that all distance kernels share.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/check.h"
 #include "kernel/measure.h"
@@ -190,33 +190,6 @@ int32_t mat_dist_pt2rect(const mat__point_t *point, const mat__rect_t *rect, mat
     *dist = sat_i32(-depth);
     if (depth != 0) *inclusion = MAT_DIST_INC_1_IN_2;
     return 0;
-}
-
-// The stroke counts as round at its ends whatever its cap: it is the disc about the closest point of the centre line.
-// A tie of the ends takes ps.
-int32_t mat_dist_pt2arc(const mat__point_t *point, const mat__arc_t *arc, mat__point_t *p_on_arc, int32_t *dist,
-                        int32_t *inclusion) {
-    const mat__point_t p = *point;
-    const mat__curve_t &centre_line = *reinterpret_cast<const mat__curve_t *>(arc);
-    const mat__circle_t circle = mat_dist_circle_cut(centre_line);
-    mat__point_t q;
-    int32_t d, is_on_arc;
-    mat_dist_pt2circle_impl(&p, &circle, &q, &d, inclusion);
-    d = gap(d, 0);
-    TRY(mat__query_pt_in_curve(&q, &centre_line, &is_on_arc));
-    if (!is_on_arc) {
-        const int32_t d1 = int_len(point_dist(p, arc->ps));
-        const int32_t d2 = int_len(point_dist(p, arc->pe));
-        q = d2 < d1 ? arc->pe : arc->ps;
-        d = std::min(d1, d2);
-    }
-    *inclusion = MAT_DIST_INC_NONE;
-    *p_on_arc = q;
-    *dist = d;
-    if (arc->w.r == 0) return 0;
-
-    const mat__circle_t disc = {q, static_cast<int32_t>(arc->w.r)};
-    return mat_dist_pt2circle_impl(&p, &disc, p_on_arc, dist, inclusion);
 }
 
 int32_t mat__dist_pt2seg(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist) {

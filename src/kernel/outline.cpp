@@ -77,6 +77,9 @@ struct in_ints {
     static point middle(const curve &arc) {
         return round_point({(double(arc.ps.x) + arc.pe.x) / 2, (double(arc.ps.y) + arc.pe.y) / 2});
     }
+    static point across(const curve &arc, const point &p) {
+        return {sat_i32(int64_t{arc.ps.x} + arc.pe.x - p.x), sat_i32(int64_t{arc.ps.y} + arc.pe.y - p.y)};
+    }
 };
 
 struct in_doubles {
@@ -92,6 +95,9 @@ struct in_doubles {
     static const point *points(const mat__ip_t *ip) { return ip->dpt; }
     static bool same_place(const point &a, const point &b) { return same(a.x, b.x) && same(a.y, b.y); }
     static point middle(const curve &arc) { return {(arc.ps.x + arc.pe.x) / 2, (arc.ps.y + arc.pe.y) / 2}; }
+    static point across(const curve &arc, const point &p) {
+        return {arc.ps.x + arc.pe.x - p.x, arc.ps.y + arc.pe.y - p.y};
+    }
 };
 
 template <class In>
@@ -125,13 +131,15 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
     TRY(kept.ready(2, &ip));
     TRY(In::meet(&cap_a, &cap_b, ip));
     typename In::point q_out = In::middle(arc), q_in = q_out;
-    if (ip->num == 1) {
-        q_out = q_in = In::points(ip)[0];
+    const auto from_centre = [&](const auto &p) {
+        const double dx = double(p.x) - centre.x, dy = double(p.y) - centre.y;
+        return dx * dx + dy * dy;
+    };
+    if (ip->num == 1) { // the other crossing, too near to the ends of the caps to be found, lies across the chord
+        q_out = In::points(ip)[0];
+        q_in = In::across(arc, q_out);
+        if (from_centre(q_in) > from_centre(q_out)) std::swap(q_in, q_out);
     } else if (ip->num > 1) {
-        const auto from_centre = [&](const mat__point_t &p) {
-            const double dx = double(p.x) - centre.x, dy = double(p.y) - centre.y;
-            return dx * dx + dy * dy;
-        };
         const bool first_out = from_centre(ip->pt[0]) > from_centre(ip->pt[1]) + In::slack;
         q_out = In::points(ip)[first_out ? 0 : 1];
         q_in = In::points(ip)[first_out ? 1 : 0];
