@@ -18,6 +18,8 @@ namespace {
 
 constexpr int32_t SHORT_CHORD = 500;  // ends closer than this are one place
 constexpr double HOLE_ROOM = 10.0;    // a ring's hole is kept when its radius is above this
+constexpr int32_t THIN = 100;         // rounding moves the sides of a stroke by up to this
+constexpr double LEAST_INNER = 4.0;   // an inner arc of a smaller radius is straight: its ends are too rough for one
 constexpr double NO_HOLE = 400.0;     // a hole whose box has this area is none
 
 bool is_short(double dx, double dy) {
@@ -51,6 +53,20 @@ int32_t make_cap(const mat__point_t &about, double r, double from, mat__curve_t 
     return mat__trans_curve_representation(1, cap, &w, &from, &sweep);
 }
 
+// Whether x lies to the right of the way from a to b.
+bool is_right_of(const mat__point_t &x, const mat__point_t &a, const mat__point_t &b) {
+    return (double(b.x) - a.x) * (double(x.y) - a.y) < (double(b.y) - a.y) * (double(x.x) - a.x);
+}
+
+// Appends the clockwise piece of a cap between two points. Caps that nearly coincide may cross a little beyond their
+// ends, as the ends are rounded: the way back there is straight, and no turn around the whole circle.
+void add_cap_piece(const mat__point_t &from, const mat__point_t &to, const mat__point_t &about, mat__cont_rec_t *edges,
+                   int32_t &n) {
+    if (same_point(from, to)) return;
+    const bool is_back = !is_right_of(to, about, from) && square_dist(from, to) < square_dist(from, about);
+    edges[n++] = is_back ? seg_rec(from, from) : curve_from(from, about);
+}
+
 int32_t island_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
     mat_cont_holder poly;
     TRY(mat_poly_from_edges(edges, n, &poly));
@@ -81,7 +97,8 @@ int32_t ring_or_disc(const mat__point_t &pc, double radius, int32_t r, bool has_
     return island_with_hole(outer, hole, result);
 }
 
-// The stroke is as wide as the circle: the caps meet in X, and there is no inner arc.
+// The stroke is as wide as the circle, and there is no inner arc. The circles of the caps cross on both sides of the
+// chord; the caps meet where the arc isn't: on the right of the way from ps to pe.
 int32_t mat_cont_arc_wide(const mat__arc_t *cw_arc, mat__ip_t *ip, double ang, double sweep, double diameter,
                           mat__cont_rec_t **contour_p) {
     CHECK(IS_PTR(contour_p) && IS_PTR(cw_arc) && IS_PTR(ip), 19001);
@@ -90,66 +107,54 @@ int32_t mat_cont_arc_wide(const mat__arc_t *cw_arc, mat__ip_t *ip, double ang, d
     const mat__circle_t start = {cw_arc->ps, r}, end = {cw_arc->pe, r};
     TRY(mat__int_circle2circle(&start, &end, ip, 0));
     CHECK(ip->num >= 1, 19001);
-    const bool has_two = ip->num > 1;
-    mat__point_t x_in = ip->pt[0], x_out = ip->pt[0];
-    if (has_two) {
-        const bool first = square_dist(ip->pt[0], cw_arc->pc) < square_dist(ip->pt[1], cw_arc->pc);
-        x_in = ip->pt[first ? 0 : 1];
-        x_out = ip->pt[first ? 1 : 0];
-    }
+    const bool first = ip->num == 1 || is_right_of(ip->pt[0], cw_arc->ps, cw_arc->pe);
+    const mat__point_t x = ip->pt[first ? 0 : 1];
 
     mat__curve_t outer = *arc_curve(cw_arc);
     double w = diameter + 2.0 * r;
     TRY(mat__trans_curve_representation(1, &outer, &w, &ang, &sweep));
-    mat__point_t x = x_in;
-    if (has_two) {
-        const mat__curve_t end_cap = {outer.pe, x_in, cw_arc->pe, {1, 0, 0}};
-        const mat__curve_t start_cap = {x_in, outer.ps, cw_arc->ps, {1, 0, 0}};
-        TRY(mat__int_curve2curve(&end_cap, &start_cap, ip, 0));
-        const bool cross_elsewhere = ip->num > 1 || (ip->num == 1 && !are_close(ip->pt[0], x_in, 1));
-        if (cross_elsewhere) x = x_out;
-    }
-    mat__cont_rec_t edges[3] = {{}, curve_from(outer.pe, cw_arc->pe), curve_from(x, cw_arc->ps)};
+    mat__cont_rec_t edges[3] = {};
     edges[0].flags.type = MAT_CONT_TYPE_CURVE;
     edges[0].e.curve = outer;
-    return island_from_edges(edges, 3, contour_p);
+    int32_t n = 1;
+    add_cap_piece(outer.pe, x, cw_arc->pe, edges, n);
+    add_cap_piece(x, outer.ps, cw_arc->ps, edges, n);
+    return island_from_edges(edges, n, contour_p);
 }
 
 // More than half a turn, and the caps overlap: an island and the hole that the caps leave.
-int32_t overlapping_caps(const mat__arc_t *arc, mat__curve_t &c1, mat__curve_t &c2, mat__ip_t *ip, bool has_hole,
-                         mat__cont_rec_t **result) {
+int32_t overlapping_caps(const mat__arc_t *arc, const mat__curve_t &c1, const mat__curve_t &c2, mat__ip_t *ip,
+                         bool has_hole, mat__cont_rec_t **result) {
     TRY(mat__int_curve2curve(&c1, &c2, ip, 0));
-    const bool inner_meet = are_close(c1.ps, c2.pe, 1);
-    const bool outer_meet = are_close(c1.pe, c2.ps, 1);
-    const bool one_and_meet = ip->num == 1 && (inner_meet || outer_meet);
-    mat__point_t x_out, x_in;
-    if (ip->num == 0) {
-        x_out = x_in = {mid_i32(arc->ps.x, arc->pe.x), mid_i32(arc->ps.y, arc->pe.y)};
-    } else if (ip->num == 1 && !one_and_meet) {
+    if (ip->num < 2) {
+        // The rounded ends give the caps different radii, and where they nearly coincide their crossings move far.
+        const int32_t r = static_cast<int32_t>(arc->w.r);
+        const mat__circle_t start = {arc->ps, r}, end = {arc->pe, r};
+        TRY(mat__int_circle2circle(&start, &end, ip, 0));
+    }
+    mat__point_t x_out = {mid_i32(arc->ps.x, arc->pe.x), mid_i32(arc->ps.y, arc->pe.y)}, x_in = x_out;
+    if (ip->num == 1) {
         x_out = x_in = ip->pt[0];
-    } else {
-        const mat__point_t p = ip->pt[0];
-        mat__point_t other;
-        if (!one_and_meet) {
-            other = ip->pt[1];
-        } else if (inner_meet) {
-            other = c1.ps = c2.pe;
-        } else {
-            other = c1.pe = c2.ps;
-        }
-        const bool first_out = square_dist(p, arc->pc) > square_dist(other, arc->pc);
-        x_out = first_out ? p : other;
-        x_in = first_out ? other : p;
+    } else if (ip->num > 1) {
+        const bool first_out = square_dist(ip->pt[0], arc->pc) > square_dist(ip->pt[1], arc->pc);
+        x_out = ip->pt[first_out ? 0 : 1];
+        x_in = ip->pt[first_out ? 1 : 0];
     }
 
     mat_cont_holder island, hole;
-    mat__cont_rec_t edges[3] = {curve_from(c1.pe, arc->pc), curve_from(c2.ps, arc->pe), curve_from(x_out, arc->ps)};
-    TRY(island_from_edges(edges, 3, &island));
+    mat__cont_rec_t edges[3] = {curve_from(c1.pe, arc->pc)};
+    int32_t n = 1;
+    add_cap_piece(c2.ps, x_out, arc->pe, edges, n);
+    add_cap_piece(x_out, c1.pe, arc->ps, edges, n);
+    TRY(island_from_edges(edges, n, &island));
     if (has_hole) {
         edges[0] = curve_from(c2.pe, arc->pc, false);
-        edges[1] = curve_from(c1.ps, arc->ps);
-        edges[2] = curve_from(x_in, arc->pe);
-        TRY(mat_poly_from_edges(edges, one_and_meet ? 1 : 3, &hole));
+        n = 1;
+        if (!are_close(c1.ps, c2.pe, 1)) {  // else the hole is round
+            add_cap_piece(c1.ps, x_in, arc->ps, edges, n);
+            add_cap_piece(x_in, c2.pe, arc->pe, edges, n);
+        }
+        TRY(mat_poly_from_edges(edges, n, &hole));
         const double inner_poly_area = box_area(hole);
         if (inner_poly_area > NO_HOLE) {
             if (!hole->e.poly.flags.is_island) return island_with_hole(island, hole, result);
@@ -210,12 +215,21 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     if (caps_overlap && is_long) return overlapping_caps(&cw_arc, c1, c2, ip, has_hole, result);
 
     const bool is_sector = is_square && covers_centre;  // the stroke covers the centre: its apex lies there
-    const bool has_caps = width > 2.0;
+    const bool has_caps = width > 0;
     mat__cont_rec_t edges[4];
     int32_t n = 0;
     if (has_caps) edges[n++] = cap_from(is_sector ? cw_arc.pc : c1.ps, cw_arc.ps, is_square);
     if (!are_close(c1.pe, c2.ps, 1)) edges[n++] = curve_from(c1.pe, cw_arc.pc);
     if (has_caps) edges[n++] = cap_from(c2.ps, cw_arc.pe, is_square);
-    if (!is_sector && !are_close(c2.pe, c1.ps, 1)) edges[n++] = curve_from(c2.pe, cw_arc.pc, false);
-    return island_from_edges(edges, n, result);
+    if (!is_sector && !are_close(c2.pe, c1.ps, 1)) {
+        const bool is_tight = diameter / 2 - r < LEAST_INNER;
+        edges[n++] = is_tight ? seg_rec(c2.pe, c2.pe) : curve_from(c2.pe, cw_arc.pc, false);
+    }
+    mat_cont_holder poly;
+    TRY(mat_poly_from_edges(edges, n, &poly));
+    // The sides of a thin stroke may cross, each being an arc of its own through rounded ends.
+    if (!poly->e.poly.flags.is_island && r <= THIN) TRY(mat__poly_change_dir(poly));
+    CHECK(((poly)->e.poly.flags.is_island), 19001);
+    *result = poly.release();
+    return 0;
 }

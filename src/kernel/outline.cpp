@@ -108,6 +108,23 @@ int32_t make_cap(const typename In::point &about, double r, double from, double 
     return In::represent(1, cap, &w, &from, &sweep);
 }
 
+// The piece of a cap between two points. Caps that nearly coincide may cross a little beyond their ends, as the ends are
+// rounded: the way back there is straight, and no turn around the whole circle.
+template <class In>
+int32_t add_cap_piece(const typename In::point &from, const typename In::point &to, const typename In::point &about,
+                      bool cw, typename In::outline *outline) {
+    if (In::same_place(from, to)) return 0;
+    const double ux = double(from.x) - about.x, uy = double(from.y) - about.y;
+    const double vx = double(to.x) - about.x, vy = double(to.y) - about.y;
+    const double left = ux * vy - uy * vx;
+    if ((cw ? left >= 0 : left <= 0) && ux * vx + uy * vy > 0) {
+        ADD(outline, MAT_SHAPE_SEG, seg, {from, to});
+    } else {
+        ADD(outline, MAT_SHAPE_CURVE, curve, {from, to, about, {cw, 0, 0}});
+    }
+    return 0;
+}
+
 // An arc whose caps overlap, walked clockwise from a to b: the outer arc with the caps up to Q_out, the point where they
 // cross outside, and the inner arc with the caps up to Q_in, where they cross inside.
 template <class In>
@@ -130,6 +147,11 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
     TRY(In::meet(&cap_a, &cap_b, ip));
+    if (ip->num < 2) {
+        // The rounded ends give the caps different radii, and where they nearly coincide their crossings move far.
+        const mat__dcircle_t about_a = {{double(a.x), double(a.y)}, r}, about_b = {{double(b.x), double(b.y)}, r};
+        TRY(mat__int_dcircle2dcircle(&about_a, &about_b, ip, 0));
+    }
     typename In::point q_out = In::middle(arc), q_in = q_out;
     const auto from_centre = [&](const auto &p) {
         const double dx = double(p.x) - centre.x, dy = double(p.y) - centre.y;
@@ -144,14 +166,17 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
         q_out = In::points(ip)[first_out ? 0 : 1];
         q_in = In::points(ip)[first_out ? 1 : 0];
     }
-    const mat__arc_flags_t cw = {1, 0, 0}, ccw = {0, 0, 0};
+    const mat__arc_flags_t cw = {1, 0, 0};
     ADD(outline, MAT_SHAPE_CURVE, curve, {cap_a.pe, cap_b.ps, arc.pc, cw});
-    ADD(outline, MAT_SHAPE_CURVE, curve, {cap_b.ps, q_out, b, cw});
-    ADD(outline, MAT_SHAPE_CURVE, curve, {q_out, cap_a.pe, a, cw});
+    TRY(add_cap_piece<In>(cap_b.ps, q_out, b, true, outline));
+    TRY(add_cap_piece<In>(q_out, cap_a.pe, a, true, outline));
+    if (std::fabs(double(cap_a.ps.x) - cap_b.pe.x) <= 1 && std::fabs(double(cap_a.ps.y) - cap_b.pe.y) <= 1) {
+        ADD(outline, MAT_SHAPE_CURVE, curve, {cap_a.ps, cap_a.ps, arc.pc, cw});  // the caps leave a round hole
+        return 0;
+    }
     ADD(outline, MAT_SHAPE_CURVE, curve, {cap_a.ps, cap_b.pe, arc.pc, cw});
-    ADD(outline, MAT_SHAPE_CURVE, curve, {cap_b.pe, q_in, b, ccw});
-    ADD(outline, MAT_SHAPE_CURVE, curve, {q_in, cap_a.ps, a, ccw});
-    return 0;
+    TRY(add_cap_piece<In>(cap_b.pe, q_in, b, false, outline));
+    return add_cap_piece<In>(q_in, cap_a.ps, a, false, outline);
 }
 
 // Two caps, the outer arc and the inner one.
@@ -482,15 +507,19 @@ int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline) {
 int32_t mat_trans_arc_outline_from_cont(const mat__arc_t *arc, mat__outline_t *outline) {
     CHECK(IS_PTR(arc) && IS_PTR(outline), 18001);
 
+    // An outline has round caps whatever the arc's are.
+    mat__arc_t round = *arc;
+    round.w.cap = MAT_CAP_ROUND;
     mat_cont_holder cont;
-    TRY(mat__cont_arc(arc, &cont));
+    TRY(mat__cont_arc(&round, &cont));
     int32_t n_edge = 0;
     if (IS_CHECKED_POLY(cont)) n_edge = cont->e.poly.nedge;
     CHECK(IS_CHECKED_POLY(cont) && (((3) <= (n_edge)) && ((n_edge) <= (7))), 18001);
     for (mat__cont_rec_t &edge : edges_of(cont.cont)) {
+        const bool is_curve = edge.flags.type == MAT_CONT_TYPE_CURVE;
         double diameter = 3, ang, sweep;
-        if (n_edge > 3) TRY(mat__trans_curve_representation(0, &edge.e.curve, &diameter, &ang, &sweep));
-        if (diameter < 3.0) {
+        if (is_curve && n_edge > 3) TRY(mat__trans_curve_representation(0, &edge.e.curve, &diameter, &ang, &sweep));
+        if (!is_curve || diameter < 3.0) {
             ADD(outline, MAT_SHAPE_SEG, seg, edge.e.seg);
         } else {
             ADD(outline, MAT_SHAPE_CURVE, curve, edge.e.curve);
