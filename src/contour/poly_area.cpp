@@ -141,6 +141,11 @@ int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
         const double chord = seg_term(piece.ps, piece.pe);
         sum += lies_right(piece.ps, piece.pe, piece.pc) ? chord + cap_area : chord - cap_area;
     }
+    // The pieces lie on a true circle, the arc's ends beside it; a gap there counts with the coordinates' whole size.
+    if (n_curve > 0) {
+        sum += seg_term(edge->e.curve.ps, pieces[0].e.curve.ps);
+        sum += seg_term(pieces[n_curve - 1].e.curve.pe, edge->e.curve.pe);
+    }
     *term = sum;
     return 0;
 }
