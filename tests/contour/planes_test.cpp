@@ -221,6 +221,20 @@ TEST(planes, cut_at_the_edge_and_in_two) {
     EXPECT_NEAR(area_of(cont), before - side * 1e3, 1);
 }
 
+// The plane as it was stays with the caller, without its index.
+TEST(planes, a_contour_cut_out_of_all) {
+    const mat_cont_holder old = plane(100), cut = test::contour("50000,50000 50000,250000 250000,250000 250000,50000");
+    const double area = area_of(old);
+    mat__cont_rec_t *left = old;
+    ASSERT_EQ(mat_cont_ind_combine(&left, cut), 0);
+    const mat_cont_holder result(left);
+    ASSERT_NE(result.cont, old.cont);
+    EXPECT_EQ(faults_of(result), "");
+    EXPECT_EQ(faults_of(old), "");
+    EXPECT_EQ(old->e.hdr.h_ind_id, -1);
+    EXPECT_NEAR(area_of(result), area - 4e10 + 4 * MAT_PI * RADIUS * RADIUS, 1e6);
+}
+
 TEST(planes, islands_take_their_holes_along) {
     mat_cont_holder cont = plane(400);
     const int32_t end = cont->e.hdr.nrec;
