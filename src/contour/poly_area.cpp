@@ -143,8 +143,9 @@ int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
     }
     // The pieces lie on a true circle, the arc's ends beside it; a gap there counts with the coordinates' whole size.
     if (n_curve > 0) {
-        sum += seg_term(edge->e.curve.ps, pieces[0].e.curve.ps);
-        sum += seg_term(pieces[n_curve - 1].e.curve.pe, edge->e.curve.pe);
+        const mat__curve_t &arc = edge->e.curve, &first = pieces[0].e.curve, &last = pieces[n_curve - 1].e.curve;
+        const bool full = n_curve == 4 && (same_point(first.ps, last.pe) || same_point(first.pe, last.ps));
+        sum += full ? seg_term(arc.ps, arc.pe) : seg_term(arc.ps, first.ps) + seg_term(last.pe, arc.pe);
     }
     *term = sum;
     return 0;

@@ -40,6 +40,19 @@ TEST(poly_measure, convexity) {
     }
 }
 
+TEST(poly_measure, a_hole_is_as_large_as_the_island_it_was) {
+    for (const char *text : {"-900,0>0,0", "1000,700>100,700", "0,-900>0,0 0,900>0,0", "0,0 0,900>0,0 900,0",
+                             "900,0>0,0 900,-3 0,-3", "50000,0>50100,0"}) {
+        const mat_cont_holder poly = polygon(text);
+        double island = 0, hole = 0;
+        EXPECT_EQ(mat__poly_calc_area(poly, &island), 0);
+        EXPECT_EQ(mat__poly_change_dir(poly), 0);
+        EXPECT_EQ(mat__poly_calc_area(poly, &hole), 0);
+        EXPECT_GT(island, 0) << text;
+        EXPECT_NEAR(hole, -island, 1) << text;
+    }
+}
+
 TEST(poly_measure, internal_angle) {
     const struct {
         const char *text;
