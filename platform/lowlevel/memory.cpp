@@ -8,6 +8,10 @@
 #include <cstdlib>
 #include <cstring>
 
+#if defined(__linux__)
+#include <sys/mman.h>
+#endif
+
 #include "vez/lowlevel.h"
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -69,6 +73,20 @@ inline size_t room_for(size_t size) {
     return size <= small_block && most_spares > 0 ? (size + step - 1) / step * step : size;
 }
 
+// Fresh memory is mapped page by page as it is touched, which costs more than filling it: asks for large pages.
+inline void *in_large_pages(void *memory, size_t size) {
+#if defined(__linux__)
+    constexpr uintptr_t page = 4096;
+    if (memory && size >= size_t(4) << 20) {
+        const uintptr_t start = (reinterpret_cast<uintptr_t>(memory) + page - 1) & ~(page - 1);
+        madvise(reinterpret_cast<void *>(start), size - page, MADV_HUGEPAGE);
+    }
+#else
+    (void)size;
+#endif
+    return memory;
+}
+
 inline header_t *take(size_t capacity) {
     if (capacity <= small_block) {
         spares_t &same = spares[capacity / step];
@@ -78,7 +96,7 @@ inline header_t *take(size_t capacity) {
             return header;
         }
     }
-    return static_cast<header_t *>(std::malloc(sizeof(header_t) + capacity));
+    return static_cast<header_t *>(in_large_pages(std::malloc(sizeof(header_t) + capacity), capacity));
 }
 
 inline void give_back(header_t *header) {

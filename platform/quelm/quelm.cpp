@@ -2,11 +2,35 @@
  * The engine's door: takes the operands through the stages of quelm_parts.h.
  */
 #include <atomic>
+#if defined(__linux__)
+#include <sys/mman.h>
+#endif
 
 #include "quelm_parts.h"
 #include "vez/lowlevel.h"
 
 namespace quelm {
+
+void *grow(void *old, size_t used, size_t size)
+{
+#if defined(__linux__)
+    // Fresh memory is mapped page by page as it is touched, which costs more than filling it: large pages for all.
+    constexpr size_t large_page = size_t(2) << 20;
+    if (size >= large_page) {
+        void *fresh = nullptr;
+        if (posix_memalign(&fresh, large_page, size))
+            return nullptr;
+        madvise(fresh, size, MADV_HUGEPAGE);
+        if (used)
+            memcpy(fresh, old, used);
+        std::free(old);
+        return fresh;
+    }
+#endif
+    (void)used;
+    return std::realloc(old, size);
+}
+
 namespace {
 
 // One kept set of arrays. An operation takes it away while it runs, so one inside a call-back gets its own.

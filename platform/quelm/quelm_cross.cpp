@@ -24,8 +24,12 @@ constexpr int max_rounds = 60;
 // Units of distance under which a pair of edges is tight, and the length and the sine of the angle that belong to it:
 // an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
 constexpr double close = 3;
+constexpr double apart = 4.5; // `close` as the distance of two points
 constexpr double fair_angle = 0.125;
 constexpr int64_t short_part = 32;
+
+// Once an edge falls into more parts than this, the runs are made anew: looking through all parts would take too long.
+constexpr uint32_t most_parts = 16;
 
 // Two edges from one vertex that part, meet again and never lie further apart than this count as not meeting again:
 // rounded ends turn tangents by a hair.
@@ -33,6 +37,12 @@ constexpr double hair = 0.25;
 
 // Arcs that overlap by less than this touch in one point.
 constexpr double touch = 0.5;
+
+bool near_box(const Edge &e, double x, double y)
+{
+    Box b = e.box();
+    return x >= b.x0 - 0.5 && x <= b.x1 + 0.5 && y >= b.y0 - 0.5 && y <= b.y1 + 0.5;
+}
 
 class Crosser {
 public:
@@ -53,17 +63,10 @@ private:
     void cut(uint32_t i, Point p);
     void mark_start(uint32_t i) { w.marks[i] |= junction; }
     void mark_end(uint32_t i) { w.marks[w.edges[i].next] |= junction; }
+    bool seg_arc_fair(uint32_t i, uint32_t j);
+    bool arc_arc_fair(uint32_t i, uint32_t j);
     void seg_arc(uint32_t i, uint32_t j, const Point *shared);
     void arc_arc(uint32_t i, uint32_t j, const Point *shared);
-
-    template <class Visit> void each_edge(const Run &run, Visit visit)
-    {
-        for (uint32_t i = run.first; i < run.first + run.count; i++) {
-            visit(i);
-            for (uint32_t part = w.edges[i].next; part >= w.whole_edges; part = w.edges[part].next)
-                visit(part);
-        }
-    }
 };
 
 // Puts vertex p on edge i, or marks the end that p is.
@@ -158,6 +161,13 @@ void Crosser::meet(uint32_t i, uint32_t j)
         }
     }
 
+    if (!shared && e.r == 0 && f.r != 0 && seg_arc_fair(i, j))
+        return;
+    if (!shared && e.r != 0 && f.r == 0 && seg_arc_fair(j, i))
+        return;
+    if (!shared && e.r != 0 && f.r != 0 && arc_arc_fair(i, j))
+        return;
+
     bool led = false;
     if (!aa && !ab && led_through(j, e.a, i))
         mark_start(i), cut(j, e.a), led = true;
@@ -196,10 +206,69 @@ void Crosser::meet(uint32_t i, uint32_t j)
     }
 }
 
-bool near_box(const Edge &e, double x, double y)
+// Settles segment i and arc j when they are clearly apart, or cross at a fair angle far from all ends.
+bool Crosser::seg_arc_fair(uint32_t i, uint32_t j)
 {
-    Box b = e.box();
-    return x >= b.x0 - 0.5 && x <= b.x1 + 0.5 && y >= b.y0 - 0.5 && y <= b.y1 + 0.5;
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    double r;
+    Vec d = from(e.a, e.b), o = from(e.a, f.a), chord = from(f.a, f.b);
+    Vec c = o + arc_centre(chord, f.r, r);
+    double square = dot(d, d), off = cross(d, c), wide = r + apart, narrow = r - apart;
+    if (off * off > wide * wide * square)
+        return true;
+    Vec b = c - d;
+    double to_a = dot(c, c), to_b = dot(b, b), inside = narrow > 0 ? narrow * narrow : 0;
+    if (to_a < inside && to_b < inside)
+        return true;
+    double outside = wide * wide;
+    if ((to_a >= inside && to_a <= outside) || (to_b >= inside && to_b <= outside))
+        return false;
+    double rim = apart * (std::fabs(d.x) + std::fabs(d.y)), side_a = cross(d, o), side_b = cross(d, o + chord);
+    if (std::fabs(side_a) < rim || std::fabs(side_b) < rim)
+        return false;
+    double half = r * r * square - off * off;
+    if (half < fair_angle * fair_angle * r * r * square)
+        return false;
+    half = std::sqrt(half) / square;
+    double foot = dot(d, c) / square;
+    for (double t : {foot - half, foot + half}) {
+        if (t < 0 || t > 1)
+            continue;
+        double x = e.a.x + t * d.x, y = e.a.y + t * d.y;
+        if (near_box(f, x, y))
+            cross_at(i, j, x, y);
+    }
+    return true;
+}
+
+bool Crosser::arc_arc_fair(uint32_t i, uint32_t j)
+{
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    double re, rf;
+    Vec ea{0, 0}, eb = from(e.a, e.b), fa = from(e.a, f.a), fb = from(e.a, f.b);
+    Vec ce = arc_centre(eb, e.r, re), cf = fa + arc_centre(fb - fa, f.r, rf), d = cf - ce;
+    double square = dot(d, d), sum = re + rf + apart, difference = std::fabs(re - rf) - apart;
+    if (square > sum * sum || (difference > 0 && square < difference * difference))
+        return true;
+    auto near_circle = [](Vec p, Vec c, double r) {
+        Vec q = p - c;
+        double to = dot(q, q), wide = r + apart, narrow = r > apart ? r - apart : 0;
+        return to >= narrow * narrow && to <= wide * wide;
+    };
+    if (near_circle(ea, cf, rf) || near_circle(eb, cf, rf) || near_circle(fa, ce, re) || near_circle(fb, ce, re))
+        return false;
+    double along = (square + (re - rf) * (re + rf)) / 2; // times the distance of the centres
+    double half = re * re * square - along * along;
+    if (half < fair_angle * fair_angle * re * re * rf * rf)
+        return false;
+    half = std::sqrt(half) / square;
+    along /= square;
+    for (double t : {-half, half}) {
+        double x = e.a.x + ce.x + along * d.x - t * d.y, y = e.a.y + ce.y + along * d.y + t * d.x;
+        if (near_box(e, x, y) && near_box(f, x, y))
+            cross_at(i, j, x, y);
+    }
+    return true;
 }
 
 // Segment i and arc j.
@@ -253,8 +322,8 @@ void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared)
     Vec ce = arc_centre(from(e.a, e.b), e.r, re);
     Vec cf = from(e.a, f.a) + arc_centre(from(f.a, f.b), f.r, rf);
     Vec d = cf - ce;
-    double apart = length(d);
-    double outer = re + rf - apart, inner = apart - std::fabs(re - rf);
+    double between = length(d);
+    double outer = re + rf - between, inner = between - std::fabs(re - rf);
     double gap = outer < inner ? outer : inner;
     if (gap < -close)
         return;
@@ -262,16 +331,16 @@ void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared)
         w.marks[i] |= tight;
         w.marks[j] |= tight;
     }
-    if (gap < 0 || apart < 1e-9)
+    if (gap < 0 || between < 1e-9)
         return;
-    double along = apart / 2 + (re - rf) * (re + rf) / (2 * apart);
+    double along = between / 2 + (re - rf) * (re + rf) / (2 * between);
     double square = (re - along) * (re + along);
     double half = square > 0 ? std::sqrt(square) : 0;
-    if (half * apart < fair_angle * re * rf) {
+    if (half * between < fair_angle * re * rf) {
         w.marks[i] |= tight;
         w.marks[j] |= tight;
     }
-    Vec u = d * (1 / apart), n{-u.y, u.x};
+    Vec u = d * (1 / between), n{-u.y, u.x};
     Vec hit[2];
     int hits = 0;
     for (double t : {-half, half}) {
@@ -301,7 +370,7 @@ void Crosser::meet_runs(const Run &a, const Run &b)
     uint32_t near_b[8];
     Box box_b[8];
     int n = 0;
-    for (uint32_t j = b.first; j < b.first + b.count; j++) {
+    for (uint32_t j = b.first, k = b.count; k > 0; j = w.edges[j].next, k--) {
         Box box = w.edges[j].box();
         if (box.meets(a.box)) {
             near_b[n] = j;
@@ -355,7 +424,7 @@ bool Crosser::next_round()
             const Run &run = w.sorted[k];
             if (simple && run.loop == loop)
                 return;
-            each_edge(run, [&](uint32_t j) {
+            each_edge(w, run, [&](uint32_t j) {
                 if (j == i || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box))
                     return;
                 meet(i, j);
@@ -371,7 +440,8 @@ void Crosser::split_all()
     for (uint32_t i : w.again)
         w.marks[i] &= uint8_t(~fresh);
     w.again.clear();
-    Array<uint32_t> &order = w.scratch[0];
+    Array<uint32_t> &order = w.scratch[2];
+    bool many_parts = false;
     for (uint32_t i : w.split_edges) {
         order.clear();
         Point a = w.edges[i].a, b = w.edges[i].b;
@@ -418,6 +488,7 @@ void Crosser::split_all()
             }
         }
         w.split_head[i] = none;
+        many_parts |= order.size() > most_parts;
 
         bool look_again = w.marks[i] & tight;
         uint32_t last = w.edges[i].next, before = i, first_part = w.edges.size();
@@ -452,6 +523,8 @@ void Crosser::split_all()
     }
     w.split_edges.clear();
     w.splits.clear();
+    if (many_parts)
+        renew_runs(w);
 }
 
 } // namespace

@@ -58,6 +58,7 @@ public:
 
     void make_chains();
     void name_vertices();
+    bool two_to_one_end(uint32_t v) const;
     void merge_equal();
     void sort_around();
     void make_faces();
@@ -155,9 +156,9 @@ void Mapper::name_vertices()
 {
     uint32_t n = w.chains.size();
     uint32_t size = 16;
-    while (size < n * 2)
+    while (size < n + n / 2)
         size *= 2;
-    w.hash.assign(size, none);
+    w.places.assign(size, {{0, 0}, none});
     w.vertices.clear();
     Array<uint32_t> &owner = w.scratch[0]; // vertex -> a loop through it
     owner.clear();
@@ -165,21 +166,28 @@ void Mapper::name_vertices()
     for (uint32_t i = 0; i < w.loops.size(); i++)
         w.component[i] = i;
 
+    auto home = [&](Point p) {
+        uint64_t key = (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
+        return uint32_t(key >> 32) & (size - 1);
+    };
+    constexpr uint32_t ahead = 16; // chains whose places are on their way from memory
     for (uint32_t c = 0; c < n; c++) {
+        if (c + ahead < n)
+            __builtin_prefetch(&w.places[home(w.edges[w.chains[c + ahead].first].a)], 1);
         Chain &chain = w.chains[c];
         Point p = w.edges[chain.first].a;
-        uint64_t key = (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
-        uint32_t at = uint32_t(key >> 32) & (size - 1);
-        while (w.hash[at] != none && w.vertices[w.hash[at]] != p)
+        uint32_t at = home(p);
+        while (w.places[at].vertex != none && w.places[at].at != p)
             at = (at + 1) & (size - 1);
-        if (w.hash[at] == none) {
-            w.hash[at] = w.vertices.size();
+        Place &place = w.places[at];
+        if (place.vertex == none) {
+            place = {p, w.vertices.size()};
             w.vertices.push(p);
             owner.push(chain.loop);
-        } else {
-            join(w.component, owner[w.hash[at]], chain.loop);
+        } else if (owner[place.vertex] != chain.loop) {
+            join(w.component, owner[place.vertex], chain.loop);
         }
-        chain.u = w.hash[at];
+        chain.u = place.vertex;
     }
     // The chains of a loop stand one after the other: each ends where the next one starts.
     uint32_t head = 0;
@@ -232,6 +240,26 @@ template <class Less> void merge_sort(uint32_t *at, uint32_t n, Array<uint32_t> 
         at[out++] = k < n && less(at[k], room[i]) ? at[k++] : room[i++];
 }
 
+// Whether two chains lead from a vertex to the same later one. (An earlier one has seen to them.)
+bool Mapper::two_to_one_end(uint32_t v) const
+{
+    uint32_t first = w.around_first[v], end = w.around_first[v + 1];
+    if (end - first > 8)
+        return true;
+    uint32_t far[8], n = 0;
+    for (uint32_t k = first; k < end; k++) {
+        uint32_t other = end_vertex(w, w.around[k]);
+        if (other <= v)
+            continue;
+        for (uint32_t i = 0; i < n; i++) {
+            if (far[i] == other)
+                return true;
+        }
+        far[n++] = other;
+    }
+    return false;
+}
+
 // Chains of one edge between the same two vertices that lie on each other become one.
 void Mapper::merge_equal()
 {
@@ -243,7 +271,7 @@ void Mapper::merge_equal()
     };
     for (uint32_t v = 0; v < w.vertices.size(); v++) {
         uint32_t first = w.around_first[v], end = w.around_first[v + 1];
-        if (end - first < 2)
+        if (!two_to_one_end(v))
             continue;
         list.clear();
         for (uint32_t k = first; k < end; k++) {
@@ -303,7 +331,9 @@ void Mapper::sort_around()
             for (uint32_t i = 1; i < n; i++) {
                 Ray item = rays[i];
                 uint32_t k = i;
-                for (; k > 0 && order(item, rays[k - 1]) < 0; k--)
+                for (; k > 0 && (item.quarter < rays[k - 1].quarter ||
+                                 (item.quarter == rays[k - 1].quarter && order(item, rays[k - 1]) < 0));
+                     k--)
                     rays[k] = rays[k - 1];
                 rays[k] = item;
             }
@@ -414,6 +444,9 @@ bool place_components(Work &w)
             best[root] = l;
     }
 
+    const Box &all = w.boxes.back();
+    double usual_way = 2 * std::sqrt((double(all.x1) - all.x0) * (double(all.y1) - all.y0) / w.sorted.size()) + 1;
+
     for (uint32_t root = 0; root < loops; root++) {
         if (best[root] == none)
             continue;
@@ -423,13 +456,6 @@ bool place_components(Work &w)
 
         double nearest = -1e300;
         uint32_t found = none;
-        Box way{INT32_MIN, p.y, p.x, p.y + (p.y < INT32_MAX)};
-        // Boxes nearest to the vertex first, and none that ends before what was found.
-        struct {
-            uint32_t level, node;
-        } stack[8 * 12];
-        int top = 0;
-        stack[top++] = {uint32_t(w.num_levels - 1), 0};
         auto look_at = [&](uint32_t i) {
             const Edge &e = w.edges[i];
             if ((e.a.y <= p.y) == (e.b.y <= p.y) || (e.a.x >= p.x && e.b.x >= p.x))
@@ -442,38 +468,18 @@ bool place_components(Work &w)
                 found = i;
             }
         };
-        while (top) {
-            auto [level, node] = stack[--top];
-            const Box &own = w.boxes[w.levels[level].first + node];
-            if (own.x1 < nearest - tie)
-                continue;
-            uint32_t begin = node * 8, end = begin + 8;
-            if (level == 0) {
-                end = end > w.sorted.size() ? w.sorted.size() : end;
-                for (uint32_t k = begin; k < end; k++) {
-                    const Run &run = w.sorted[k];
-                    if (!run.box.meets(way) || run.box.x1 < nearest - tie || find_root(w.component, run.loop) == root)
-                        continue;
-                    for (uint32_t i = run.first; i < run.first + run.count; i++) {
-                        look_at(i);
-                        for (uint32_t part = w.edges[i].next; part >= w.whole_edges; part = w.edges[part].next)
-                            look_at(part);
-                    }
-                }
-                continue;
-            }
-            const TreeLevel &below = w.levels[level - 1];
-            end = end > below.count ? below.count : end;
-            int bottom = top;
-            for (uint32_t k = begin; k < end; k++) {
-                const Box &box = w.boxes[below.first + k];
-                if (!box.meets(way) || box.x1 < nearest - tie)
-                    continue;
-                int place = top++;
-                for (; place > bottom && w.boxes[below.first + stack[place - 1].node].x1 > box.x1; place--)
-                    stack[place] = stack[place - 1];
-                stack[place] = {level - 1, k};
-            }
+        // A short way to the left first: mostly something is near. What was found counts when it lies on that way.
+        int64_t left = int64_t(p.x);
+        for (double way = usual_way; found == none || nearest < double(left) + tie; way *= 8) {
+            if (left == INT32_MIN)
+                break;
+            left = way > 8e9 || p.x - way < INT32_MIN ? INT32_MIN : p.x - int64_t(way);
+            visit_runs(w, {int32_t(left), p.y, p.x, p.y + (p.y < INT32_MAX)}, 0, [&](uint32_t k) {
+                const Run &run = w.sorted[k];
+                if (run.box.x1 < nearest - tie || find_root(w.component, run.loop) == root)
+                    return;
+                each_edge(w, run, look_at);
+            });
         }
         uint32_t around = found == none ? faces : face_right_of(w, found);
         w.sibling[outer] = w.child[around];

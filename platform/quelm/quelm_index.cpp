@@ -34,6 +34,26 @@ void sort_keys(Work &w, Array<uint64_t> &keys)
         memcpy(keys.begin(), other.begin(), n * sizeof(uint64_t));
 }
 
+// Makes runs of the edges as they are now, for when some have fallen into many parts.
+void renew_runs(Work &w)
+{
+    w.runs.clear();
+    for (uint32_t l = 0; l < w.loops.size(); l++) {
+        uint32_t start = w.loops[l].first, i = start;
+        do {
+            Run run{no_box, i, 0, l};
+            do {
+                run.box.widen(w.edges[i].box());
+                run.count++;
+                i = w.edges[i].next;
+            } while (i != start && run.count < run_length);
+            w.runs.push(run);
+        } while (i != start);
+    }
+    w.whole_edges = w.edges.size();
+    index_runs(w);
+}
+
 void index_runs(Work &w)
 {
     uint32_t n = w.runs.size();

@@ -38,6 +38,9 @@ enum Status {
 
 constexpr uint32_t none = 0xffffffffu;
 
+// A larger block with the first `used` bytes of the old one, which is released; null when there is no memory.
+void *grow(void *old, size_t used, size_t size);
+
 // Plain records in one block. Growing leaves new records unwritten; clearing keeps the memory.
 template <class T> class Array {
     static_assert(std::is_trivially_copyable_v<T>);
@@ -67,7 +70,7 @@ public:
             return;
         if (room > 0xfffffff0u)
             throw std::bad_alloc();
-        void *moved = std::realloc(static_cast<void *>(at_), room * sizeof(T));
+        void *moved = grow(at_, uint64_t(size_) * sizeof(T), room * sizeof(T));
         if (!moved)
             throw std::bad_alloc();
         at_ = static_cast<T *>(moved);
@@ -162,16 +165,18 @@ struct Edge {
 
 struct Loop {
     uint32_t operand;
-    uint32_t first, count; // edges, before any was split
+    uint32_t first;
     uint32_t left;         // the edge that starts at the leftmost vertex, the lowest of several
     uint8_t simple;        // can't meet itself: the outline of a shape that is not thin
 };
 
+// Edges that follow each other in a loop. Parts that are split off later lie between them.
 struct Run {
     Box box;
-    uint32_t first, count; // edges, before any was split
+    uint32_t first, count;
     uint32_t loop;
 };
+constexpr uint32_t run_length = 8;
 
 enum Mark : uint8_t {
     junction = 1, // the edge's start is a vertex of the map
@@ -213,6 +218,11 @@ struct Ring {
     int32_t ntop, ytop;
 };
 
+struct Place {
+    Point at;
+    uint32_t vertex;
+};
+
 struct TreeLevel {
     uint32_t first, count;
 };
@@ -230,7 +240,7 @@ struct Work {
     Array<Run> runs;
     Array<uint8_t> op_kind; // 1 union, 2 intersection, 3 difference
     Array<uint8_t> op_rule; // 0: inside where the winding is above 0; 1: where it isn't 0
-    uint32_t whole_edges;   // edges before any was split
+    uint32_t whole_edges;   // edges that were there when the runs were made: later ones are parts
     bool overflow;
 
     // index_runs
@@ -250,7 +260,7 @@ struct Work {
     Array<Chain> chains;
     Array<uint32_t> chain_of; // edge -> chain
     Array<Point> vertices;
-    Array<uint32_t> hash;
+    Array<Place> places; // hash table of the vertices
     Array<uint32_t> around_first; // vertex -> where its half edges begin in `around`
     Array<uint32_t> around;       // the half edges that leave a vertex, counter-clockwise
     Array<uint32_t> slot;         // half edge -> its place in `around`
@@ -277,6 +287,7 @@ struct Work {
 
 int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last);
 void index_runs(Work &w);
+void renew_runs(Work &w);
 bool cross_edges(Work &w);
 bool build_map(Work &w);
 bool place_components(Work &w);
@@ -382,6 +393,18 @@ inline uint32_t next_half(const Work &w, uint32_t half)
 {
     uint32_t v = end_vertex(w, half), next = w.slot[half ^ 1] + 1;
     return w.around[next == w.around_first[v + 1] ? w.around_first[v] : next];
+}
+
+// Calls visit(i) for every edge of a run.
+template <class Visit> void each_edge(const Work &w, const Run &run, Visit visit)
+{
+    uint32_t i = run.first;
+    for (uint32_t left = run.count; left > 0; left--) {
+        do {
+            visit(i);
+            i = w.edges[i].next;
+        } while (i >= w.whole_edges);
+    }
 }
 
 // Calls visit(i) for every run sorted[i] from i = start on whose box meets the given one.

@@ -20,8 +20,6 @@ constexpr int32_t first_mark = 0x7ffffff0;
 // Below this size the two sides of a shape can touch once its vertices are rounded.
 constexpr double thin = 16;
 
-constexpr uint32_t run_length = 8;
-
 class Loader {
 public:
     explicit Loader(Work &work) : w(work) {}
@@ -173,7 +171,7 @@ void Loader::end(bool simple)
     }
     w.runs.push(run);
     w.edges.back().next = first_edge;
-    w.loops.push({index, first_edge, n, left, simple});
+    w.loops.push({index, first_edge, left, simple});
 }
 
 void Loader::rectangle(double x0, double y0, double x1, double y1)

@@ -108,11 +108,7 @@ template <class Test> bool Tracer::any_vertex(Box box, uint32_t but, Test test) 
             if (w.edges[master == c ? i : w.chains[master].first].source != but)
                 found = test(w.edges[i].a) || test(w.edges[i].b);
         };
-        for (uint32_t i = run.first; !found && i < run.first + run.count; i++) {
-            look_at(i);
-            for (uint32_t part = w.edges[i].next; part >= w.whole_edges; part = w.edges[part].next)
-                look_at(part);
-        }
+        each_edge(w, run, look_at);
     });
     return found;
 }
