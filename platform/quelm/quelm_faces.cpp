@@ -428,6 +428,8 @@ bool place_components(Work &w)
     uint32_t loops = w.loops.size(), faces = w.face_half.size();
     w.child.assign(uint64_t(faces) + 1, none); // the last one is the face around everything
     w.sibling.assign(faces, none);
+    if (loops == 0)
+        return true;
 
     // The leftmost loop of each component.
     Array<uint32_t> &best = w.scratch[0];
