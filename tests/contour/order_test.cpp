@@ -77,7 +77,7 @@ TEST(order, holes_find_their_islands) {
 }
 
 TEST(order, more_than_ten_polygons_get_an_index) {
-    for (const int32_t holes : {9, 10, 11, 400}) {
+    for (const int32_t holes : {9, 10, 11, 20000}) {
         for (const bool first : {true, false}) { // in place, and built anew
             mat_cont_holder cont = plane(holes, first);
             ASSERT_EQ(mat__cont_make_inh(&cont), 0);

@@ -259,14 +259,14 @@ TEST(planes, islands_take_their_holes_along) {
 }
 
 // Any edits one after the other, on the same plane.
-TEST(planes, many_edits) {
-    mat_cont_holder cont = plane(400), pieces;
+void edit_often(int32_t holes, int32_t edits) {
+    mat_cont_holder cont = plane(holes), pieces;
     mat_ind_list near;
     ASSERT_EQ(near.empty(10, 10), 0);
     std::mt19937 random(3);
     const auto below = [&](int32_t n) { return static_cast<int32_t>(random() % static_cast<uint32_t>(n)); };
     int32_t trailing = 0;
-    for (int32_t i = 0; i < 400; ++i) {
+    for (int32_t i = 0; i < edits; ++i) {
         const int32_t kind = below(5), x = STEP * (1 + below(21)), y = STEP * (1 + below(19));
         SCOPED_TRACE(testing::Message() << "edit " << i << " of kind " << kind);
         double area = area_of(cont);
@@ -301,6 +301,11 @@ TEST(planes, many_edits) {
         ASSERT_NEAR(area_of(cont), area, 10);
     }
     EXPECT_FALSE(pieces.cont);
+}
+
+TEST(planes, many_edits) {
+    edit_often(400, 400);
+    edit_often(20000, 20);
 }
 
 // A boolean operation that fails is tried once more with another engine, so success is allowed here; leaks show at the end
