@@ -126,9 +126,7 @@ int32_t mat_cont_join_line_end(const mat__line_t &line, double tan_fi, const mat
     const double ux = track.dx / track.len;
     const double uy = track.dy / track.len;
     const double r = line.w.r;
-    const auto along = [&](const mat__point_t &p) {
-        return (double(p.x) - ps.x) * ux + (double(p.y) - ps.y) * uy;
-    };
+    const auto along = [&](const mat__point_t &p) { return (double(p.x) - ps.x) * ux + (double(p.y) - ps.y) * uy; };
     const double at_ext = along(ext_int);
     const double at_int = along(int_int);
 
@@ -192,8 +190,7 @@ int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l2, uint3
     trimmed_t end1, start2;
     TRY(mat_cont_join_line_end(first, tan_fi, ext.at, in.at, true, &end1));
     TRY(mat_cont_join_line_end(second, tan_fi, ext.at, in.at, false, &start2));
-    const mat__point_t patch[7] = {end1.ext_pt, ext.at,      start2.ext_pt, start2.int_pt,
-                                   in.at,       end1.int_pt, end1.ext_pt};
+    const mat__point_t patch[7] = {end1.ext_pt, ext.at, start2.ext_pt, start2.int_pt, in.at, end1.int_pt, end1.ext_pt};
     TRY(mat__cont_points2inh(patch, 7, cont_p));
     new_l1->seg.pe = end1.end;
     new_l2->seg.ps = start2.end;

@@ -34,6 +34,7 @@ int32_t close_corners(const mat__point_t (&p)[8], const mat__point_t (&centres)[
     for (int i = 0; i < 8; ++i)
         edges[i] = rounded && i % 2 ? curve_from(p[i], centres[i / 2]) : seg_from(p[i]);
     TRY(mat__poly_add_edges(&poly, edges, 8));
+    poly[poly->e.poly.nedge + 1].e.seg.pe = p[0];  // the last edge ends there before the polygon is closed
     TRY(mat__poly_filter_zero_length(poly));
     TRY(mat__poly_close(poly));
     *result = poly.release();
@@ -187,7 +188,7 @@ int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t he
 
     *contour_p = nullptr;
     const int64_t r = radius;
-    if (width < 2 * r || height < 2 * r) return 0;
+    if (r < 0 || width < 2 * r || height < 2 * r) return 0;
     const int64_t a = width / 2, b = height / 2;
     const int64_t ax = a - r, by = b - r;
     const mat__point_t p[8] = {off(*pc, -ax, b), off(*pc, ax, b),   off(*pc, a, by),   off(*pc, a, -by),

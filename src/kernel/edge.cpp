@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr double TANGENT_TOL = 0.999999; // a line this close to a circle touches it
+constexpr double TANGENT_TOL = 0.999999;  // a line this close to a circle touches it
 
 struct vec_t {
     int64_t x, y;
@@ -46,7 +46,7 @@ bool same_way(const vec_t &u, const vec_t &v) {
 
 // Whether the direction f lies between those of the arc's ends a and b, the ends included.
 bool in_arc_range(const vec_t &a, const vec_t &b, const vec_t &f, bool cw) {
-    if (same_way(a, b)) return true; // a full circle
+    if (same_way(a, b)) return true;  // a full circle
     const int32_t left = cw ? -1 : 1;
     const bool behind_a = turn(a, f) * left >= 0;
     const bool before_b = turn(f, b) * left >= 0;
@@ -93,7 +93,7 @@ int32_t arc_middle(const mat__curve_t &curve, mat__point_t &middle) {
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, double *normal_p) {
     CHECK(IS_PTR(edge) && IS_PTR(normal_p) && IS_EDGE(edge), 23001);
@@ -111,7 +111,7 @@ int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, dou
         y = out * (static_cast<double>(end.y) - curve.pc.y);
     }
     const double len = std::sqrt(x * x + y * y);
-    if (len <= MAT_SAME) return 23001; // an answer, not an error: this edge has no direction
+    if (len <= MAT_SAME) return 23001;  // an answer, not an error: this edge has no direction
     normal_p[0] = x / len;
     normal_p[1] = y / len;
     return 0;
@@ -192,7 +192,7 @@ int32_t mat_vec_start_dist_to_point(const mat__point_t *pt, const mat__cont_rec_
 int32_t mat_vec_edge_len_to_point(const mat__point_t *pt, const mat__cont_rec_t *edge, double *len) {
     if (edge->flags.type == MAT_CONT_TYPE_SEG) return mat_vec_start_dist_to_point(pt, edge, len);
     const bool full_circle = same_point(edge->e.curve.ps, edge->e.curve.pe);
-    if (same_point(*pt, edge->e.curve.ps) && !full_circle) { // cut there it would be a full circle
+    if (same_point(*pt, edge->e.curve.ps) && !full_circle) {  // cut there it would be a full circle
         *len = 0;
         return 0;
     }
@@ -242,10 +242,14 @@ int32_t mat__vec_bulge(const mat__point_t *p1, const mat__point_t *p2, const mat
                        double *bulge_p) {
     CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(pc), 23001);
     CHECK(IS_PTR(bulge_p), 23001);
+    // clang-format off
     CHECK(dir == 1 || dir ==-1, 23001);
+    // clang-format on
     const double r1 = point_dist(*pc, *p1) + 0.5;
     const double r2 = point_dist(*pc, *p2) + 0.5;
+    // clang-format off
     CHECK(SIZE_OF(r1-r2) < 10, 23001);
+    // clang-format on
 
     const mat__dpoint_t mid = {(static_cast<double>(p1->x) + p2->x) / 2, (static_cast<double>(p1->y) + p2->y) / 2};
     const double to_chord = point_dist(mid, to_dpoint(*pc));
@@ -309,8 +313,7 @@ int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int
     return 0;
 }
 
-int32_t mat__vec_on_which_side(const mat__point_t *ps, const mat__point_t *pe, const mat__point_t *pt,
-                               double *dist_p) {
+int32_t mat__vec_on_which_side(const mat__point_t *ps, const mat__point_t *pe, const mat__point_t *pt, double *dist_p) {
     CHECK(IS_PTR(ps) && IS_PTR(pe) && IS_PTR(pt), 23001);
     CHECK(IS_PTR(dist_p), 23001);
 
@@ -340,7 +343,7 @@ int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt,
     *radius = trunc_i32(point_dist(*pt, *pc));
     if (*radius == 0) return 0;
     const double cosine = (static_cast<double>(pt->x) - pc->x) / *radius;
-    *angle = std::acos(std::clamp(cosine, -1.0, 1.0)); // a radius beyond 32 bits is cut short
+    *angle = std::acos(std::clamp(cosine, -1.0, 1.0));  // a radius beyond 32 bits is cut short
     if (pt->y < pc->y) *angle = 2 * MAT_PI - *angle;
     return 0;
 }

@@ -32,8 +32,7 @@ int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, 
 int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t *last, mat__cont_rec_t *bridge_p,
                              int32_t *n_edges_p);
 
-int32_t mat_vec_project_on_seg_d(const mat__point_t *pt, const mat__seg_t *seg, mat__dpoint_t *pt_p,
-                                 uint8_t *inside_p);
+int32_t mat_vec_project_on_seg_d(const mat__point_t *pt, const mat__seg_t *seg, mat__dpoint_t *pt_p, uint8_t *inside_p);
 
 // From the edge's start to a point on it: along the edge, and straight.
 int32_t mat_vec_edge_len_to_point(const mat__point_t *pt, const mat__cont_rec_t *edge, double *len);
@@ -48,8 +47,7 @@ int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width,
 
 // A hatch line moved sideways and stretched over the limits.
 int32_t mat_vec_offset_line_in_lim(int32_t int_type, double x1, double y1, double x2, double y2, double d1, double d2,
-                                   int32_t flag, double *seg, const mat__limits_t *lim, double distance,
-                                   double factor);
+                                   int32_t flag, double *seg, const mat__limits_t *lim, double distance, double factor);
 
 // Whether a segment touches an arc, and where; whether a segment's line is tangent to a circle.
 int32_t mat_trans_seg_curve_tangent_point(const mat__cont_rec_t *seg, const mat__cont_rec_t *curve, mat__point_t *tp_p,

@@ -22,12 +22,12 @@ uint8_t mat_vec_tol_on = 1;
 
 namespace {
 
-constexpr int32_t OUT_OF_RANGE = 23003;      // silent: the lengthened end lies outside the coordinates
+constexpr int32_t OUT_OF_RANGE = 23003;  // silent: the lengthened end lies outside the coordinates
 constexpr double MAX_COORD = 2147483647.0;
 constexpr double MAX_RADIUS = 1073741823.0;  // of a bridge arc
-constexpr double MIN_LEAN = 0.001;           // a normal that leans less towards the other point never reaches the centre
+constexpr double MIN_LEAN = 0.001;  // a normal that leans less towards the other point never reaches the centre
 constexpr double NO_ANGLE = 0.0001;
-constexpr double NEAR_HALF_TURN = 0.15707963267948966; // pi / 20
+constexpr double NEAR_HALF_TURN = 0.15707963267948966;  // pi / 20
 
 double dot(const mat__dpoint_t &a, const mat__dpoint_t &b) {
     return a.x * b.x + a.y * b.y;
@@ -49,7 +49,7 @@ int32_t mat_vec_recentre_curve(mat__curve_t &curve) {
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_vec_set_offset_tol(double dist) {
     mat_vec_tol_short = std::clamp(round_i32(std::fabs(dist / 2)), 10, 100);
@@ -98,10 +98,14 @@ int32_t mat__vec_offset_curve(const mat__curve_t *curve, double dist, uint8_t, m
     const double radius = std::max(flags.cw ? len + dist : len - dist, 0.0);
     const double xs = arc.pc.x + (arc.ps.x - arc.pc.x) * radius / len;
     const double ys = arc.pc.y + (arc.ps.y - arc.pc.y) * radius / len;
+    // clang-format off
     CHECK((SIZE_OF(xs)< 0x7fffffff)&&(SIZE_OF(ys) < 0x7fffffff), 23001);
+    // clang-format on
     const double xe = arc.pc.x + (arc.pe.x - arc.pc.x) * radius / len;
     const double ye = arc.pc.y + (arc.pe.y - arc.pc.y) * radius / len;
+    // clang-format off
     CHECK((SIZE_OF(xe)< 0x7fffffff)&&(SIZE_OF(ye) < 0x7fffffff), 23001);
+    // clang-format on
 
     mat__curve_t moved = {{round_i32(xs), round_i32(ys)}, {round_i32(xe), round_i32(ye)}, curve->pc, flags};
     TRY(mat_vec_recentre_curve(moved));
@@ -143,7 +147,8 @@ int32_t mat__vec_offset_edge(const mat__cont_rec_t *edge, double dist, mat__cont
 
 int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge) {
     mat__curve_t &arc = edge->e.curve;
-    if (point_dist(arc.ps, arc.pe) + 0.5 <= mat_vec_tol_short || point_dist(arc.pe, arc.pc) + 0.5 <= mat_vec_tol_short) {
+    if (point_dist(arc.ps, arc.pe) + 0.5 <= mat_vec_tol_short ||
+        point_dist(arc.pe, arc.pc) + 0.5 <= mat_vec_tol_short) {
         edge->flags.type = MAT_CONT_TYPE_SEG;
         return 0;
     }
@@ -158,7 +163,7 @@ int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *
     CHECK(IS_EDGE(edge), 23001);
 
     mat__cont_rec_t trimmed = *edge;
-    (at_start ? trimmed.e.seg.ps : trimmed.e.seg.pe) = *pt; // an arc's ends stand in the same place
+    (at_start ? trimmed.e.seg.ps : trimmed.e.seg.pe) = *pt;  // an arc's ends stand in the same place
     if (trimmed.flags.type == MAT_CONT_TYPE_CURVE) TRY(mat_vec_fix_curve_edge(&trimmed));
     *edge_p = trimmed;
     return 0;
@@ -176,7 +181,9 @@ int32_t mat_vec_extend_seg(const mat__seg_t *seg, double dist, uint8_t at_end, m
     const mat__dpoint_t ps = to_dpoint(seg->ps);
     const mat__dpoint_t pe = to_dpoint(seg->pe);
     const double len = point_dist(ps, pe) + 0.5;
+    // clang-format off
     CHECK(len > 0.000001&&len <0x7fffffff, 23001);
+    // clang-format on
 
     const double dx = (pe.x - ps.x) * (len + dist) / len;
     const double dy = (pe.y - ps.y) * (len + dist) / len;
@@ -310,7 +317,7 @@ int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t
 int32_t mat_vec_offset_line_in_lim(int32_t int_type, double x1, double y1, double x2, double y2, double d1, double d2,
                                    int32_t flag, double *seg, const mat__limits_t *lim, double distance,
                                    double factor) {
-    constexpr double HALF_TURN = 6.0; // directions are hours of a clock
+    constexpr double HALF_TURN = 6.0;  // directions are hours of a clock
     const double turn = d2 - d1;
     const bool equal = std::fabs(turn) < 1e-5;
     double sign;

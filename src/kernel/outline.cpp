@@ -77,9 +77,6 @@ struct in_ints {
     static point middle(const curve &arc) {
         return round_point({(double(arc.ps.x) + arc.pe.x) / 2, (double(arc.ps.y) + arc.pe.y) / 2});
     }
-    static point across(const curve &arc, const point &p) {
-        return {sat_i32(int64_t{arc.ps.x} + arc.pe.x - p.x), sat_i32(int64_t{arc.ps.y} + arc.pe.y - p.y)};
-    }
 };
 
 struct in_doubles {
@@ -95,9 +92,6 @@ struct in_doubles {
     static const point *points(const mat__ip_t *ip) { return ip->dpt; }
     static bool same_place(const point &a, const point &b) { return same(a.x, b.x) && same(a.y, b.y); }
     static point middle(const curve &arc) { return {(arc.ps.x + arc.pe.x) / 2, (arc.ps.y + arc.pe.y) / 2}; }
-    static point across(const curve &arc, const point &p) {
-        return {arc.ps.x + arc.pe.x - p.x, arc.ps.y + arc.pe.y - p.y};
-    }
 };
 
 template <class In>
@@ -153,15 +147,13 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
         TRY(mat__int_dcircle2dcircle(&about_a, &about_b, ip, 0));
     }
     typename In::point q_out = In::middle(arc), q_in = q_out;
-    const auto from_centre = [&](const auto &p) {
-        const double dx = double(p.x) - centre.x, dy = double(p.y) - centre.y;
-        return dx * dx + dy * dy;
-    };
-    if (ip->num == 1) { // the other crossing, too near to the ends of the caps to be found, lies across the chord
-        q_out = In::points(ip)[0];
-        q_in = In::across(arc, q_out);
-        if (from_centre(q_in) > from_centre(q_out)) std::swap(q_in, q_out);
+    if (ip->num == 1) {
+        q_out = q_in = In::points(ip)[0];
     } else if (ip->num > 1) {
+        const auto from_centre = [&](const mat__point_t &p) {
+            const double dx = double(p.x) - centre.x, dy = double(p.y) - centre.y;
+            return dx * dx + dy * dy;
+        };
         const bool first_out = from_centre(ip->pt[0]) > from_centre(ip->pt[1]) + In::slack;
         q_out = In::points(ip)[first_out ? 0 : 1];
         q_in = In::points(ip)[first_out ? 1 : 0];
@@ -265,6 +257,7 @@ int32_t mat__trans_outline_add(const mat__shape_t *shape, mat__outline_t *o) {
     CHECK(IS_PTR(o), 18001);
     CHECK(IS_PTR(shape), 18001);
 
+    mat__shape_t copy = *shape; // it may stand in the array that grows
     if (o->num >= o->alloc) {
         const int32_t alloc = sat_i32(o->num + std::clamp<int64_t>(int64_t{2} * o->alloc, 1, 1000000));
         mat__shape_t *_new_buf = RESIZE_ARRAY(o->s, alloc);
@@ -273,10 +266,9 @@ int32_t mat__trans_outline_add(const mat__shape_t *shape, mat__outline_t *o) {
         o->s = _new_buf;
         o->alloc = alloc;
     }
-    mat__shape_t copy = *shape;
-    if (shape->type == MAT_SHAPE_CONT) TRY(mat__cont_dup_fn(shape->s.cont, &copy.s.cont, MAT_MODULE, __LINE__));
+    if (copy.type == MAT_SHAPE_CONT) TRY(mat__cont_dup_fn(copy.s.cont, &copy.s.cont, MAT_MODULE, __LINE__));
     o->s[o->num++] = copy;
-    TRY(mat__trans_expand_limits_s(&o->limits, shape));
+    TRY(mat__trans_expand_limits_s(&o->limits, &copy));
     return 0;
 }
 

@@ -117,7 +117,8 @@ TEST(edge, trims) {
         const bool is_short = point_dist(out.e.curve.ps, out.e.curve.pe) + 0.5 <= 400;
         EXPECT_EQ(out.flags.type, c.edge == &seg || is_short ? SEG : CURVE) << c.what;
         if (out.flags.type != CURVE) continue;
-        EXPECT_NEAR(point_dist(out.e.curve.ps, out.e.curve.pc), point_dist(out.e.curve.pe, out.e.curve.pc), 1.5) << c.what;
+        EXPECT_NEAR(point_dist(out.e.curve.ps, out.e.curve.pc), point_dist(out.e.curve.pe, out.e.curve.pc), 1.5)
+            << c.what;
     }
 }
 
