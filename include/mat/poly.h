@@ -66,8 +66,6 @@ MAT_API int32_t mat__poly_filter_zero_length(mat__cont_rec_t *poly);
 MAT_API int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to_be_split);
 MAT_API int32_t mat__poly_split_curve(const mat__cont_rec_t *in_poly, mat__cont_rec_t **out_poly, uint8_t *fixed_p);
 
-MAT_API int32_t mat__poly_enlarge(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
-MAT_API int32_t mat__poly_shrink(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
 MAT_API int32_t mat__poly_rotate_fi(mat__cont_rec_t *poly, const mat__point_t *pc, double fi);
 MAT_API int32_t mat__poly_scale_surface(mat__cont_rec_t *poly, double scale_x, double scale_y, int32_t x, int32_t y);
 

@@ -8,6 +8,10 @@
 int32_t mat_vec_resize_engine(mat__cont_rec_t *poly, double dist, mat__cont_rec_t **out_p);
 int32_t mat_vec_resize_nosimp_engine(mat__cont_rec_t *poly, double dist, mat__cont_rec_t **out_p);
 
+// A polygon grown by a distance above 0, or shrunk by one below; null when nothing remains.
+int32_t mat__poly_enlarge(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
+int32_t mat__poly_shrink(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
+
 // Offsets every polygon of a contour; *ok is 0 when nothing remains.
 int32_t mat_cont_enlarge(mat__cont_rec_t **cont_p, int32_t dist, uint8_t *ok);
 

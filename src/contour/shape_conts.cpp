@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "contour/later.h"
 #include "contour/poly_parts.h"
 #include "kernel/memory.h"
 #include "kernel/records.h"
