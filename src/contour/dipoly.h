@@ -6,7 +6,7 @@
 
 struct mat__dedge_t {
     mat__limits_t lim;
-    int32_t type; // MAT_SHAPE_SEG or MAT_SHAPE_CURVE
+    int32_t type;  // MAT_SHAPE_SEG or MAT_SHAPE_CURVE
     mat__dpoint_t ps, pe;
     union {
         struct {
@@ -16,17 +16,17 @@ struct mat__dedge_t {
         mat__seg_t iseg;  // the exact segment
     } u;
     int32_t len;
-    double cum_len; // of all edges before this one
+    double cum_len;  // of all edges before this one
 };
 static_assert(sizeof(mat__dedge_t) == 96);
 
 struct mat__dipoly_t {
-    uint32_t index_id; // 0 when there are few edges
+    uint32_t index_id;  // 0 when there are few edges
     int32_t nedge;
     double total_len;
     mat__dedge_t *edge;
     mat__limits_t lim;
-    vez__sort_ind_list_t cand; // what index searches found
+    vez__sort_ind_list_t cand;  // what index searches found
     const mat__cont_rec_t *poly;
 };
 

@@ -1,0 +1,302 @@
+// A polygon in doubles, and where it crosses itself.
+//
+// Callers look edges up by the cells that all indexes share. The search for crossings has a finer index of its own,
+// whose cells follow the polygon's size: a small outline of many edges would lie in a few of the others.
+#define MAT_MODULE "mat/mat_dipoly"
+#include "contour/dipoly.h"
+
+#include <cmath>
+
+#include "kernel/meet.h"
+#include "kernel/memory.h"
+#include "kernel/records.h"
+#include "mat/trans.h"
+#include "vez/midlevel.h"
+
+namespace {
+
+constexpr int32_t FEW_EDGES = 10;    // are searched one by one
+constexpr double END_REACH = 10.0;   // a point this close to an edge's end is that end
+constexpr int64_t KERNEL_REACH = 4;  // how far off their boxes edges may be found to meet
+
+const mat__dcurve_t *arc_of(const mat__dedge_t *de) {
+    return reinterpret_cast<const mat__dcurve_t *>(&de->ps);
+}
+
+// The edges near an edge that come after it, in ascending order.
+class edge_finder {
+public:
+    explicit edge_finder(const mat__dipoly_t &of) : dpoly(of) {}
+    ~edge_finder() {
+        if (table > 0) vez__2d_delete(table);
+        if (found.magic) vez__sort_ind_list_destruct(&found);
+    }
+    edge_finder(const edge_finder &) = delete;
+    edge_finder &operator=(const edge_finder &) = delete;
+
+    int32_t init() {
+        if (dpoly.nedge <= FEW_EDGES) return 0;
+        const mat__limits_t &box = dpoly.lim;
+        const int64_t side =
+            std::max(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min) + 4 * KERNEL_REACH;
+        while (side >> shift > INT16_MAX)
+            ++shift;
+        TRY(vez__2d_create(0, 0, nullptr, &table));
+        TRY(vez__2d_set_init_quant(table, dpoly.nedge));
+        TRY(vez__sort_ind_list_construct(&found, 10, 10));
+        for (int32_t i = 0; i < dpoly.nedge; ++i) {
+            const mat_cells_t c = cells(dpoly.edge[i].lim, 0);
+            TRY(vez__2d_update(table, c.x1, c.y1, c.x2, c.y2, i));
+        }
+        return 0;
+    }
+
+    template <class Visit>
+    int32_t each_after(int32_t cur, Visit &&visit) {
+        if (table <= 0) {
+            for (int32_t j = cur + 1; j < dpoly.nedge; ++j) {
+                if (const int32_t status = visit(j)) return status;
+            }
+            return 0;
+        }
+        const mat_cells_t c = cells(dpoly.edge[cur].lim, KERNEL_REACH);
+        TRY(vez__2d_find(table, c.x1, c.y1, c.x2, c.y2, 0, &found));
+        const int32_t *first = std::upper_bound(found.ind, found.ind + found.num, cur);
+        for (; first != found.ind + found.num; ++first) {
+            if (const int32_t status = visit(*first)) return status;
+        }
+        return 0;
+    }
+
+private:
+    const mat__dipoly_t &dpoly;
+    int32_t table = 0;
+    int32_t shift = 0;
+    vez__sort_ind_list_t found = {};
+
+    int32_t cell(int64_t v, int32_t from) const {
+        return static_cast<int32_t>(std::clamp<int64_t>((v - from + KERNEL_REACH) >> shift, 0, INT16_MAX));
+    }
+    mat_cells_t cells(const mat__limits_t &box, int64_t by) const {
+        return {cell(box.x_min - by, dpoly.lim.x_min), cell(box.y_min - by, dpoly.lim.y_min),
+                cell(box.x_max + by, dpoly.lim.x_min), cell(box.y_max + by, dpoly.lim.y_min)};
+    }
+};
+
+int32_t fill_edge(const mat__cont_rec_t &rec, mat__dedge_t *de) {
+    TRY(mat__trans_edge_limits(&rec, &de->lim));
+    de->ps = to_dpoint(rec.e.seg.ps);
+    de->pe = to_dpoint(rec.e.seg.pe);
+    if (rec.flags.type == MAT_CONT_TYPE_SEG) {
+        de->type = MAT_SHAPE_SEG;
+        de->u.iseg = rec.e.seg;
+        de->len = int_len(point_dist(de->ps, de->pe));
+        return 0;
+    }
+    de->type = MAT_SHAPE_CURVE;
+    mat__dcurve_t arc = to_dcurve(rec.e.curve);
+    double r, diameter, ang, sweep;
+    TRY(mat__trans_dcurve_round(&arc, &r));
+    TRY(mat__trans_dcurve_representation(0, &arc, &diameter, &ang, &sweep));
+    de->ps = arc.ps;
+    de->pe = arc.pe;
+    de->u.arc = {arc.pc, arc.flags};
+    de->len = trunc_i32(std::fabs(sweep) * diameter * 0.5);
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_dipoly_init(mat__dipoly_t *dpoly) {
+    CHECK(IS_PTR(dpoly), 669000);
+
+    *dpoly = {};
+    return 0;
+}
+
+int32_t mat_dipoly_build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly) {
+    CHECK(IS_PTR(dpoly), 669000);
+    CHECK(IS_PTR(poly), 669000);
+    CHECK(IS_CHECKED_POLY(poly), 669000);
+
+    int32_t nedge;
+    TRY(mat__poly_get_nedges(poly, &nedge));
+    const bool has_index = nedge > FEW_EDGES;
+    if (has_index) {
+        int32_t id;
+        TRY(vez__2d_create(0, 0, nullptr, &id));
+        dpoly->index_id = static_cast<uint32_t>(id);
+        TRY(vez__2d_set_init_quant(id, nedge));
+        TRY(vez__sort_ind_list_construct(&dpoly->cand, 10, 10));
+    }
+    dpoly->edge = NEW_ARRAY(mat__dedge_t, nedge);
+    CHECK(IS_PTR(dpoly->edge), 20001);
+    for (int32_t i = 0; i < nedge; ++i) {
+        mat__dedge_t *de = &dpoly->edge[i];
+        TRY(fill_edge(poly[i + 2], de));
+        if (has_index) {
+            const mat_cells_t c = cells_of(de->lim);
+            TRY(vez__2d_update(int32_t(dpoly->index_id), c.x1, c.y1, c.x2, c.y2, i));
+        }
+        de->cum_len = dpoly->total_len;
+        dpoly->total_len += de->len;
+    }
+    dpoly->nedge = nedge;
+    dpoly->poly = poly;
+    TRY(mat__poly_get_limits(poly, &dpoly->lim));
+    if (has_index) TRY(vez__2d_sort(int32_t(dpoly->index_id), 0));
+    return 0;
+}
+
+int32_t mat_dipoly_free(mat__dipoly_t *dpoly) {
+    CHECK(IS_PTR(dpoly), 669000);
+
+    if (dpoly->index_id) {
+        TRY(vez__2d_delete(int32_t(dpoly->index_id)));
+        if (dpoly->cand.magic) vez__sort_ind_list_destruct(&dpoly->cand);
+    }
+    FREE_ARRAY(dpoly->edge);
+    *dpoly = {};
+    return 0;
+}
+
+// ---- Searches ----
+
+int32_t mat_dipoly_find_after(mat__dipoly_t *dpoly, int32_t cur, vez__sort_ind_list_t *resp) {
+    CHECK(IS_PTR(dpoly), 669000);
+    CHECK(IS_PTR(resp), 669000);
+    CHECK(0 <= cur && cur < dpoly->nedge, 669000);
+
+    vez__sort_ind_list_clear(resp);
+    if (!dpoly->index_id) {
+        for (int32_t j = cur + 1; j < dpoly->nedge; ++j)
+            TRY(vez__sort_ind_list_add(resp, j));
+        return 0;
+    }
+    TRY(mat_dipoly_find_edge(dpoly, &dpoly->edge[cur].lim));
+    for (int32_t i = 0; i < dpoly->cand.num; ++i) {
+        if (dpoly->cand.ind[i] > cur) TRY(vez__sort_ind_list_add(resp, dpoly->cand.ind[i]));
+    }
+    return 0;
+}
+
+int32_t mat_dipoly_find_edge(mat__dipoly_t *dpoly, const mat__limits_t *lim) {
+    return mat_dipoly_find_box(dpoly, lim->x_min >> 16, lim->y_min >> 16, lim->x_max >> 16, lim->y_max >> 16);
+}
+
+int32_t mat_dipoly_find_box(mat__dipoly_t *dpoly, int32_t x0, int32_t y0, int32_t x1, int32_t y1) {
+    if (!dpoly->index_id) return 0;
+    TRY(vez__2d_find(int32_t(dpoly->index_id), x0, y0, x1, y1, 0, &dpoly->cand));
+    return 0;
+}
+
+int32_t mat_dipoly_remove_edge(mat__dipoly_t *dpoly, int32_t i) {
+    CHECK(i < dpoly->nedge, 669000);
+
+    if (dpoly->index_id) TRY(vez__2d_remove(int32_t(dpoly->index_id), i));
+    return 0;
+}
+
+// ---- Crossings ----
+
+int32_t mat_dipoly_int_edges(const mat__dedge_t *de1, const mat__dedge_t *de2, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(de1), 669000);
+    CHECK(IS_PTR(de2), 669000);
+    CHECK(IS_PTR(ip), 669000);
+
+    const bool is_arc1 = de1->type == MAT_SHAPE_CURVE, is_arc2 = de2->type == MAT_SHAPE_CURVE;
+    if (is_arc1 && is_arc2) {
+        TRY(mat_int_dcurve2dcurve(arc_of(de1), arc_of(de2), ip, append));
+    } else if (is_arc1 || is_arc2) {
+        const mat__dedge_t *straight = is_arc1 ? de2 : de1;
+        const mat__dseg_t seg = {straight->ps, straight->pe};
+        TRY(mat_int_dseg2dcurve(&seg, arc_of(is_arc1 ? de1 : de2), ip, append));
+    } else {
+        TRY(mat__int_seg2seg(&de1->u.iseg, &de2->u.iseg, ip, append));
+    }
+    return 0;
+}
+
+int32_t mat_dipoly_is_end(const mat__dedge_t *de, const mat__dpoint_t *dpt, uint8_t *is_end) {
+    CHECK(IS_PTR(de), 669000);
+    CHECK(IS_PTR(dpt), 669000);
+    CHECK(IS_PTR(is_end), 669000);
+
+    *is_end = point_dist(*dpt, de->pe) + 0.5 < END_REACH;
+    return 0;
+}
+
+int32_t mat_dipoly_self_int(mat__dipoly_t *dpoly, uint8_t first_only, mat__ip_t *ip) {
+    CHECK(IS_PTR(dpoly), 669000);
+    CHECK(IS_PTR(ip), 669000);
+
+    constexpr int32_t FOUND_FIRST = -1;
+    static mat_ip_static kept;
+    mat__ip_t *met;
+    TRY(kept.ready(4, &met));
+    ip->num = 0;
+    edge_finder finder(*dpoly);
+    TRY(finder.init());
+    for (int32_t cur = 0; cur + 1 < dpoly->nedge; ++cur) {
+        const int32_t status = finder.each_after(cur, [&](int32_t j) -> int32_t {
+            TRY(mat_dipoly_int_edges(&dpoly->edge[cur], &dpoly->edge[j], met, 0));
+            for (int32_t i = 0; i < met->num; ++i) {
+                // Neighbours meet in the vertex between them.
+                uint8_t is_end = 0;
+                if (j == cur + 1) TRY(mat_dipoly_is_end(&dpoly->edge[cur], &met->dpt[i], &is_end));
+                if (!is_end && cur == 0 && j == dpoly->nedge - 1) {
+                    TRY(mat_dipoly_is_end(&dpoly->edge[j], &met->dpt[i], &is_end));
+                }
+                if (is_end) continue;
+                TRY(mat_int_add_both(ip, met->pt[i], met->dpt[i]));
+                if (first_only) return FOUND_FIRST;
+            }
+            return 0;
+        });
+        if (status == FOUND_FIRST) return 0;
+        if (status) return status;
+    }
+    return 0;
+}
+
+int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape) {
+    CHECK(IS_PTR(edge), 669000);
+    CHECK(IS_PTR(shape), 669000);
+
+    shape->type = edge->type;
+    if (edge->type == MAT_SHAPE_SEG) {
+        shape->s.seg = edge->u.iseg;
+    } else if (edge->type == MAT_SHAPE_CURVE) {
+        shape->s.curve = {
+            round_point(edge->ps), round_point(edge->pe), round_point(edge->u.arc.pc), {edge->u.arc.flags.cw, 0, 0}};
+    } else {
+        TRY(669000);
+    }
+    return 0;
+}
+
+int32_t mat__poly_si(mat__cont_rec_t *poly, uint8_t first_only, mat__point_t **points, int32_t *numpt) {
+    CHECK(IS_PTR(poly), 20001);
+    CHECK(IS_PTR(numpt), 20001);
+    CHECK(IS_CHECKED_POLY(poly), 20001);
+
+    static mat_ip_static kept;
+    mat__ip_t *ip;
+    TRY(kept.ready(2, &ip));
+    mat__dipoly_t dpoly = {};
+    int32_t status = mat_dipoly_build(&dpoly, poly);
+    if (!status) status = mat_dipoly_self_int(&dpoly, first_only, ip);
+    mat_dipoly_free(&dpoly);
+    TRY(status);
+    if (IS_PTR(points)) {
+        *points = nullptr;
+        if (ip->num > 0) {
+            mat__point_t *copy = NEW_ARRAY(mat__point_t, ip->num);
+            CHECK(IS_PTR(copy), 20002);
+            std::copy_n(ip->pt, ip->num, copy);
+            *points = copy;
+        }
+    }
+    *numpt = ip->num;
+    return 0;
+}
