@@ -36,7 +36,7 @@ TEST(dipoly, crossings) {
         {"a square", "0,0 0,900 900,900 900,0", {}},
         {"an eight", "0,0 900,900 900,0 0,900", {{450, 450}}},
         {"a lens of two arcs", "0,0>300,-400 600,0>300,400", {}},
-        {"a bow crossed by its arc", "0,0>500,0 1000,0 1000,300 0,300", {{100, 300}, {900, 300}}},
+        {"a bow crossed by its arc", "0,0>500,0 1000,0 1000,300 0,300", {{900, 300}, {100, 300}}},
     };
     for (const auto &c : cases) {
         mat_cont_holder poly = test::polygon(c.poly);
