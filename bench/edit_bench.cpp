@@ -47,26 +47,28 @@ mat__shape_t dot(int32_t i, int32_t holes) {
     return shape;
 }
 
+// The first hole moves a full contour to a larger block, which then has room for half as many records again.
 void enter_hole(benchmark::State &state) {
     mat_cont_holder cont = plane(state, true);
     int32_t i = 0;
+    mat__shape_t first = dot(0, static_cast<int32_t>(state.range(0)));
+    mat__cont_add_hole(&cont, &first);
     for (auto _ : state) {
         const mat__shape_t shape = dot(++i, static_cast<int32_t>(state.range(0)));
         if (mat__cont_add_hole(&cont, &shape)) state.SkipWithError("no hole");
     }
 }
-BENCHMARK(enter_hole)->Arg(2000)->Arg(20000)->Iterations(10000);
+BENCHMARK(enter_hole)->Arg(2000)->Arg(20000)->Iterations(900);
 
-void enter_and_delete_hole(benchmark::State &state) {
+void delete_hole(benchmark::State &state) {
     mat_cont_holder cont = plane(state, true);
-    int32_t i = 0;
+    int32_t at = 8;
     for (auto _ : state) {
-        const mat__shape_t shape = dot(++i, static_cast<int32_t>(state.range(0)));
-        const int32_t at = cont->e.hdr.nrec;
-        if (mat__cont_add_hole(&cont, &shape) || mat__cont_del_hole(cont, at)) state.SkipWithError("no hole");
+        if (mat__cont_del_hole(cont, at)) state.SkipWithError("no hole");
+        at += 4;
     }
 }
-BENCHMARK(enter_and_delete_hole)->Arg(2000)->Arg(20000)->Iterations(10000);
+BENCHMARK(delete_hole)->Arg(2000)->Arg(20000)->Iterations(1000);
 
 // A trace across three holes, without what they take out of it.
 void shape_within_plane(benchmark::State &state) {

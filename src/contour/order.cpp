@@ -140,6 +140,7 @@ namespace {
 
 struct entry_t {
     const mat__cont_rec_t *poly;
+    mat__point_t low; // the lower left corner of its box: what entries are sorted by lies side by side
     int32_t next;   // the next hole of the same island, -1 ends
     int32_t island; // its place among the islands, -1 for a hole
     bool is_island() const { return poly->e.poly.flags.is_island; }
@@ -162,11 +163,13 @@ private:
 };
 
 int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { entries.push_back({poly, -1, -1}); });
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        const mat__limits_t &box = poly[1].e.lim.limits;
+        entries.push_back({poly, {box.x_min, box.y_min}, -1, -1});
+    });
     std::sort(entries.begin(), entries.end(), [](const entry_t &a, const entry_t &b) {
-        const mat__limits_t &ab = a.box(), &bb = b.box();
-        if (ab.x_min != bb.x_min) return ab.x_min < bb.x_min;
-        return ab.y_min != bb.y_min ? ab.y_min < bb.y_min : a.poly < b.poly;
+        if (a.low.x != b.low.x) return a.low.x < b.low.x;
+        return a.low.y != b.low.y ? a.low.y < b.low.y : a.poly < b.poly;
     });
     const int32_t n = static_cast<int32_t>(entries.size());
     TRY(table.create(n));
