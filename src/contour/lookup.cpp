@@ -22,9 +22,10 @@ int32_t mat_cont_poly_box_relation(mat__cont_rec_t *f_p, mat__cont_rec_t *s_p, i
 }
 
 static bool has_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t *poly) {
+    const mat__limits_t &box = poly[1].e.lim.limits;
     bool found = false;
     each_poly(cont, [&](const mat__cont_rec_t *other, int32_t) {
-        found = other != poly && other->e.poly.flags.is_island && box_holds(poly[1].e.lim.limits, other[1].e.lim.limits);
+        found = other != poly && other->e.poly.flags.is_island && box_holds(box, other[1].e.lim.limits);
         return !found;
     });
     return found;

@@ -1,5 +1,5 @@
-// Inherited order: each island is followed by the holes that lie in it, and the islands are chained. The holes of a large
-// plane stand in a cell table besides, the hole index, so that an edit or a question finds the few near it.
+// Inherited order: each island is followed by the holes that lie in it, and the islands are chained. The holes of a
+// large plane stand in a cell table besides, the hole index, so that an edit or a question finds the few near it.
 //
 //     HDR LIM | island  hole hole hole | island | island  hole |
 //               next_isl ------------->  ------->  -1
@@ -202,8 +202,8 @@ int32_t sorter_t::innermost(const mat__point_t &point, const mat__limits_t &box,
 
 constexpr int32_t SLACK = 100; // units by which a hole may stand out of its island
 
-// A hole goes to the innermost island that holds its first vertex. Where rounding has put that vertex outside, any other
-// point of the hole will do: a hole is left out only when it lies beside all islands.
+// A hole goes to the innermost island that holds its first vertex. Where rounding has put that vertex outside, any
+// other point of the hole will do: a hole is left out only when it lies beside all islands.
 int32_t sorter_t::place(int32_t hole) {
     const mat__limits_t &box = entries[hole].box();
     TRY(find_near(table.id, box, &near));
@@ -230,7 +230,9 @@ int32_t sorter_t::write(mat__cont_rec_t **cont_p) const {
     for (const entry_t &entry : entries) {
         if (!entry.is_island()) continue;
         TRY(mat_cont_append_poly_keep(entry.poly, cont_p));
-        for (int32_t i = entry.next; i != -1; i = entries[i].next) TRY(mat_cont_append_poly_keep(entries[i].poly, cont_p));
+        for (int32_t i = entry.next; i != -1; i = entries[i].next) {
+            TRY(mat_cont_append_poly_keep(entries[i].poly, cont_p));
+        }
     }
     return 0;
 }
@@ -509,7 +511,9 @@ void mat_cont_move_before_trailing(mat__cont_rec_t *cont, int32_t from) {
     const int32_t n = cont->e.hdr.nrec - from;
     mat_cont_forget_island(cont);
     std::rotate(cont + to, cont + from, cont + from + n);
-    for (int32_t isl = 2; cont[isl].e.poly.next_isl != -1; isl = cont[isl].e.poly.next_isl) cont[isl].e.poly.next_isl += n;
+    for (int32_t isl = 2; cont[isl].e.poly.next_isl != -1; isl = cont[isl].e.poly.next_isl) {
+        cont[isl].e.poly.next_isl += n;
+    }
 }
 
 int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p) {

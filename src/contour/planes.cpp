@@ -1,5 +1,5 @@
-// Edits of planes: one large island with thousands of holes and a hole index. A shape is joined to the few holes that it
-// touches, the island's outline is exchanged in place, and nothing else is read.
+// Edits of planes: one large island with thousands of holes and a hole index. A shape is joined to the few holes that
+// it touches, the island's outline is exchanged in place, and nothing else is read.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/order.h"
 
@@ -258,7 +258,8 @@ static int32_t add_to_holes_cont(const mat__cont_rec_t *poly, mat__cont_rec_t **
     return 0;
 }
 
-int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_t *shape, mat__cont_rec_t **holes_cont) {
+int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_t *shape,
+                                     mat__cont_rec_t **holes_cont) {
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(shape) && IS_PTR(holes_cont), 19001);
     CHECK(IS_CONT(*cont_p), 19001);
     CHECK(((*cont_p)->e.hdr.flags.is_inh), 19001);

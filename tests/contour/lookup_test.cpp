@@ -12,9 +12,10 @@ namespace {
 using test::faults_of;
 using test::text_of;
 
-// Record:                2                          8                              14                             20
-const char *const NEST = "0,0 0,900 900,900 900,0 | 100,100 500,100 500,500 100,500 | 200,200 200,400 400,400 400,200 | "
-                         "250,250 300,250 300,300 250,300";
+const char *const NEST = "0,0 0,900 900,900 900,0 | "             // record 2
+                         "100,100 500,100 500,500 100,500 | "     // 8
+                         "200,200 200,400 400,400 400,200 | "     // 14
+                         "250,250 300,250 300,300 250,300";       // 20
 
 TEST(lookup, polygon_at_a_point) {
     const struct {
@@ -73,7 +74,8 @@ TEST(lookup, polygons_as_contours) {
     mat__cont_rec_t *made[4] = {};
     uint8_t was_island[4], too_many, inner;
     int32_t n = 7;
-    const mat_cont_holder nest = test::contour(NEST), flat = test::contour("0,0 0,90 90,90 90,0 | 30,30 60,30 60,60 30,60");
+    const mat_cont_holder nest = test::contour(NEST);
+    const mat_cont_holder flat = test::contour("0,0 0,90 90,90 90,0 | 30,30 60,30 60,60 30,60");
     ASSERT_EQ(mat__cont_poly_dup(nest, &n, &too_many, &inner, made, was_island, 4), 0);
     EXPECT_EQ(std::tuple(n, too_many, inner), std::tuple(0, 0, 1));
     ASSERT_EQ(mat__cont_poly_dup(flat, &n, &too_many, &inner, made, was_island, 1), 0);
@@ -96,8 +98,10 @@ TEST(lookup, polygons_as_contours) {
 }
 
 TEST(lookup, relation_of_boxes) {
-    const char *const boxes[] = {"0,0 0,90 90,90 90,0", "0,0 0,90 50,90 50,0", "40,0 40,90 90,90 90,0", "0,0 0,95 90,95 90,0"};
-    const int32_t relations[4][4] = {{122, 123, 123, 122}, {122, 122, 124, 122}, {122, 124, 122, 122}, {123, 123, 123, 122}};
+    const char *const boxes[] = {"0,0 0,90 90,90 90,0", "0,0 0,90 50,90 50,0", "40,0 40,90 90,90 90,0",
+                                 "0,0 0,95 90,95 90,0"};
+    const int32_t relations[4][4] = {
+        {122, 123, 123, 122}, {122, 122, 124, 122}, {122, 124, 122, 122}, {123, 123, 123, 122}};
     for (int32_t i = 0; i < 4; ++i) {
         for (int32_t j = 0; j < 4; ++j) {
             const mat_cont_holder f = test::polygon(boxes[i]), s = test::polygon(boxes[j]);

@@ -17,14 +17,16 @@ using test::text_of;
 
 // Clockwise and counter-clockwise squares with their lower left corner at x, y.
 std::string island(int32_t x, int32_t y, int32_t side) {
+    const int32_t x2 = x + side, y2 = y + side;
     std::ostringstream out;
-    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ',' << y;
+    out << x << ',' << y << ' ' << x << ',' << y2 << ' ' << x2 << ',' << y2 << ' ' << x2 << ',' << y;
     return out.str();
 }
 
 std::string hole(int32_t x, int32_t y, int32_t side) {
+    const int32_t x2 = x + side, y2 = y + side;
     std::ostringstream out;
-    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ',' << y + side;
+    out << x << ',' << y << ' ' << x2 << ',' << y << ' ' << x2 << ',' << y2 << ' ' << x << ',' << y2;
     return out.str();
 }
 
@@ -95,7 +97,8 @@ TEST(order, holes_along_a_jagged_outline) {
     const int32_t teeth = 100, pitch = 2000;
     text << "0,-10000";
     for (int32_t i = 0; i < teeth; ++i) {
-        text << " 0," << i * pitch << ">0," << i * pitch + 500 << " 0," << i * pitch + 1000 << " -900," << i * pitch + 1500;
+        const int32_t y = i * pitch;
+        text << " 0," << y << ">0," << y + 500 << " 0," << y + 1000 << " -900," << y + 1500;
     }
     text << " 0," << teeth * pitch << " 50000," << teeth * pitch << " 50000,-10000";
     std::string inside, outside;
@@ -146,8 +149,9 @@ TEST(order, islands_one_by_one) {
 // The place of the last island is forgotten with its contour: the next one may stand at the same address.
 TEST(order, a_new_contour_at_an_old_address) {
     for (int32_t round = 0; round < 20; ++round) {
-        mat_cont_holder cont = test::contour(round % 2 ? all({island(0, 0, 90), hole(10, 10, 50), island(100, 0, 90)})
-                                                       : all({island(0, 0, 90), island(100, 0, 90), hole(110, 10, 50)}));
+        const std::string first = island(0, 0, 90), second = island(100, 0, 90);
+        mat_cont_holder cont = test::contour(round % 2 ? all({first, hole(10, 10, 50), second})
+                                                       : all({first, second, hole(110, 10, 50)}));
         ASSERT_EQ(mat__cont_make_inh(&cont), 0);
         EXPECT_EQ(island_text(cont, 0).substr(0, 3), "0,0");
         if (round % 3 == 0) continue;

@@ -169,7 +169,7 @@ TEST(planes, the_island_is_replaced_in_place) {
         for (const bool trailing : {false, true}) {
             SCOPED_TRACE(testing::Message() << holes << " holes, trailing " << trailing);
             mat_cont_holder cont = plane(std::max(holes, 10));
-            for (int32_t i = 8; holes < 10 && i < 8 + 4 * (10 - holes); i += 4) ASSERT_EQ(mat__cont_del_hole(cont, i), 0);
+            for (int32_t i = holes; i < 10; ++i) ASSERT_EQ(mat__cont_del_hole(cont, 8 + 4 * (i - holes)), 0);
             const mat_cont_holder more = test::contour("-900,0 -900,90 -810,90 -810,0 | -800,0 -800,90 -710,90 -710,0");
             if (trailing) {
                 ASSERT_EQ(mat_cont_ind_insert_islands(&cont, more), 0);
@@ -238,7 +238,8 @@ TEST(planes, a_contour_cut_out_of_all) {
 TEST(planes, islands_take_their_holes_along) {
     mat_cont_holder cont = plane(400);
     const int32_t end = cont->e.hdr.nrec;
-    const mat_cont_holder few = test::contour("150000,150000 150000,350000 350000,350000 350000,150000 | 0,1 0,2 1,2 1,1");
+    const mat_cont_holder few =
+        test::contour("150000,150000 150000,350000 350000,350000 350000,150000 | 0,1 0,2 1,2 1,1");
     ASSERT_EQ(mat_cont_ind_insert_islands(&cont, few), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(cont->e.hdr.ndel, 4 * 4);
@@ -249,7 +250,8 @@ TEST(planes, islands_take_their_holes_along) {
     ASSERT_EQ(mat__cont_del_trailing(cont), 0);
     EXPECT_EQ(faults_of(cont), "");
 
-    const mat_cont_holder many = test::contour("50000,50000 50000,1250000 1250000,1250000 1250000,50000 | 0,1 0,2 1,2 1,1");
+    const mat_cont_holder many =
+        test::contour("50000,50000 50000,1250000 1250000,1250000 1250000,50000 | 0,1 0,2 1,2 1,1");
     const double area = area_of(cont);
     ASSERT_EQ(mat_cont_ind_insert_islands(&cont, many), 0);
     EXPECT_EQ(faults_of(cont), "");
@@ -288,7 +290,8 @@ void edit_often(int32_t holes, int32_t edits) {
             area -= 3e7;
         } else if (kind == 3) { // an island behind the plane
             std::ostringstream text;
-            text << x << ',' << y << ' ' << x << ',' << y + 200 << ' ' << x + 200 << ',' << y + 200 << ' ' << x + 200 << ',' << y;
+            text << x << ',' << y << ' ' << x << ',' << y + 200 << ' ' << x + 200 << ',' << y + 200 << ' ' << x + 200
+                 << ',' << y;
             const mat_cont_holder island = test::contour(text.str());
             ASSERT_EQ(mat_cont_ind_insert_islands(&cont, island), 0);
             area += 4e4;
@@ -308,15 +311,16 @@ TEST(planes, many_edits) {
     edit_often(20000, 20);
 }
 
-// A boolean operation that fails is tried once more with another engine, so success is allowed here; leaks show at the end
-// of the test.
+// A boolean operation that fails is tried once more with another engine, so success is allowed here; leaks show at the
+// end of the test.
 TEST(planes, failing_allocations) {
     const mat_cont_holder cont = plane(30), islands = test::contour("0,1 0,2 1,2 1,1 | 3,1 3,2 4,2 4,1");
     const mat__shape_t shape = rect(-500, 90000, 100000, 20000);
     const std::string before = text_of(cont);
     const auto edit = [&] {
         mat_cont_holder part, copy, pieces;
-        if (mat__cont_shape_int_indinh(&shape, cont, &part) || mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__)) return;
+        if (mat__cont_shape_int_indinh(&shape, cont, &part)) return;
+        if (mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__)) return;
         copy->e.hdr.flags.is_inh = 0;
         if (mat__cont_make_inh(&copy) || mat_cont_ind_add_shape(&copy, &shape, &pieces)) return;
         mat_cont_ind_insert_islands(&copy, islands);
