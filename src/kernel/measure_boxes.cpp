@@ -240,12 +240,20 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
     const mat__circle_t circle = mat_dist_circle_rounded(*curve);
     int32_t do_meet, is_on_arc = 0;
     TRY(mat_dist_rect2circle(rect, &circle, DIST_MODE_FULL, p_on_rect, p_on_curve, dist, &do_meet, inclusion));
+    const bool is_graze = do_meet;
     if (do_meet) { // perhaps for the rounded radius only
         TRY(mat_dist_rect2circle(rect, &circle, DIST_MODE_NON_INT, p_on_rect, p_on_curve, dist, &do_meet, inclusion));
         do_meet = std::abs(int64_t{*dist}) > MAT_DIST_GRAZE;
     }
     if (!do_meet) TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
     if (is_on_arc) {
+        if (is_graze) { // the circle crosses the box elsewhere: the curve is where its start is
+            mat__point_t q;
+            int32_t depth;
+            TRY(mat_dist_pt2rect(&curve->ps, rect, &q, &depth, inclusion));
+            *inclusion = -*inclusion;
+            if (depth < 0) *dist = -std::abs(*dist);
+        }
         if (*inclusion == MAT_DIST_INC_2_IN_1) {
             *dist = std::min(*dist, 0);
         } else { // a box in the curve's circle is in nothing
