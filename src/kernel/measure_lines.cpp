@@ -33,6 +33,13 @@ bool meet_at_found(mat__dist_t *d) {
     return true;
 }
 
+// Strokes whose middles are further apart than their half widths, and by more than the rounding of their outlines:
+// looking for a crossing would be in vain.
+bool is_surely_apart(int32_t middles, int64_t reach) {
+    constexpr int64_t ROUNDING = 4;
+    return middles > reach + ROUNDING;
+}
+
 void give(const mat__dist_t &d, mat__point_t *on_first, mat__point_t *on_second, int32_t *dist, int32_t *intersect,
           int32_t *inclusion) {
     *on_first = d.ps;
@@ -203,6 +210,11 @@ int32_t seg_to_round_line(const mat__seg_t &seg, const mat__line_t &line, int32_
 }
 
 int32_t seg_to_line(const mat__seg_t &seg, const mat__line_t &line, int32_t mode, mat__dist_t *d) {
+    if (mode == DIST_MODE_FULL && !has_square_caps(line)) {
+        TRY(mat_dist_seg2seg(&seg, &line.seg, mode, &d->ps, &d->pe, &d->dist, &d->intersect));
+        if (is_surely_apart(d->dist, line.w.r)) mode = DIST_MODE_NON_INT;
+        *d = NOTHING_FOUND;
+    }
     if (mode != DIST_MODE_NON_INT) {
         TRY(mat__int_seg2line(&seg, &line, &mat_dist_scratch.ip, 0));
         if (meet_at_found(d)) return 0;
@@ -259,6 +271,11 @@ int32_t line_to_circle(const mat__line_t &line, const mat__circle_t &circle, int
         TRY(point_to_line(circle.pc, line, DIST_MODE_FULL, d));
         exchange(d);
         return 0;
+    }
+    if (mode == DIST_MODE_FULL && !has_square_caps(line)) {
+        TRY(mat_dist_pt2seg_impl(&circle.pc, &line.seg, &d->ps, &d->dist));
+        if (is_surely_apart(d->dist, int64_t{line.w.r} + circle.r)) mode = DIST_MODE_NON_INT;
+        *d = NOTHING_FOUND;
     }
     if (mode != DIST_MODE_NON_INT) {
         TRY(mat_int_line2circle(&line, &circle, &mat_dist_scratch.ip, 0));
@@ -420,6 +437,11 @@ int32_t round_line_to_rect(const mat__line_t &line, const mat__rect_t &rect, int
 }
 
 int32_t line_to_rect(const mat__line_t &line, const mat__rect_t &rect, int32_t mode, mat__dist_t *d) {
+    if (mode == DIST_MODE_FULL && !has_square_caps(line)) {
+        TRY(mat_dist_seg2rect(&line.seg, &rect, mode, &d->ps, &d->pe, &d->dist, &d->intersect, &d->inclusion));
+        if (is_surely_apart(d->dist, line.w.r)) mode = DIST_MODE_NON_INT;
+        *d = NOTHING_FOUND;
+    }
     if (mode != DIST_MODE_NON_INT) {
         TRY(mat__int_line2rect(&line, &rect, &mat_dist_scratch.ip, 0));
         if (meet_at_found(d)) return 0;
@@ -532,6 +554,11 @@ int32_t square_line_to_line(const mat__line_t &line1, const mat__line_t &line2, 
 }
 
 int32_t line_to_line(const mat__line_t &line1, const mat__line_t &line2, int32_t mode, mat__dist_t *d) {
+    if (mode == DIST_MODE_FULL && !has_square_caps(line1) && !has_square_caps(line2)) {
+        TRY(mat_dist_seg2seg(&line1.seg, &line2.seg, mode, &d->ps, &d->pe, &d->dist, &d->intersect));
+        if (is_surely_apart(d->dist, int64_t{line1.w.r} + line2.w.r)) mode = DIST_MODE_NON_INT;
+        *d = NOTHING_FOUND;
+    }
     if (mode != DIST_MODE_NON_INT) {
         TRY(mat_int_line2line(&line1, &line2, &mat_dist_scratch.ip, 0));
         if (meet_at_found(d)) return 0;
@@ -549,12 +576,13 @@ int32_t line_to_line(const mat__line_t &line1, const mat__line_t &line2, int32_t
 
 int32_t round_line_to_curve(const mat__line_t &line, const mat__curve_t &curve, mat__dist_t *d) {
     mat_dist_scratch_t &scratch = mat_dist_scratch;
-    TRY(mat__int_line2curve(&line, &curve, &scratch.ip, 0));
-    if (meet_at_found(d)) return 0;
-
     mat__dist_t middle = NOTHING_FOUND;
     const int32_t hw = half_width(line);
     TRY(mat_dist_seg2curve(&line.seg, &curve, DIST_MODE_FULL, &middle.ps, &middle.pe, &middle.dist, &middle.intersect));
+    if (!is_surely_apart(middle.dist, hw)) {
+        TRY(mat__int_line2curve(&line, &curve, &scratch.ip, 0));
+        if (meet_at_found(d)) return 0;
+    }
     if (middle.dist == hw) {
         meet_at(middle.pe, d);
         return 0;
@@ -617,8 +645,13 @@ bool is_disc(const mat__outline_t &outline) {
 
 int32_t round_line_to_arc(const mat__line_t &line, const mat__arc_t &arc, mat__dist_t *d) {
     mat_dist_scratch_t &scratch = mat_dist_scratch;
-    TRY(mat_int_line2arc(&line, &arc, &scratch.ip, 0));
-    if (meet_at_found(d)) return 0;
+    mat__dist_t middle = NOTHING_FOUND;
+    TRY(mat_dist_seg2curve(&line.seg, arc_curve(&arc), DIST_MODE_FULL, &middle.ps, &middle.pe, &middle.dist,
+                           &middle.intersect));
+    if (!is_surely_apart(middle.dist, int64_t{line.w.r} + arc.w.r)) {
+        TRY(mat_int_line2arc(&line, &arc, &scratch.ip, 0));
+        if (meet_at_found(d)) return 0;
+    }
 
     int32_t is_cont = 0;
     TRY(mat__trans_line_outline(&line, &scratch.outline2));

@@ -1,314 +1,269 @@
-// Distances of points, segments, curves and circles: the tables name the cases that a change could tip over.
+// The interface of distances, and stroked lines. What holds for any two shapes is in tests/pairs.
+#include "kernel/measure.h"
+
 #include <gtest/gtest.h>
 
-#include "kernel/measure.h"
+#include "support/contours.h"
+#include "support/print.h"
 
 namespace {
 
-struct result {
-    int32_t status = 0;
-    mat__point_t p1 = {-77, -77}, p2 = {-77, -77};
-    int32_t dist = -77, intersect = 0, inclusion = 0;
-    bool operator==(const result &o) const {
-        return status == o.status && same_point(p1, o.p1) && same_point(p2, o.p2) && dist == o.dist &&
-               intersect == o.intersect && inclusion == o.inclusion;
-    }
-};
-
-std::ostream &operator<<(std::ostream &out, const result &r) {
-    return out << "status " << r.status << " (" << r.p1.x << ',' << r.p1.y << ") (" << r.p2.x << ',' << r.p2.y
-               << ") dist " << r.dist << " intersect " << r.intersect << " inclusion " << r.inclusion;
+mat__shape_t point(int32_t x, int32_t y) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_POINT;
+    s.s.point = {x, y};
+    return s;
 }
 
-struct MeasureTest : testing::Test {
-    void SetUp() override { ASSERT_EQ(mat_dist_init_statics(), 0); }
-};
+mat__shape_t seg(mat__point_t ps, mat__point_t pe) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_SEG;
+    s.s.seg = {ps, pe};
+    return s;
+}
 
-constexpr int32_t IN = MAT_DIST_INC_1_IN_2;
+mat__shape_t line(mat__point_t ps, mat__point_t pe, uint32_t r, uint32_t cap = MAT_CAP_ROUND) {
+    mat__shape_t s = seg(ps, pe);
+    s.type = MAT_SHAPE_LINE;
+    s.s.line.w = {cap, r};
+    return s;
+}
 
-TEST_F(MeasureTest, PointAndSegment) {
+mat__shape_t circle(int32_t x, int32_t y, int32_t r) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_CIRCLE;
+    s.s.circle = {{x, y}, r};
+    return s;
+}
+
+mat__shape_t square(int32_t x, int32_t y, int32_t r) {
+    mat__shape_t s = circle(x, y, r);
+    s.type = MAT_SHAPE_SQUARE;
+    return s;
+}
+
+mat__shape_t rect(int32_t x, int32_t y, int32_t w, int32_t h) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_RECT;
+    s.s.rect = {{x, y}, w, h};
+    return s;
+}
+
+mat__shape_t cont(const mat_cont_holder &c) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_CONT;
+    s.s.cont = c.cont;
+    return s;
+}
+
+const mat__shape_t LYING = line({0, 0}, {1000, 0}, 50), SLANTED = line({0, 0}, {300, 400}, 50);
+
+TEST(measure, one_pair_in_each_mode) {
     const struct {
         const char *what;
-        mat__point_t p;
-        mat__seg_t seg;
-        mat__point_t q;
-        int32_t dist;
+        mat__shape_t a, b;
+        int32_t mode, dist, intersect, inclusion;
     } cases[] = {
-        {"a segment of no length", {3, 4}, {{0, 0}, {0, 0}}, {0, 0}, 5},
-        {"beside a vertical one", {-4, 10}, {{3, 20}, {3, 0}}, {3, 10}, 7},
-        {"below a vertical one", {0, -4}, {{3, 20}, {3, 0}}, {3, 0}, 5},
-        {"beside a horizontal one, level with its end", {10, 5}, {{10, 0}, {-10, 0}}, {10, 0}, 5},
-        {"right of a horizontal one", {13, 4}, {{10, 0}, {-10, 0}}, {10, 0}, 5},
-        {"the foot on a slanted one", {0, 10}, {{0, 0}, {10, 10}}, {5, 5}, 7},
-        {"beyond a slanted one's start", {-3, -4}, {{0, 0}, {10, 10}}, {0, 0}, 5},
-        {"one that is almost flat, far from the origin", {100000000, 7}, {{-200000000, 0}, {200000000, 1}}, {100000000, 1}, 6},
-        {"across all coordinates", {INT32_MIN, 0}, {{INT32_MAX, INT32_MIN}, {INT32_MAX, INT32_MAX}}, {INT32_MAX, 0}, INT32_MAX},
+        {"one point", point(5, 6), point(5, 6), DIST_MODE_FULL, 0, 1, 0},
+        {"one point, not asked for crossings", point(5, 6), point(5, 6), DIST_MODE_NON_INT, 0, 0, 0},
+        {"one point, asked only whether they meet", point(5, 6), point(5, 6), DIST_MODE_INT_ONLY, 0, 1, 0},
+        {"on the side of a lying line", point(500, 50), LYING, DIST_MODE_FULL, 0, 1, 1},
+        {"the same, whether they meet", point(500, 50), LYING, DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"on the side of a slanted line", point(110, 230), SLANTED, DIST_MODE_FULL, 0, 1, 0},
+        {"the same: its edge is outside", point(110, 230), SLANTED, DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"in the stroke", point(500, 20), LYING, DIST_MODE_FULL, -30, 0, 1},
+        {"a line about a point", LYING, point(500, 20), DIST_MODE_FULL, -30, 0, -1},
+        {"a dot without width", line({3, 4}, {3, 4}, 0), point(0, 0), DIST_MODE_FULL, 5, 0, 0},
+        {"a segment in a line", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_FULL, -20, 0, 1},
+        {"the same, not asked for crossings", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_NON_INT, -20, 0, 1},
+        {"a line in a wider one", line({100, 0}, {900, 0}, 20), LYING, DIST_MODE_FULL, -30, 0, 1},
+        {"a wider line about one", LYING, line({100, 0}, {900, 0}, 20), DIST_MODE_FULL, -30, 0, -1},
+        {"equally wide lines", LYING, line({0, 300}, {1000, 300}, 50), DIST_MODE_FULL, 200, 0, 0},
+        {"a circle as wide as the line", LYING, circle(500, 0, 50), DIST_MODE_FULL, 0, 1, 0},
+        {"a circle in the line", LYING, circle(500, 0, 20), DIST_MODE_FULL, -30, 0, -1},
+        {"a circle that is a point in the line", LYING, circle(500, 0, 0), DIST_MODE_FULL, -50, 0, -1},
+        {"a box in the line", LYING, rect(400, -10, 30, 30), DIST_MODE_FULL, -30, 0, -1},
+        {"a line in a box", LYING, rect(-100, -100, 1200, 500), DIST_MODE_FULL, -50, 0, 1},
+        {"square caps reach further", line({0, 0}, {1000, 0}, 50, 1), point(1050, 50), DIST_MODE_FULL, 0, 1, 0},
+        {"crossing lines, ends far apart", LYING, line({500, -900}, {500, 900}, 1), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"a segment far from a slanted line with square caps", line({0, 0}, {3000, 4000}, 50, 1),
+         seg({2000, 100}, {2100, 200}), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"a square in it", line({0, 0}, {3000, 4000}, 500, 1), square(1500, 2000, 10), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"a disc about a box's corner", circle(0, 0, 100), square(171, 171, 100), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"the same a little nearer", circle(0, 0, 100), square(170, 170, 100), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
     };
     for (const auto &c : cases) {
-        result r;
-        r.status = mat__dist_pt2seg(&c.p, &c.seg, &r.p2, &r.dist);
-        EXPECT_EQ(r, (result{0, r.p1, c.q, c.dist})) << c.what;
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist(&c.a, &c.b, &d, c.mode), 0) << c.what;
+        EXPECT_EQ(d.intersect, c.intersect) << c.what;
+        if (c.mode == DIST_MODE_INT_ONLY) continue;
+        EXPECT_EQ(d.dist, c.dist) << c.what;
+        EXPECT_EQ(d.inclusion, c.inclusion) << c.what;
     }
 }
 
-TEST_F(MeasureTest, PointAndBox) {
-    const mat__rect_t box = {{0, 0}, 100, 60};
-    const struct {
-        const char *what;
-        mat__point_t p, q;
-        int32_t dist, inclusion;
-    } cases[] = {
-        {"below left", {-3, -4}, {0, 0}, 5, 0},
-        {"above", {50, 70}, {50, 60}, 10, 0},
-        {"right", {110, 60}, {100, 60}, 10, 0},
-        {"on a side", {50, 0}, {50, 0}, 0, 0},
-        {"inside, as near to the left as to the bottom", {10, 10}, {0, 10}, -10, IN},
-        {"inside, near the top", {90, 55}, {90, 60}, -5, IN},
-    };
-    for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_pt2rect(&c.p, &box, &r.p2, &r.dist, &r.inclusion);
-        EXPECT_EQ(r, (result{0, r.p1, c.q, c.dist, 0, c.inclusion})) << c.what;
+TEST(measure, refuses_what_it_cannot_measure) {
+    mat__dist_t d = {{1, 2}, {3, 4}, 5, 6, 7};
+    const mat__shape_t p = point(0, 0);
+    for (const int32_t mode : {4, -1}) {
+        EXPECT_EQ(mat__dist(&p, &p, &d, mode), 15001);
+        EXPECT_EQ(d.dist, 5);
+        EXPECT_EQ(d.intersect, 6);
     }
+    mat__shape_t strange = {};
+    for (const uint32_t type : {uint32_t(MAT_SHAPE_POLY), 0u, 3u, 1024u}) {
+        strange.type = type;
+        EXPECT_EQ(mat__dist(&strange, &p, &d, DIST_MODE_FULL), 15002) << type;
+        EXPECT_EQ(mat__dist(&p, &strange, &d, DIST_MODE_FULL), 15002) << type;
+    }
+    const mat__shape_t negative = circle(0, 0, -1);
+    EXPECT_EQ(mat__dist(&LYING, &negative, &d, DIST_MODE_FULL), 15003);
 }
 
-// Between its ends an arc and its stroke are measured alike; a tie of the ends and the rounding differ.
-TEST_F(MeasureTest, PointAndRoundShapes) {
-    const mat__arc_t arc = {{100, 0}, {-100, 0}, {0, 0}, {}, {MAT_CAP_ROUND, 0}}; // the upper half, counter-clockwise
-    const mat__arc_t stroke = {{100, 0}, {-100, 0}, {0, 0}, {}, {MAT_CAP_ROUND, 10}};
-    const mat__circle_t disc = {{0, 0}, 100};
-    const mat__curve_t &curve = reinterpret_cast<const mat__curve_t &>(arc);
-    const mat__point_t below = {0, -89}, above = {0, 130}, on_line = {0, 95}, middle = {0, 0}, edge = {60, 80};
+TEST(measure, height_makes_the_distance_longer) {
     const struct {
-        const char *what;
-        int kind; // 0 curve, 1 arc, 2 circle
-        const void *shape;
-        mat__point_t p, q;
-        int32_t dist, inclusion;
+        mat__shape_t a, b;
+        int32_t height, dist, intersect;
     } cases[] = {
-        {"curve, equally far from both ends", 0, &curve, below, {-100, 0}, 133, 0}, // 133.87
-        {"arc, equally far from both ends", 1, &arc, below, {100, 0}, 134, 0},
-        {"curve, facing it", 0, &curve, above, {0, 100}, 30, 0},
-        {"stroke, facing it", 1, &stroke, above, {0, 110}, 20, 0},
-        {"stroke, in it", 1, &stroke, on_line, {0, 90}, -5, IN},
-        {"circle, at its centre", 2, &disc, middle, {100, 0}, -100, IN},
-        {"circle, on it", 2, &disc, edge, edge, 0, 0},
+        {point(500, 20), LYING, 40, -50, 0},
+        {point(0, 0), point(30, 0), 40, 50, 0},
+        {point(0, 0), point(0, 0), 40, 40, 1},
+        {point(0, 0), point(30, 0), 0, 30, 0},
     };
     for (const auto &c : cases) {
-        result r;
-        switch (c.kind) {
-        case 0: r.status = mat__dist_pt2curve(&c.p, static_cast<const mat__curve_t *>(c.shape), &r.p2, &r.dist); break;
-        case 1:
-            r.status = mat_dist_pt2arc(&c.p, static_cast<const mat__arc_t *>(c.shape), &r.p2, &r.dist, &r.inclusion);
-            break;
-        default:
-            r.status = mat__dist_pt2circle(&c.p, static_cast<const mat__circle_t *>(c.shape), &r.p2, &r.dist,
-                                           &r.inclusion);
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist_3d(&c.a, &c.b, c.height, &d, DIST_MODE_FULL), 0);
+        EXPECT_EQ(d.dist, c.dist);
+        EXPECT_EQ(d.intersect, c.intersect);
+    }
+    mat__dist_t d = {};
+    EXPECT_EQ(mat__dist_3d(&cases[0].a, &cases[0].b, -1, &d, DIST_MODE_FULL), 15001);
+
+    const mat_cont_holder empty = test::contour("");
+    const mat__shape_t nothing = cont(empty), p = point(0, 0);
+    EXPECT_EQ(mat__dist_3d(&nothing, &p, 40, &d, DIST_MODE_FULL), 0);
+    EXPECT_EQ(d.dist, 2147483647);
+}
+
+TEST(measure, near_up_to_the_threshold) {
+    const mat__shape_t a = line({0, 0}, {1000, 0}, 30), b = line({0, 100}, {1000, 100}, 20);
+    const mat_cont_holder plate1 = test::contour("0,0 0,90 90,90 90,0");
+    const mat_cont_holder plate2 = test::contour("140,0 140,90 230,90 230,0");
+    const mat__shape_t c = cont(plate1), d = cont(plate2), disc = circle(165, 45, 25);
+    for (const auto &[s1, s2] : {std::pair{a, b}, {c, d}, {c, disc}, {disc, c}, {line({170, 0}, {170, 90}, 30), c}}) {
+        for (const int32_t threshold : {49, 50, 1000}) {
+            uint8_t is_near = 7;
+            int32_t dist = -1;
+            EXPECT_EQ(mat__dist_near(&s1, &s2, threshold, DIST_MODE_FULL, &is_near, &dist), 0);
+            EXPECT_EQ(is_near, threshold >= 50) << s1.type << ' ' << s2.type;
+            EXPECT_EQ(dist, s1.type == MAT_SHAPE_CONT && s2.type == MAT_SHAPE_CONT && !is_near ? 2147483647 : 50);
         }
-        EXPECT_EQ(r, (result{0, r.p1, c.q, c.dist, 0, c.inclusion})) << c.what;
+        uint8_t is_near = 7;
+        int32_t dist = -1;
+        EXPECT_EQ(mat__dist_near(&s1, &s2, 50, DIST_MODE_INT_ONLY, &is_near, &dist), 15001);
     }
 }
 
-TEST_F(MeasureTest, TwoSegments) {
+TEST(measure, endless_lines) {
+    const mat__shape_t s = seg({0, 0}, {100, 0}), t = seg({500, 40}, {600, 40}), p = point(300, 30);
+    mat__dist_t d = {};
+    uint8_t beyond1 = 7, beyond2 = 7;
+    EXPECT_EQ(mat__dist_virt(&s, &p, &d, &beyond1, &beyond2), 0);
+    EXPECT_EQ(d.dist, 30);
+    EXPECT_EQ(d.ps, (mat__point_t{300, 0}));
+    EXPECT_EQ(d.pe, p.s.point);
+    EXPECT_EQ(beyond1, 1);
+    EXPECT_EQ(beyond2, 0);
+    EXPECT_EQ(mat__dist_virt(&p, &s, &d, &beyond1, nullptr), 0);
+    EXPECT_EQ(d.pe, (mat__point_t{300, 0}));
+    EXPECT_EQ(beyond1, 0);
+    EXPECT_EQ(mat__dist_virt(&s, &t, &d, nullptr, nullptr), 0);
+    EXPECT_EQ(d.dist, 40);
+    EXPECT_EQ(mat__dist_virt(&s, &LYING, &d, nullptr, nullptr), 15002);
+
+    mat__shape_t curve = {};
+    curve.type = MAT_SHAPE_CURVE;
+    curve.s.curve = {{100, 0}, {0, 100}, {0, 0}, {0, 0, 0}};
+    const mat__point_t below = {0, -130};
+    mat__point_t closest = {};
+    int32_t dist = 0;
+    EXPECT_EQ(mat__dist_pt2shape_virt(&below, &curve, &closest, &dist, &beyond1), 0);
+    EXPECT_EQ(dist, 30);
+    EXPECT_EQ(closest, (mat__point_t{0, -100}));
+    EXPECT_EQ(beyond1, 1);
+    dist = 77;
+    EXPECT_EQ(mat__dist_pt2shape_virt(&below, &LYING, &closest, &dist, &beyond1), 0);
+    EXPECT_EQ(dist, 77);
+}
+
+TEST(measure, a_point_and_the_nearest_edge) {
+    const mat_cont_holder plate = test::contour("0,0 0,90 90,90 90,0 | 30,30 60,30 60,60 30,60");
+    const mat__point_t p = {50, 70};
+    mat__dist_t d = {};
+    mat__shape_t edge = {};
+    EXPECT_EQ(mat__dist_pt2cont(&p, plate, &d, &edge), 0);
+    EXPECT_EQ(d.dist, -10);
+    EXPECT_EQ(d.inclusion, MAT_DIST_INC_1_IN_2);
+    EXPECT_EQ(d.pe, (mat__point_t{50, 60}));
+    EXPECT_EQ(edge.type, MAT_SHAPE_SEG);
+    EXPECT_EQ(edge.s.seg.ps.y + edge.s.seg.pe.y, 120);
+
+    const mat__limits_t box = {0, 0, 1000, 500};
     const struct {
-        const char *what;
-        mat__seg_t seg1, seg2;
-        int32_t mode;
-        result r;
+        mat__point_t at;
+        int32_t dist, side;
+        mat__seg_t edge;
     } cases[] = {
-        {"crossing", {{0, 0}, {10, 10}}, {{0, 10}, {10, 0}}, DIST_MODE_FULL, {0, {5, 5}, {5, 5}, 0, 1}},
-        {"crossing, only whether", {{0, 0}, {10, 10}}, {{0, 10}, {10, 0}}, DIST_MODE_INT_ONLY, {0, {-77, -77}, {-77, -77}, -77, 1}},
-        {"crossing unnoticed", {{0, 0}, {10, 0}}, {{4, -3}, {4, 50}}, DIST_MODE_NON_INT, {0, {4, 0}, {4, -3}, 3, 0}},
-        {"parallel: the first of equal ends", {{0, 0}, {10, 0}}, {{0, 5}, {10, 5}}, DIST_MODE_FULL, {0, {0, 0}, {0, 5}, 5, 0}},
+        {{-40, 200}, 40, 0, {{0, 0}, {0, 500}}},
+        {{500, 530}, 30, 1, {{1000, 500}, {0, 500}}},
+        {{900, 200}, -100, 2, {{1000, 500}, {1000, 0}}},
+        {{500, -7}, 7, 3, {{0, 0}, {1000, 0}}},
+        {{0, 0}, 0, 0, {{0, 0}, {0, 500}}},
     };
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_seg2seg(&c.seg1, &c.seg2, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect);
-        EXPECT_EQ(r, c.r) << c.what;
+        mat__seg_t side = {};
+        int32_t index = -1;
+        EXPECT_EQ(mat__dist_pt2limits(&c.at, &box, &d, &side, &index), 0);
+        EXPECT_EQ(d.dist, c.dist) << c.at;
+        EXPECT_EQ(index, c.side) << c.at;
+        EXPECT_TRUE((side.ps == c.edge.ps && side.pe == c.edge.pe) || (side.ps == c.edge.pe && side.pe == c.edge.ps))
+            << c.at << side.ps << side.pe;
     }
 }
 
-TEST_F(MeasureTest, SegmentAndCircle) {
-    const mat__circle_t disc = {{0, 0}, 100};
+TEST(measure, contours_along_a_direction) {
+    const mat_cont_holder a = test::contour("0,0 0,100 100,100 100,0");
+    const mat_cont_holder b = test::contour("20,400 20,500 90,500 90,400");
+    const std::string before = test::text_of(a) + test::text_of(b);
     const struct {
-        const char *what;
-        mat__seg_t seg;
-        mat__circle_t circle;
-        int32_t mode;
-        result r;
-    } cases[] = {
-        {"inside: the end farther from the centre", {{10, 0}, {0, 70}}, disc, DIST_MODE_FULL, {0, {0, 70}, {0, 100}, -30, 0, IN}},
-        {"apart", {{-50, 130}, {50, 130}}, disc, DIST_MODE_FULL, {0, {0, 130}, {0, 100}, 30, 0, 0}},
-        {"a circle of no size", {{-50, 130}, {50, 130}}, {{0, 0}, 0}, DIST_MODE_FULL, {0, {0, 130}, {0, 0}, 130, 0, 0}},
-        {"crossing unnoticed, from outside", {{200, 0}, {0, 0}}, disc, DIST_MODE_NON_INT, {0, {100, 0}, {100, 0}, 0, 1, 0}},
-        {"crossing unnoticed, from inside", {{0, 0}, {200, 0}}, disc, DIST_MODE_NON_INT, {0, {100, 0}, {100, 0}, 0, 1, 0}},
-        {"a negative radius", {{0, 0}, {200, 0}}, {{0, 0}, -1}, DIST_MODE_FULL, {15003}},
-    };
+        int32_t direction, dist;
+    } cases[] = {{90, 300}, {0, 2147483647}, {180, 2147483647}};
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_seg2circle(&c.seg, &c.circle, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-        EXPECT_EQ(r, c.r) << c.what;
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist_cont2cont_direction(a, b, &d, DIST_MODE_FULL, c.direction, 0), 0);
+        EXPECT_NEAR(d.dist, c.dist, 1) << c.direction;
     }
+    EXPECT_EQ(test::text_of(a) + test::text_of(b), before);
 }
 
-TEST_F(MeasureTest, TwoCircles) {
+TEST(measure, interlaced_shapes) {
+    const mat_cont_holder two = test::contour("0,0 0,90 90,90 90,0 | 500,0 500,90 590,90 590,0");
+    const mat_cont_holder plate = test::contour("-10,-10 -10,100 100,100 100,-10");
+    const mat__shape_t conts = cont(two), about_one = circle(45, 45, 200), about_both = circle(300, 45, 900),
+                       across = seg({45, 45}, {45, 200}), other = cont(plate);
     const struct {
-        const char *what;
-        mat__circle_t circle1, circle2;
-        result r;
-    } cases[] = {
-        {"concentric", {{9, 9}, 5}, {{9, 9}, 3}, {0, {14, 9}, {12, 9}, -2, 0, -IN}},
-        {"the first in the second, off its centre", {{60, 0}, 10}, {{0, 0}, 100}, {0, {70, 0}, {100, 0}, -30, 0, IN}},
-        {"the second in the first, off its centre", {{0, 0}, 100}, {{60, 0}, 10}, {0, {100, 0}, {70, 0}, -30, 0, -IN}},
-        {"apart", {{0, 0}, 10}, {{50, 0}, 10}, {0, {10, 0}, {40, 0}, 30, 0, 0}},
-        {"touching", {{0, 0}, 10}, {{20, 0}, 10}, {0, {10, 0}, {10, 0}, 0, 1, 0}},
-    };
+        mat__shape_t a, b;
+        uint8_t test_int, interlace;
+    } cases[] = {{conts, about_one, 0, 1}, {about_one, conts, 0, 1}, {conts, about_both, 0, 0},
+                 {conts, other, 0, 1},     {other, conts, 0, 1},     {other, across, 0, 0},
+                 {other, across, 1, 1}};
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_circle2circle(&c.circle1, &c.circle2, DIST_MODE_FULL, &r.p1, &r.p2, &r.dist, &r.intersect,
-                                          &r.inclusion);
-        EXPECT_EQ(r, c.r) << c.what;
+        uint8_t interlace = 7;
+        EXPECT_EQ(mat__dist_interlace(&c.a, &c.b, c.test_int, &interlace), 0);
+        EXPECT_EQ(interlace, c.interlace) << c.a.type << ' ' << c.b.type;
     }
+    uint8_t interlace;
+    EXPECT_EQ(mat__dist_interlace(&LYING, &LYING, 0, &interlace), 15001);
 }
 
-TEST_F(MeasureTest, BoxAndSegment) {
-    const mat__rect_t box = {{0, 0}, 100, 60};
-    const struct {
-        const char *what;
-        mat__seg_t seg;
-        int32_t mode;
-        result r;
-    } cases[] = {
-        {"inside", {{50, 30}, {90, 30}}, DIST_MODE_FULL, {0, {90, 30}, {100, 30}, -10, 0, IN}},
-        {"touching a side", {{50, 60}, {50, 90}}, DIST_MODE_FULL, {0, {50, 60}, {50, 60}, 0, 1, 0}},
-        {"crossing unnoticed", {{50, 30}, {150, 30}}, DIST_MODE_NON_INT, {0, {100, 30}, {100, 30}, 0, 1, 0}},
-        {"past the upper right corner", {{140, 60}, {100, 100}}, DIST_MODE_FULL, {0, {120, 80}, {100, 60}, 28, 0, 0}},
-        {"above", {{20, 70}, {80, 75}}, DIST_MODE_FULL, {0, {20, 70}, {20, 60}, 10, 0, 0}},
-    };
-    for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_seg2rect(&c.seg, &box, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-        EXPECT_EQ(r, c.r) << c.what;
-    }
-    const mat__seg_t inside = {{50, 30}, {90, 30}};
-    result r;
-    r.status = mat_dist_seg2rect(&inside, &box, DIST_MODE_INT_ONLY, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-    EXPECT_EQ(r.intersect, 1) << "a segment in the box meets it";
-}
-
-TEST_F(MeasureTest, EndlessLinesAndFullCircles) {
-    const mat__point_t p = {7, 30}, q = {7, 5}, slanted = {0, 10};
-    const mat__seg_t standing = {{0, 0}, {0, 10}}, diagonal = {{0, 0}, {10, 5}}, steep = {{0, 0}, {1, 1000}};
-    const struct {
-        const char *what;
-        mat__point_t p;
-        mat__seg_t seg;
-        mat__point_t foot;
-        int32_t dist;
-        uint8_t virt;
-    } cases[] = {
-        {"beyond its end", p, standing, {0, 30}, 7, 1},
-        {"beside it", q, standing, {0, 5}, 7, 0},
-        {"a foot that is cut, not rounded", slanted, diagonal, {4, 2}, 9, 0},
-        {"a foot on a steep line", {50, 500}, steep, {0, 500}, 50, 0},
-    };
-    for (const auto &c : cases) {
-        mat__point_t foot;
-        int32_t dist;
-        uint8_t virt;
-        ASSERT_EQ(mat_dist_pt2seg_virt(&c.p, &c.seg, &foot, &dist, &virt), 0);
-        EXPECT_EQ((result{0, foot, {}, dist, virt}), (result{0, c.foot, {}, c.dist, c.virt})) << c.what;
-    }
-
-    const mat__curve_t upper = {{100, 0}, {-100, 0}, {0, 0}, {}};
-    const struct {
-        const char *what;
-        mat__point_t p, q;
-        int32_t dist;
-        uint8_t virt;
-    } arcs[] = {
-        {"above", {0, 130}, {0, 100}, 30, 0},
-        {"below, facing the rest of the circle", {0, -130}, {0, -100}, 30, 1},
-        {"at the centre", {0, 0}, {100, 0}, 100, 0},
-    };
-    for (const auto &c : arcs) {
-        mat__point_t on_curve;
-        int32_t dist;
-        uint8_t virt;
-        ASSERT_EQ(mat_dist_pt2curve_virt(&c.p, &upper, &on_curve, &dist, &virt), 0);
-        EXPECT_EQ((result{0, on_curve, {}, dist, virt}), (result{0, c.q, {}, c.dist, c.virt})) << c.what;
-    }
-
-    const mat__seg_t low = {{0, 0}, {10, 0}}, high = {{50, 7}, {90, 7}}, across = {{30, 5}, {30, 10}};
-    result r;
-    uint8_t virt1, virt2;
-    r.status = mat_dist_seg2seg_virt(&low, &high, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
-    EXPECT_EQ(r, (result{0, {0, 0}, {0, 7}, 7}));
-    EXPECT_EQ(virt1 * 10 + virt2, 1) << "parallel lines are measured from the start of the first";
-    r.status = mat_dist_seg2seg_virt(&low, &across, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
-    EXPECT_EQ(r, (result{0, {30, 0}, {30, 0}, 0}));
-    EXPECT_EQ(virt1 * 10 + virt2, 11);
-}
-
-TEST_F(MeasureTest, ShapesInDoublesAreRounded) {
-    const mat__dpoint_t p = {-0.5, 3.5};
-    const mat__dseg_t seg = {{-10.2, 0.4}, {10, 0}};
-    mat__dpoint_t foot;
-    double dist;
-    ASSERT_EQ(mat_dist_dpt2dseg(&p, &seg, &foot, &dist), 0);
-    EXPECT_EQ(foot.x, -1);
-    EXPECT_EQ(dist, 4);
-}
-
-// The first edge travels toward larger x, or smaller, until it meets the second.
-TEST_F(MeasureTest, AlongADirection) {
-    const mat__shape_t point_up = {MAT_SHAPE_SEG, {.seg = {{0, -500}, {0, 500}}}};
-    const mat__shape_t above = {MAT_SHAPE_SEG, {.seg = {{50, 600}, {90, 700}}}};
-    const mat__shape_t wall = {MAT_SHAPE_SEG, {.seg = {{300, -100}, {300, 900}}}};
-    const mat__shape_t leaning = {MAT_SHAPE_SEG, {.seg = {{-800, -800}, {800, 800}}}};
-    const mat__shape_t bulge = {MAT_SHAPE_CURVE, {.curve = {{400, 300}, {400, -300}, {400, 0}, {}}}}; // to the left
-    const mat__shape_t bowl = {MAT_SHAPE_CURVE, {.curve = {{-400, -300}, {-400, 300}, {-400, 0}, {}}}}; // to the right
-    const mat__shape_t high_bulge = {MAT_SHAPE_CURVE, {.curve = {{400, 700}, {400, 100}, {400, 400}, {}}}};
-    const mat__shape_t off_leaning = {MAT_SHAPE_CURVE, {.curve = {{1000, 300}, {1000, -300}, {1000, 0}, {}}}};
-    const struct {
-        const char *what;
-        mat__shape_t edge1, edge2;
-        int32_t direction;
-        result r;
-    } cases[] = {
-        {"one above the other", point_up, above, 0, {0, {0, 0}, {0, 0}, MAT_FAR}},
-        {"toward a wall", point_up, wall, 0, {0, {0, 500}, {300, 500}, 300}},
-        {"away from the wall", point_up, wall, 180, {0, {0, 500}, {0, 0}, MAT_FAR}},
-        {"toward a bulge", point_up, bulge, 0, {0, {0, 0}, {100, 0}, 100}},
-        {"crossing", leaning, point_up, 0, {0, {0, 0}, {0, 0}, 0, 1}},
-        {"two bulges", bowl, bulge, 0, {0, {-100, 0}, {100, 0}, 200}},
-        // Closest where both run parallel, at height 200: 2 sqrt(300^2 - 200^2) less than the centres' 800.
-        {"two bulges on different heights", bowl, high_bulge, 0, {0, {-176, 200}, {176, 200}, 352}},
-        // The arc's point whose radius stands on the line lies 300 / sqrt 2 up and left of its centre.
-        {"a slanted line toward a bulge", leaning, off_leaning, 0, {0, {212, 212}, {788, 212}, 576}},
-    };
-    for (const auto &c : cases) {
-        result r;
-        const auto &a = c.edge1.s;
-        const auto &b = c.edge2.s;
-        if (c.edge1.type == MAT_SHAPE_CURVE) {
-            r.status = mat_dist_curve2curve_dir(&a.curve, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
-                                                &r.intersect);
-        } else if (c.edge2.type == MAT_SHAPE_CURVE) {
-            r.status = mat_dist_seg2curve_dir(&a.seg, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
-                                              &r.intersect);
-        } else {
-            r.status = mat_dist_seg2seg_dir(&a.seg, &b.seg, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
-                                            &r.intersect);
-        }
-        EXPECT_EQ(r, c.r) << c.what;
-    }
-
-    // Directions run clockwise: 90 is down. The points come back turned.
-    const mat__seg_t low = {{0, 0}, {100, 0}}, high = {{0, 40}, {100, 40}};
-    result r;
-    r.status = mat_dist_seg2seg_dir(&high, &low, DIST_MODE_FULL, 90, &r.p1, &r.p2, &r.dist, &r.intersect);
-    EXPECT_EQ(r.dist, 40);
-}
-
-} // namespace
+}  // namespace
