@@ -378,6 +378,7 @@ int32_t line_beside_rect(const mat__line_t &line, const mat__rect_t &rect, mat__
     }
     std::swap(d->ps, d->pe);
     d->inclusion = MAT_DIST_INC_NONE;
+    if (d->dist <= 0) meet_at(d->pe, d);
     return 0;
 }
 

@@ -218,7 +218,7 @@ inline void split_parts(figure *f) {
 
 inline void set_contour(const std::string &text, bool has_index, figure *f) {
     mat_cont_holder cont = test::contour(text);
-    if (has_index && std::getenv("IDX")) mat__cont_make_inh(&cont);
+    if (has_index) mat__cont_make_inh(&cont);
     f->contour_text = text;
     f->has_index = has_index;
     f->cont.reset(cont.release(), mat__cont_free);
@@ -263,6 +263,7 @@ inline void describe(figure *f) {
             } else if (s.line.w.cap == MAT_CAP_ROUND) {
                 make_stroke(way(a, b), r, f);
             } else {
+                if (d.x != 0 && d.y != 0) f->slack = 1.5;  // its corners are rounded, its ends cut to units
                 const vec n = {-d.y * r, d.x * r}, a2 = a - d * r, b2 = b + d * r;
                 f->boundary = {path({a2 + n, b2 + n, b2 - n, a2 - n})};
                 const double half = (b2 - a2).length() / 2;
@@ -416,7 +417,7 @@ struct maker {
                 s.seg = {point(about, size), point(about, size)};
                 if (once_in(4)) s.seg.pe.x = s.seg.ps.x + int32_t(random() % 2);
                 if (once_in(4)) s.seg.pe.y = s.seg.ps.y + int32_t(random() % 2);
-                if (type == MAT_SHAPE_LINE) s.line.w = {std::getenv("ROUND") ? 0 : uint32_t(random() % 2), uint32_t(up_to(size * part()))};
+                if (type == MAT_SHAPE_LINE) s.line.w = {uint32_t(random() % 2), uint32_t(up_to(size * part()))};
                 break;
             case MAT_SHAPE_CIRCLE: s.circle = {point(about, size), up_to(size)}; break;
             case MAT_SHAPE_SQUARE: s.square = {point(about, size), up_to(size)}; break;

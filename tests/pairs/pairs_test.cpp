@@ -279,17 +279,18 @@ struct laws {
             const mat__dist_t bounded = ask(a, b, DIST_MODE_BOUNDED, std::abs(full.dist) + 1);
             if (bounded.dist != full.dist) fail("within a bound", says + "; " + text_of(bounded));
         }
-        check_clearance(full);
+        check_clearance(full, apart || overlap);
         check_crossings(real, overlap, slack);
     }
 
-    void check_clearance(const mat__dist_t &full) {
+    void check_clearance(const mat__dist_t &full, bool is_clear) {
         int32_t clearance = -1, near_dist = -1;
         uint8_t is_near = 2;
         if (mat__dist_dist(&a.shape, &b.shape, &clearance)) fail("clearance", "status");
         const int32_t wanted = std::max(full.dist, 0);
         if (std::abs(clearance - wanted) > EXACT) fail("clearance", std::to_string(clearance) + ", " + text_of(full));
         for (const int32_t more : {-3, 0, 3}) {
+            if (clearance + more <= 0 && !is_clear) continue;  // only asked whether they meet
             const int32_t threshold = std::max(clearance + more, 0);
             if (mat__dist_near(&a.shape, &b.shape, threshold, DIST_MODE_FULL, &is_near, &near_dist)) {
                 fail("nearness", "status");
