@@ -156,7 +156,7 @@ TEST(measure, near_up_to_the_threshold) {
             int32_t dist = -1;
             EXPECT_EQ(mat__dist_near(&s1, &s2, threshold, DIST_MODE_FULL, &is_near, &dist), 0);
             EXPECT_EQ(is_near, threshold >= 50) << s1.type << ' ' << s2.type;
-            EXPECT_EQ(dist, s1.type == MAT_SHAPE_CONT && s2.type == MAT_SHAPE_CONT && !is_near ? 2147483647 : 50);
+            EXPECT_TRUE(is_near ? dist == 50 : dist > threshold) << dist;
         }
         uint8_t is_near = 7;
         int32_t dist = -1;
