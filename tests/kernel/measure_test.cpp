@@ -85,10 +85,12 @@ TEST(measure, one_pair_in_each_mode) {
         {"a box in the line", LYING, rect(400, -10, 30, 30), DIST_MODE_FULL, -30, 0, -1},
         {"a line in a box", LYING, rect(-100, -100, 1200, 500), DIST_MODE_FULL, -50, 0, 1},
         {"square caps reach further", line({0, 0}, {1000, 0}, 50, 1), point(1050, 50), DIST_MODE_FULL, 0, 1, 0},
-        {"crossing lines, ends far apart", LYING, line({500, -900}, {500, 900}, 1), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"crossing lines, ends far apart", LYING, line({500, -900}, {500, 900}, 1), DIST_MODE_INT_ONLY, 2147483647, 1,
+         0},
         {"a segment far from a slanted line with square caps", line({0, 0}, {3000, 4000}, 50, 1),
          seg({2000, 100}, {2100, 200}), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
-        {"a square in it", line({0, 0}, {3000, 4000}, 500, 1), square(1500, 2000, 10), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"a square in it", line({0, 0}, {3000, 4000}, 500, 1), square(1500, 2000, 10), DIST_MODE_INT_ONLY, 2147483647,
+         1, 0},
         {"a disc about a box's corner", circle(0, 0, 100), square(171, 171, 100), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
         {"the same a little nearer", circle(0, 0, 100), square(170, 170, 100), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
     };
@@ -235,9 +237,7 @@ TEST(measure, contours_along_a_direction) {
     const mat_cont_holder a = test::contour("0,0 0,100 100,100 100,0");
     const mat_cont_holder b = test::contour("20,400 20,500 90,500 90,400");
     const std::string before = test::text_of(a) + test::text_of(b);
-    const struct {
-        int32_t direction, dist;
-    } cases[] = {{90, 300}, {0, 2147483647}, {180, 2147483647}};
+    const struct { int32_t direction, dist; } cases[] = {{90, 300}, {0, 2147483647}, {180, 2147483647}};
     for (const auto &c : cases) {
         mat__dist_t d = {};
         EXPECT_EQ(mat__dist_cont2cont_direction(a, b, &d, DIST_MODE_FULL, c.direction, 0), 0);
@@ -254,9 +254,8 @@ TEST(measure, interlaced_shapes) {
     const struct {
         mat__shape_t a, b;
         uint8_t test_int, interlace;
-    } cases[] = {{conts, about_one, 0, 1}, {about_one, conts, 0, 1}, {conts, about_both, 0, 0},
-                 {conts, other, 0, 1},     {other, conts, 0, 1},     {other, across, 0, 0},
-                 {other, across, 1, 1}};
+    } cases[] = {{conts, about_one, 0, 1}, {about_one, conts, 0, 1}, {conts, about_both, 0, 0}, {conts, other, 0, 1},
+                 {other, conts, 0, 1},     {other, across, 0, 0},    {other, across, 1, 1}};
     for (const auto &c : cases) {
         uint8_t interlace = 7;
         EXPECT_EQ(mat__dist_interlace(&c.a, &c.b, c.test_int, &interlace), 0);

@@ -100,6 +100,7 @@ struct figure {
     std::vector<pieces> boundary;
     std::function<bool(vec)> covers;  // empty when it has no area
     double slack = 0;                 // units that its own rounding leaves open
+    double coarse = 0;                // units by which the library takes it for something simpler
     bool overlaps_itself = false;     // a stroke as wide as its bend, or whose ends run into each other
 };
 
@@ -122,7 +123,8 @@ inline piece arc_of(const mat__point_t &ps, const mat__point_t &pe, const mat__p
 
 inline pieces path(const std::vector<vec> &corners) {
     pieces all;
-    for (size_t i = 0; i < corners.size(); ++i) all.push_back(way(corners[i], corners[(i + 1) % corners.size()]));
+    for (size_t i = 0; i < corners.size(); ++i)
+        all.push_back(way(corners[i], corners[(i + 1) % corners.size()]));
     return all;
 }
 
@@ -150,7 +152,8 @@ inline void make_stroke(const piece &middle, double r, figure *f) {
     if (middle.r > r) sides.push_back(round_way(middle.p, middle.r - r, middle.start, middle.sweep));
     sides.push_back(round_way(middle.p, middle.r + r, middle.start, middle.sweep));
     if (std::fabs(middle.sweep) > 2 * PI - 1e-12) {
-        for (const piece &side : sides) f->boundary.push_back({side});
+        for (const piece &side : sides)
+            f->boundary.push_back({side});
         return;
     }
     sides.push_back(round_way(middle.at(0), r, 0, 2 * PI));
@@ -166,14 +169,14 @@ inline void make_stroke(const piece &middle, double r, figure *f) {
             double cut = next;
             if (now != then) {
                 double lo = t, hi = next;
-                for (int n = 0; n < 50; ++n) (is_free((lo + hi) / 2) == now ? lo : hi) = (lo + hi) / 2;
+                for (int n = 0; n < 50; ++n)
+                    (is_free((lo + hi) / 2) == now ? lo : hi) = (lo + hi) / 2;
                 cut = lo;
             }
             if (now && from < 0) from = t;
             if (!now && then) from = cut;
             if (from >= 0 && ((now && !then) || (then && i == STEPS - 1))) {
-                exposed.push_back(
-                    round_way(side.p, side.r, side.start + from * side.sweep, (cut - from) * side.sweep));
+                exposed.push_back(round_way(side.p, side.r, side.start + from * side.sweep, (cut - from) * side.sweep));
                 from = -1;
             }
         }
@@ -186,7 +189,8 @@ inline void split_parts(figure *f) {
     std::vector<pieces> parts;
     for (const pieces &all : f->boundary) {
         std::vector<int> part(all.size());
-        for (size_t i = 0; i < all.size(); ++i) part[i] = int(i);
+        for (size_t i = 0; i < all.size(); ++i)
+            part[i] = int(i);
         const auto ends_meet = [](const piece &a, const piece &b) {
             const double tol = 1e-3 * (1 + a.r + b.r) * 1e-3 + 0.01;
             for (double s : {0.0, 1.0}) {
@@ -234,80 +238,96 @@ inline void describe(figure *f) {
     const auto &s = f->shape.s;
     if (f->shape.type == MAT_SHAPE_CURVE || f->shape.type == MAT_SHAPE_ARC) f->slack = end_off(s.curve);
     switch (f->shape.type) {
-        case MAT_SHAPE_POINT: f->boundary = {{way(to_vec(s.point), to_vec(s.point))}}; break;
-        case MAT_SHAPE_SEG: f->boundary = {{way(to_vec(s.seg.ps), to_vec(s.seg.pe))}}; break;
-        case MAT_SHAPE_CURVE: f->boundary = {{arc_of(s.curve.ps, s.curve.pe, s.curve.pc, s.curve.flags.cw)}}; break;
-        case MAT_SHAPE_CIRCLE: {
-            const vec pc = to_vec(s.circle.pc);
-            const double r = s.circle.r;
-            f->boundary = {{round_way(pc, r, 0, 2 * PI)}};
-            f->covers = [=](vec v) { return (v - pc).length() <= r; };
-            break;
-        }
-        case MAT_SHAPE_SQUARE: {
-            const vec pc = to_vec(s.square.pc), r = {double(s.square.r), double(s.square.r)};
-            make_box(pc - r, pc + r, f);
-            break;
-        }
-        case MAT_SHAPE_RECT: {
-            const vec ll = to_vec(s.rect.pll);
-            make_box(ll, ll + vec{double(s.rect.w), double(s.rect.h)}, f);
-            break;
-        }
-        case MAT_SHAPE_LINE: {
-            const vec a = to_vec(s.line.seg.ps), b = to_vec(s.line.seg.pe);
-            const double r = s.line.w.r;
-            const vec d = (a - b).length() == 0 ? vec{0, 1} : (b - a) * (1 / (b - a).length());
-            if (r == 0) {
-                f->boundary = {{way(a, b)}};
-            } else if (s.line.w.cap == MAT_CAP_ROUND) {
-                make_stroke(way(a, b), r, f);
-            } else {
-                if (d.x != 0 && d.y != 0) f->slack = 1.5;  // its corners are rounded, its ends cut to units
-                const vec n = {-d.y * r, d.x * r}, a2 = a - d * r, b2 = b + d * r;
-                f->boundary = {path({a2 + n, b2 + n, b2 - n, a2 - n})};
-                const double half = (b2 - a2).length() / 2;
-                f->covers = [=](vec v) {
-                    const vec m = v - (a2 + b2) * 0.5;
-                    return std::fabs(m.x * d.x + m.y * d.y) <= half && std::fabs(cross(d, m)) <= r;
-                };
-            }
-            break;
-        }
-        case MAT_SHAPE_ARC: {
-            const piece middle = arc_of(s.arc.ps, s.arc.pe, s.arc.pc, s.arc.flags.cw);
-            if (s.arc.w.r == 0) {
-                f->boundary = {{middle}};
-            } else {
-                const double r = s.arc.w.r, chord = (middle.at(0) - middle.at(1)).length();
-                const bool is_round = std::fabs(middle.sweep) > 2 * PI - 1e-12;
-                f->overlaps_itself = r >= middle.r || (std::fabs(middle.sweep) > PI && !is_round && chord <= 2 * r);
-                make_stroke(middle, r, f);
-                split_parts(f);
-            }
-            break;
-        }
-        case MAT_SHAPE_CONT: {
-            const mat__cont_rec_t *c = s.cont;
-            for (int32_t i = 2; i < c->e.hdr.nrec; i += c[i].e.poly.nedge + 2) {
-                pieces loop;
-                for (int32_t k = i + 2; k < i + 2 + c[i].e.poly.nedge; ++k) {
-                    const mat__curve_t &e = c[k].e.curve;
-                    loop.push_back(c[k].flags.type == MAT_CONT_TYPE_SEG ? way(to_vec(e.ps), to_vec(e.pe))
-                                                                        : arc_of(e.ps, e.pe, e.pc, e.flags.cw));
-                }
-                f->boundary.push_back(loop);
-            }
-            const std::vector<pieces> loops = f->boundary;
+    case MAT_SHAPE_POINT:
+        f->boundary = {{way(to_vec(s.point), to_vec(s.point))}};
+        break;
+    case MAT_SHAPE_SEG:
+        f->boundary = {{way(to_vec(s.seg.ps), to_vec(s.seg.pe))}};
+        break;
+    case MAT_SHAPE_CURVE:
+        f->boundary = {{arc_of(s.curve.ps, s.curve.pe, s.curve.pc, s.curve.flags.cw)}};
+        break;
+    case MAT_SHAPE_CIRCLE: {
+        const vec pc = to_vec(s.circle.pc);
+        const double r = s.circle.r;
+        f->boundary = {{round_way(pc, r, 0, 2 * PI)}};
+        f->covers = [=](vec v) { return (v - pc).length() <= r; };
+        break;
+    }
+    case MAT_SHAPE_SQUARE: {
+        const vec pc = to_vec(s.square.pc), r = {double(s.square.r), double(s.square.r)};
+        make_box(pc - r, pc + r, f);
+        break;
+    }
+    case MAT_SHAPE_RECT: {
+        const vec ll = to_vec(s.rect.pll);
+        make_box(ll, ll + vec{double(s.rect.w), double(s.rect.h)}, f);
+        break;
+    }
+    case MAT_SHAPE_LINE: {
+        const vec a = to_vec(s.line.seg.ps), b = to_vec(s.line.seg.pe);
+        const double r = s.line.w.r;
+        const vec d = (a - b).length() == 0 ? vec{0, 1} : (b - a) * (1 / (b - a).length());
+        if (r == 0) {
+            f->boundary = {{way(a, b)}};
+        } else if (s.line.w.cap == MAT_CAP_ROUND) {
+            make_stroke(way(a, b), r, f);
+        } else {
+            if (d.x != 0 && d.y != 0) f->slack = 1.5;  // its corners are rounded, its ends cut to units
+            const vec n = {-d.y * r, d.x * r}, a2 = a - d * r, b2 = b + d * r;
+            f->boundary = {path({a2 + n, b2 + n, b2 - n, a2 - n})};
+            const double half = (b2 - a2).length() / 2;
             f->covers = [=](vec v) {
-                double turns = 0;
-                for (const pieces &loop : loops) {
-                    for (const piece &p : loop) turns += p.winding(v);
-                }
-                return std::fabs(turns) > PI;
+                const vec m = v - (a2 + b2) * 0.5;
+                return std::fabs(m.x * d.x + m.y * d.y) <= half && std::fabs(cross(d, m)) <= r;
             };
-            break;
         }
+        break;
+    }
+    case MAT_SHAPE_ARC: {
+        const piece middle = arc_of(s.arc.ps, s.arc.pe, s.arc.pc, s.arc.flags.cw);
+        if (s.arc.w.r == 0) {
+            f->boundary = {{middle}};
+        } else {
+            const double r = s.arc.w.r, chord = (middle.at(0) - middle.at(1)).length();
+            if (chord > 0) f->slack += f->slack * r / chord;  // where the centre is moved, the normals turn
+            const bool is_round = std::fabs(middle.sweep) > 2 * PI - 1e-12;
+            f->overlaps_itself = r >= middle.r || (std::fabs(middle.sweep) > PI && !is_round && chord <= 2 * r);
+            // The library takes ends that lie closer than this for one place: a short stroke for a dot, an almost
+            // closed one for a ring.
+            constexpr double ONE_PLACE = 500;
+            const vec way = to_vec(s.arc.pe) - to_vec(s.arc.ps);
+            if (chord > 0 && std::max(std::fabs(way.x), std::fabs(way.y)) < ONE_PLACE) {
+                const bool is_dot = std::fabs(middle.sweep) <= PI;
+                f->coarse = is_dot ? (middle.at(0.5) - (middle.at(0) + middle.at(1)) * 0.5).length() + chord : chord;
+            }
+            make_stroke(middle, r, f);
+            split_parts(f);
+        }
+        break;
+    }
+    case MAT_SHAPE_CONT: {
+        const mat__cont_rec_t *c = s.cont;
+        for (int32_t i = 2; i < c->e.hdr.nrec; i += c[i].e.poly.nedge + 2) {
+            pieces loop;
+            for (int32_t k = i + 2; k < i + 2 + c[i].e.poly.nedge; ++k) {
+                const mat__curve_t &e = c[k].e.curve;
+                loop.push_back(c[k].flags.type == MAT_CONT_TYPE_SEG ? way(to_vec(e.ps), to_vec(e.pe))
+                                                                    : arc_of(e.ps, e.pe, e.pc, e.flags.cw));
+            }
+            f->boundary.push_back(loop);
+        }
+        const std::vector<pieces> loops = f->boundary;
+        f->covers = [=](vec v) {
+            double turns = 0;
+            for (const pieces &loop : loops) {
+                for (const piece &p : loop)
+                    turns += p.winding(v);
+            }
+            return std::fabs(turns) > PI;
+        };
+        break;
+    }
     }
 }
 
@@ -358,7 +378,8 @@ struct maker {
         std::vector<mat__point_t> corners;
         for (int i = 0; i < n; ++i) {
             const double a = first - 2 * PI * (i + 0.5 * part()) / n;
-            corners.push_back({int32_t(std::lround(pc.x + r * std::cos(a))), int32_t(std::lround(pc.y + r * std::sin(a)))});
+            corners.push_back(
+                {int32_t(std::lround(pc.x + r * std::cos(a))), int32_t(std::lround(pc.y + r * std::sin(a)))});
         }
         if (!is_island) std::reverse(corners.begin(), corners.end());
         std::ostringstream text;
@@ -368,7 +389,8 @@ struct maker {
             if (once_in(3)) {
                 text << (is_island ? '>' : '<') << pc.x << ',' << pc.y;
             } else {
-                *inner_r = std::min(*inner_r, way(to_vec(corners[i]), to_vec(corners[(i + 1) % n])).distance(to_vec(pc)));
+                *inner_r =
+                    std::min(*inner_r, way(to_vec(corners[i]), to_vec(corners[(i + 1) % n])).distance(to_vec(pc)));
             }
         }
         return text.str();
@@ -411,30 +433,40 @@ struct maker {
         f.shape.type = type;
         auto &s = f.shape.s;
         switch (type) {
-            case MAT_SHAPE_POINT: s.point = point(about, size); break;
-            case MAT_SHAPE_SEG:
-            case MAT_SHAPE_LINE:
-                s.seg = {point(about, size), point(about, size)};
-                if (once_in(4)) s.seg.pe.x = s.seg.ps.x + int32_t(random() % 2);
-                if (once_in(4)) s.seg.pe.y = s.seg.ps.y + int32_t(random() % 2);
-                if (type == MAT_SHAPE_LINE) s.line.w = {uint32_t(random() % 2), uint32_t(up_to(size * part()))};
-                break;
-            case MAT_SHAPE_CIRCLE: s.circle = {point(about, size), up_to(size)}; break;
-            case MAT_SHAPE_SQUARE: s.square = {point(about, size), up_to(size)}; break;
-            case MAT_SHAPE_RECT: s.rect = {point(about, size), up_to(size * 1.5), up_to(size * 1.5)}; break;
-            case MAT_SHAPE_CURVE: s.curve = curve(about, size); break;
-            case MAT_SHAPE_ARC: {
-                reinterpret_cast<mat__curve_t &>(s.arc) = curve(about, size);
-                const double r = (to_vec(s.arc.ps) - to_vec(s.arc.pc)).length();
-                s.arc.w = {0, uint32_t(up_to(once_in(4) ? size : r * 0.7 * part()))};
-                break;
-            }
-            case MAT_SHAPE_CONT: {
-                bool has_index = false;
-                const std::string text = contour(about, size, &has_index);
-                set_contour(text, has_index, &f);
-                break;
-            }
+        case MAT_SHAPE_POINT:
+            s.point = point(about, size);
+            break;
+        case MAT_SHAPE_SEG:
+        case MAT_SHAPE_LINE:
+            s.seg = {point(about, size), point(about, size)};
+            if (once_in(4)) s.seg.pe.x = s.seg.ps.x + int32_t(random() % 2);
+            if (once_in(4)) s.seg.pe.y = s.seg.ps.y + int32_t(random() % 2);
+            if (type == MAT_SHAPE_LINE) s.line.w = {uint32_t(random() % 2), uint32_t(up_to(size * part()))};
+            break;
+        case MAT_SHAPE_CIRCLE:
+            s.circle = {point(about, size), up_to(size)};
+            break;
+        case MAT_SHAPE_SQUARE:
+            s.square = {point(about, size), up_to(size)};
+            break;
+        case MAT_SHAPE_RECT:
+            s.rect = {point(about, size), up_to(size * 1.5), up_to(size * 1.5)};
+            break;
+        case MAT_SHAPE_CURVE:
+            s.curve = curve(about, size);
+            break;
+        case MAT_SHAPE_ARC: {
+            reinterpret_cast<mat__curve_t &>(s.arc) = curve(about, size);
+            const double r = (to_vec(s.arc.ps) - to_vec(s.arc.pc)).length();
+            s.arc.w = {0, uint32_t(up_to(once_in(4) ? size : r * 0.7 * part()))};
+            break;
+        }
+        case MAT_SHAPE_CONT: {
+            bool has_index = false;
+            const std::string text = contour(about, size, &has_index);
+            set_contour(text, has_index, &f);
+            break;
+        }
         }
         describe(&f);
         return f;

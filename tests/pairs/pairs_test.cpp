@@ -44,7 +44,8 @@ gap walk(const pieces &walked, const pieces &other, double enough) {
         const int steps = p.length() == 0 ? 0 : STEPS;
         const double step = p.length() / STEPS;
         double d[STEPS + 1];
-        for (int i = 0; i <= steps; ++i) d[i] = look(p, steps ? double(i) / steps : 0);
+        for (int i = 0; i <= steps; ++i)
+            d[i] = look(p, steps ? double(i) / steps : 0);
         for (int i = 0; i <= steps && steps; ++i) {
             const double before = i ? d[i - 1] : d[i], after = i < steps ? d[i + 1] : d[i];
             if (d[i] > before || d[i] > after || d[i] - step > least.size) continue;
@@ -91,8 +92,10 @@ truth measure(const figure &a, const figure &b, vec shift = {0, 0}) {
     if (gap < MEETING) return {0, 0};
     // No part of a boundary crosses the other shape's: each lies inside or outside as a whole.
     size_t a_in_b = 0, b_in_a = 0;
-    for (const pieces &p : moved) a_in_b += b.covers && b.covers(p[0].at(0.5));
-    for (const pieces &q : b.boundary) b_in_a += a.covers && a.covers(q[0].at(0.5) - shift);
+    for (const pieces &p : moved)
+        a_in_b += b.covers && b.covers(p[0].at(0.5));
+    for (const pieces &q : b.boundary)
+        b_in_a += a.covers && a.covers(q[0].at(0.5) - shift);
     if (a_in_b == 0 && b_in_a == 0) return {gap, 0};
     if (a_in_b == moved.size() && b_in_a == 0) return {-gap, MAT_DIST_INC_1_IN_2};
     if (b_in_a == b.boundary.size() && a_in_b == 0) return {-gap, MAT_DIST_INC_2_IN_1};
@@ -135,17 +138,24 @@ figure moved(const figure &f, const mover &move) {
     m.shape = f.shape;
     auto &s = m.shape.s;
     switch (f.shape.type) {
-        case MAT_SHAPE_RECT: {
-            const mat__point_t a = move(s.rect.pll), b = move({s.rect.pll.x + s.rect.w, s.rect.pll.y + s.rect.h});
-            s.rect = {{std::min(a.x, b.x), std::min(a.y, b.y)}, std::abs(a.x - b.x), std::abs(a.y - b.y)};
-            break;
-        }
-        case MAT_SHAPE_CONT: set_contour(moved_text(f.contour_text, move), f.has_index, &m); break;
-        case MAT_SHAPE_CURVE:
-        case MAT_SHAPE_ARC: s.curve.pc = move(s.curve.pc); [[fallthrough]];
-        case MAT_SHAPE_SEG:
-        case MAT_SHAPE_LINE: s.seg.pe = move(s.seg.pe); [[fallthrough]];
-        default: s.point = move(s.point);
+    case MAT_SHAPE_RECT: {
+        const mat__point_t a = move(s.rect.pll), b = move({s.rect.pll.x + s.rect.w, s.rect.pll.y + s.rect.h});
+        s.rect = {{std::min(a.x, b.x), std::min(a.y, b.y)}, std::abs(a.x - b.x), std::abs(a.y - b.y)};
+        break;
+    }
+    case MAT_SHAPE_CONT:
+        set_contour(moved_text(f.contour_text, move), f.has_index, &m);
+        break;
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC:
+        s.curve.pc = move(s.curve.pc);
+        [[fallthrough]];
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_LINE:
+        s.seg.pe = move(s.seg.pe);
+        [[fallthrough]];
+    default:
+        s.point = move(s.point);
     }
     describe(&m);
     return m;
@@ -159,14 +169,22 @@ mat__point_t quarter_turn(const mat__point_t &p) {
 
 const char *name_of(uint32_t type) {
     switch (type) {
-        case MAT_SHAPE_POINT: return "point";
-        case MAT_SHAPE_SEG: return "seg";
-        case MAT_SHAPE_CURVE: return "curve";
-        case MAT_SHAPE_LINE: return "line";
-        case MAT_SHAPE_CIRCLE: return "circle";
-        case MAT_SHAPE_SQUARE: return "square";
-        case MAT_SHAPE_RECT: return "rect";
-        case MAT_SHAPE_ARC: return "arc";
+    case MAT_SHAPE_POINT:
+        return "point";
+    case MAT_SHAPE_SEG:
+        return "seg";
+    case MAT_SHAPE_CURVE:
+        return "curve";
+    case MAT_SHAPE_LINE:
+        return "line";
+    case MAT_SHAPE_CIRCLE:
+        return "circle";
+    case MAT_SHAPE_SQUARE:
+        return "square";
+    case MAT_SHAPE_RECT:
+        return "rect";
+    case MAT_SHAPE_ARC:
+        return "arc";
     }
     return "cont";
 }
@@ -177,28 +195,30 @@ std::string text_of(const figure &f) {
     const auto point = [&](const mat__point_t &p) { out << " {" << p.x << ", " << p.y << '}'; };
     out << name_of(f.shape.type);
     switch (f.shape.type) {
-        case MAT_SHAPE_CONT: out << " \"" << f.contour_text << '"'; break;
-        case MAT_SHAPE_CURVE:
-        case MAT_SHAPE_ARC:
-            point(s.arc.ps);
-            point(s.arc.pe);
-            point(s.arc.pc);
-            out << (s.arc.flags.cw ? " cw" : " ccw");
-            if (f.shape.type == MAT_SHAPE_ARC) out << " r " << s.arc.w.r;
-            break;
-        case MAT_SHAPE_SEG:
-        case MAT_SHAPE_LINE:
-            point(s.seg.ps);
-            point(s.seg.pe);
-            if (f.shape.type == MAT_SHAPE_LINE) out << (s.line.w.cap ? " square r " : " round r ") << s.line.w.r;
-            break;
-        case MAT_SHAPE_RECT:
-            point(s.rect.pll);
-            out << ' ' << s.rect.w << " x " << s.rect.h;
-            break;
-        default:
-            point(s.point);
-            if (f.shape.type != MAT_SHAPE_POINT) out << " r " << s.circle.r;
+    case MAT_SHAPE_CONT:
+        out << " \"" << f.contour_text << '"';
+        break;
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC:
+        point(s.arc.ps);
+        point(s.arc.pe);
+        point(s.arc.pc);
+        out << (s.arc.flags.cw ? " cw" : " ccw");
+        if (f.shape.type == MAT_SHAPE_ARC) out << " r " << s.arc.w.r;
+        break;
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_LINE:
+        point(s.seg.ps);
+        point(s.seg.pe);
+        if (f.shape.type == MAT_SHAPE_LINE) out << (s.line.w.cap ? " square r " : " round r ") << s.line.w.r;
+        break;
+    case MAT_SHAPE_RECT:
+        point(s.rect.pll);
+        out << ' ' << s.rect.w << " x " << s.rect.h;
+        break;
+    default:
+        point(s.point);
+        if (f.shape.type != MAT_SHAPE_POINT) out << " r " << s.circle.r;
     }
     return out.str();
 }
@@ -225,7 +245,7 @@ struct laws {
 
     void check() {
         const truth real = measure(a, b);
-        const double slack = EXACT + a.slack + b.slack;
+        const double slack = EXACT + a.slack + b.slack + a.coarse + b.coarse;
         const bool overlap = real.dist == 0 && do_surely_overlap(a, b, slack + 1);
         const bool apart = std::fabs(real.dist) > slack;
 
@@ -252,7 +272,8 @@ struct laws {
 
         const mat__dist_t back = ask(b, a, DIST_MODE_FULL);
         const bool same_type = a.shape.type == b.shape.type;
-        if (std::abs(back.dist - full.dist) > (same_type ? EXACT : 0) || (apart && back.inclusion != -full.inclusion)) {
+        if (std::abs(back.dist - full.dist) > (same_type ? EXACT + a.coarse + b.coarse : 0) ||
+            (apart && back.inclusion != -full.inclusion)) {
             fail("exchanged", says + "; " + text_of(back));
         }
         if (!same_type && full.dist != 0 && !(back.ps == full.pe && back.pe == full.ps)) {
@@ -261,7 +282,8 @@ struct laws {
 
         const figure a2 = moved(a, quarter_turn), b2 = moved(b, quarter_turn);
         const mat__dist_t turn = ask(a2, b2, DIST_MODE_FULL);
-        if (std::abs(turn.dist - full.dist) > EXACT || (apart && turn.inclusion != full.inclusion)) {
+        if (std::abs(turn.dist - full.dist) > EXACT + a.coarse + b.coarse ||
+            (apart && turn.inclusion != full.inclusion)) {
             fail("turned", says + "; " + text_of(turn));
         }
 
@@ -306,7 +328,8 @@ struct laws {
 
     static double distance_from(const figure &f, const mat__point_t &p) {
         double least = 1e300;
-        for (const pieces &part : f.boundary) least = std::min(least, (to_vec(p) - nearest(part, to_vec(p))).length());
+        for (const pieces &part : f.boundary)
+            least = std::min(least, (to_vec(p) - nearest(part, to_vec(p))).length());
         return least;
     }
 
@@ -358,7 +381,8 @@ TEST_P(any_two, keep_the_laws_of_distances) {
             ADD_FAILURE() << law << " (case " << i << ")\n  " << text_of(a) << "\n  " << text_of(b) << "\n  " << what;
         }
     }
-    for (const auto &[law, count] : broken) ADD_FAILURE() << law << ": " << count << " of " << cases;
+    for (const auto &[law, count] : broken)
+        ADD_FAILURE() << law << ": " << count << " of " << cases;
 }
 
 std::vector<std::pair<uint32_t, uint32_t>> all_pairs() {
