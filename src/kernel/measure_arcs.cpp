@@ -54,15 +54,21 @@ void open_circles(mat__outline_t &outline) {
     }
 }
 
+// Writes two boundaries into the scratch.
+template <class Shape1, class Shape2>
+int32_t write_boundaries(const Shape1 &shape1, const Shape2 &shape2) {
+    TRY(outline_of(shape1, &mat_dist_scratch.outline1));
+    TRY(outline_of(shape2, &mat_dist_scratch.outline2));
+    open_circles(mat_dist_scratch.outline1);
+    open_circles(mat_dist_scratch.outline2);
+    return 0;
+}
+
 // The distance of two boundaries, never negative. They stay in the scratch.
 template <class Shape1, class Shape2>
 int32_t boundary_dist(const Shape1 &shape1, const Shape2 &shape2, mat__dist_t *d) {
-    mat__outline_t &outline1 = mat_dist_scratch.outline1, &outline2 = mat_dist_scratch.outline2;
-    TRY(outline_of(shape1, &outline1));
-    TRY(outline_of(shape2, &outline2));
-    open_circles(outline1);
-    open_circles(outline2);
-    TRY(mat_dist_outline2outline(&outline1, &outline2, d));
+    TRY(write_boundaries(shape1, shape2));
+    TRY(mat_dist_outline2outline(&mat_dist_scratch.outline1, &mat_dist_scratch.outline2, d));
     d->dist = size_of(d->dist);
     return 0;
 }
@@ -105,26 +111,19 @@ int32_t relation(const Shape1 &shape1, const Shape2 &shape2, mat__point_t *p) {
     return OVERLAP;
 }
 
-// Two shapes with areas by their boundaries alone.
-template <class Shape1, class Shape2>
-int32_t by_boundaries(const Shape1 &shape1, const Shape2 &shape2, mat__point_t *p1, mat__point_t *p2, int32_t *dist,
-                      int32_t *intersect, int32_t *inclusion) {
+// How deep a stroke lies in another: its centre line is measured, and its half width taken off.
+int32_t arc_in_arc(const mat__arc_t &inner, const mat__arc_t &outer, mat__point_t *p_on_inner, mat__point_t *p_on_outer,
+                   int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     mat__dist_t d;
-    TRY(boundary_dist(shape1, shape2, &d));
-    if (d.dist == 0) {
-        meet_at(d.ps, p1, p2, dist, intersect, inclusion);
-        return 0;
+    TRY(boundary_dist(*arc_curve(&inner), outer, &d));
+    reach_out(inner, d.ps, d.pe, p_on_inner, dist);
+    *p_on_outer = d.pe;
+    if (*dist > 0) {
+        *dist = -*dist;
+        *inclusion = MAT_DIST_INC_1_IN_2;
+    } else {
+        meet_at(d.pe, p_on_inner, p_on_outer, dist, intersect, inclusion);
     }
-    mat__point_t shared;
-    const int32_t related = relation(shape1, shape2, &shared);
-    if (related == OVERLAP) {
-        meet_at(shared, p1, p2, dist, intersect, inclusion);
-        return 0;
-    }
-    *p1 = d.ps;
-    *p2 = d.pe;
-    *dist = related == MAT_DIST_INC_NONE ? d.dist : -d.dist;
-    *inclusion = related;
     return 0;
 }
 
@@ -283,7 +282,18 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
         *dist = 0;
         return 0;
     }
-    TRY(by_boundaries(*arc1, *arc2, p_on_arc1, p_on_arc2, dist, intersect, inclusion));
+
+    TRY(write_boundaries(*arc1, *arc2));
+    mat__point_t shared = q1;
+    const int32_t related = relation(*arc1, *arc2, &shared);
+    if (related == MAT_DIST_INC_1_IN_2) {
+        TRY(arc_in_arc(*arc1, *arc2, p_on_arc1, p_on_arc2, dist, intersect, inclusion));
+    } else if (related == MAT_DIST_INC_2_IN_1) {
+        TRY(arc_in_arc(*arc2, *arc1, p_on_arc2, p_on_arc1, dist, intersect, inclusion));
+        *inclusion = -*inclusion;
+    } else {
+        meet_at(shared, p_on_arc1, p_on_arc2, dist, intersect, inclusion);
+    }
     return 0;
 }
 
@@ -330,8 +340,19 @@ int32_t mat_dist_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__p
     *inclusion = MAT_DIST_INC_NONE;
     TRY(mat_int_rect2arc(rect, arc, &mat_dist_scratch.ip, 0));
     if (mat_dist_met(p_on_rect, p_on_arc, dist, intersect)) return 0;
-    TRY(by_boundaries(*arc, *rect, p_on_arc, p_on_rect, dist, intersect, inclusion));
-    *inclusion = -*inclusion;
+
+    mat__dist_t d;
+    TRY(boundary_dist(*arc, *rect, &d));
+    mat__point_t shared = d.ps;
+    const int32_t related = d.dist == 0 ? OVERLAP : relation(*arc, *rect, &shared);
+    if (related == OVERLAP) {
+        meet_at(shared, p_on_rect, p_on_arc, dist, intersect, inclusion);
+        return 0;
+    }
+    *p_on_rect = d.pe;
+    *p_on_arc = d.ps;
+    *dist = related == MAT_DIST_INC_NONE ? d.dist : -d.dist;
+    *inclusion = -related;
     return 0;
 }
 

@@ -242,7 +242,10 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
     TRY(mat_dist_rect2circle(rect, &circle, DIST_MODE_FULL, p_on_rect, p_on_curve, dist, &do_meet, inclusion));
     const bool is_graze = do_meet;
     if (do_meet) { // perhaps for the rounded radius only
-        TRY(mat_dist_rect2circle(rect, &circle, DIST_MODE_NON_INT, p_on_rect, p_on_curve, dist, &do_meet, inclusion));
+        int32_t depth, unused;
+        TRY(mat_dist_pt2rect(&circle.pc, rect, p_on_rect, &depth, &unused));
+        mat_dist_pt2circle_impl(p_on_rect, &circle, p_on_curve, dist, &unused);
+        *inclusion = depth < 0 ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_NONE;
         do_meet = std::abs(int64_t{*dist}) > MAT_DIST_GRAZE;
     }
     if (!do_meet) TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
@@ -255,7 +258,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
             if (depth < 0) *dist = -std::abs(*dist);
         }
         if (*inclusion == MAT_DIST_INC_2_IN_1) {
-            *dist = std::min(*dist, 0);
+            *dist = -std::abs(*dist);
         } else { // a box in the curve's circle is in nothing
             *inclusion = MAT_DIST_INC_NONE;
             *dist = sat_i32(std::abs(int64_t{*dist}));

@@ -194,7 +194,7 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
         mat_dist_pt2circle_impl(&ends.pe, &disc, &q2, &d2, &inc2);
         const int64_t size1 = size_of(d1), size2 = size_of(d2);
         if (d1 < 0 && d2 > 0) {
-            // The crossing that nobody was to look for, or one end on the circle but for rounding.
+            // A crossing that nobody was to look for, or one end on the circle but for rounding.
             if (std::min(size1, size2) > 1 && mode == DIST_MODE_NON_INT) {
                 TRY(mat_dist_seg2circle(&ends, &disc, DIST_MODE_FULL, p_on_seg, p_on_circle, dist, intersect,
                                         inclusion));
@@ -224,6 +224,10 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
     const mat__point_t foot = *p_on_seg;
     mat_dist_pt2circle_impl(&foot, &disc, p_on_circle, dist, inclusion);
     if (*inclusion == MAT_DIST_INC_NONE && *dist != 0) return 0;
+    if (*dist < -1 && mode == DIST_MODE_NON_INT) {
+        TRY(mat_dist_seg2circle(&ends, &disc, DIST_MODE_FULL, p_on_seg, p_on_circle, dist, intersect, inclusion));
+        return 0;
+    }
     *inclusion = MAT_DIST_INC_NONE;
     *intersect = 1;
     *p_on_seg = *p_on_circle;

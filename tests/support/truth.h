@@ -28,6 +28,12 @@ struct edge_t {
         if (!c.flags.cw && sweep <= 0) sweep += TURN;
     }
 
+    // The point at a part t of the way, 0 to 1.
+    std::pair<double, double> at(double t) const {
+        if (straight) return {px + t * (qx - px), py + t * (qy - py)};
+        return {cx + r * std::cos(start + t * sweep), cy + r * std::sin(start + t * sweep)};
+    }
+
     double from(double x, double y) const {
         if (straight) {
             const double dx = qx - px, dy = qy - py, l2 = dx * dx + dy * dy;
@@ -41,9 +47,9 @@ struct edge_t {
     }
 
     double from(const edge_t &other) const {
-        auto at = [&](double t) {
-            if (straight) return other.from(px + t * (qx - px), py + t * (qy - py));
-            return other.from(cx + r * std::cos(start + t * sweep), cy + r * std::sin(start + t * sweep));
+        auto away = [&](double t) {
+            const auto [x, y] = at(t);
+            return other.from(x, y);
         };
         constexpr int STEPS = 48;
         double least = 1e300;
@@ -51,26 +57,22 @@ struct edge_t {
             double lo = double(i) / STEPS, hi = double(i + 1) / STEPS;
             for (int n = 0; n < 30; ++n) { // the distance falls and rises again between two steps
                 const double a = lo + (hi - lo) * 0.382, b = lo + (hi - lo) * 0.618;
-                (at(a) < at(b) ? hi : lo) = at(a) < at(b) ? b : a;
+                (away(a) < away(b) ? hi : lo) = away(a) < away(b) ? b : a;
             }
-            least = std::min(least, at((lo + hi) / 2));
+            least = std::min(least, away((lo + hi) / 2));
         }
         return least;
     }
 
     // No less than this: the way between the middles, less half the length of both.
     double at_least_from(const edge_t &other) const {
-        const auto [x1, y1] = middle();
-        const auto [x2, y2] = other.middle();
+        const auto [x1, y1] = at(0.5);
+        const auto [x2, y2] = other.at(0.5);
         return std::hypot(x1 - x2, y1 - y2) - (length() + other.length()) / 2;
     }
 
 private:
     double length() const { return straight ? std::hypot(qx - px, qy - py) : r * std::fabs(sweep); }
-    std::pair<double, double> middle() const {
-        if (straight) return {(px + qx) / 2, (py + qy) / 2};
-        return {cx + r * std::cos(start + sweep / 2), cy + r * std::sin(start + sweep / 2)};
-    }
 
     static constexpr double TURN = 2 * 3.141592653589793;
 };
