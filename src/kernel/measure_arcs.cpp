@@ -26,6 +26,12 @@ int32_t size_of(int32_t dist) {
     return sat_i32(std::abs(int64_t{dist}));
 }
 
+// Strokes whose centre lines are farther apart than their half widths and the rounding of their boundaries don't cross;
+// there is no need to look.
+bool may_meet(int32_t centre_dist, int64_t half_widths) {
+    return centre_dist <= half_widths + 4;
+}
+
 void meet_at(const mat__point_t &p, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect,
              int32_t *inclusion) {
     *p1 = *p2 = p;
@@ -177,12 +183,14 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
                          int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
-    TRY(mat_int_seg2arc(seg, arc, &mat_dist_scratch.ip, 0));
-    if (mat_dist_met(p_on_seg, p_on_arc, dist, intersect)) return 0;
-
-    int32_t unused;
-    mat__point_t on_line;
-    TRY(mat_dist_seg2curve(seg, arc_curve(arc), DIST_MODE_FULL, p_on_seg, &on_line, dist, &unused));
+    int32_t d, unused;
+    mat__point_t on_seg, on_line;
+    TRY(mat_dist_seg2curve(seg, arc_curve(arc), DIST_MODE_FULL, &on_seg, &on_line, &d, &unused));
+    if (may_meet(d, half_width(*arc))) {
+        TRY(mat_int_seg2arc(seg, arc, &mat_dist_scratch.ip, 0));
+        if (mat_dist_met(p_on_seg, p_on_arc, dist, intersect)) return 0;
+    }
+    *p_on_seg = on_seg;
     TRY(mat_dist_pt2arc(p_on_seg, arc, p_on_arc, dist, inclusion));
     if (*dist >= 0) return 0;
 
@@ -192,7 +200,6 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
     *dist = -MAT_FAR;
     for (const mat__point_t &at : {seg->ps, seg->pe, foot}) {
         mat__point_t q;
-        int32_t d;
         TRY(mat_dist_pt2arc(&at, arc, &q, &d, &unused));
         if (d <= *dist) continue;
         *p_on_seg = at;
@@ -224,13 +231,15 @@ int32_t mat_dist_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat
                            mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
-    TRY(mat_int_arc2curve(arc, curve, &mat_dist_scratch.ip, 0));
-    if (mat_dist_met(p_on_arc, p_on_curve, dist, intersect)) return 0;
-
-    mat__point_t on_line;
+    mat__point_t on_line, on_curve;
     int32_t d, unused;
-    TRY(mat_dist_curve2curve(arc_curve(arc), curve, DIST_MODE_FULL, &on_line, p_on_curve, &d, &unused));
+    TRY(mat_dist_curve2curve(arc_curve(arc), curve, DIST_MODE_FULL, &on_line, &on_curve, &d, &unused));
     const int32_t hw = half_width(*arc);
+    if (may_meet(d, hw)) {
+        TRY(mat_int_arc2curve(arc, curve, &mat_dist_scratch.ip, 0));
+        if (mat_dist_met(p_on_arc, p_on_curve, dist, intersect)) return 0;
+    }
+    *p_on_curve = on_curve;
     if (d > hw) {
         reach_out(*arc, on_line, *p_on_curve, p_on_arc, dist);
         if (*dist >= 0) return 0;
@@ -254,14 +263,15 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
                          mat__point_t *p_on_arc2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
-    TRY(mat_int_arc2arc(arc1, arc2, &mat_dist_scratch.ip, 0));
-    if (mat_dist_met(p_on_arc1, p_on_arc2, dist, intersect)) return 0;
-
     mat__point_t q1, q2;
     int32_t d, unused;
     TRY(mat_dist_curve2curve(arc_curve(arc1), arc_curve(arc2), DIST_MODE_FULL, &q1, &q2, &d, &unused));
     const int32_t hw1 = half_width(*arc1), hw2 = half_width(*arc2);
     const int64_t both = int64_t{hw1} + hw2;
+    if (may_meet(d, both)) {
+        TRY(mat_int_arc2arc(arc1, arc2, &mat_dist_scratch.ip, 0));
+        if (mat_dist_met(p_on_arc1, p_on_arc2, dist, intersect)) return 0;
+    }
     if (d == both || (d == 0 && hw1 == hw2)) {
         *p_on_arc1 = q1;
         *p_on_arc2 = q2;
@@ -305,12 +315,14 @@ int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, 
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
-    TRY(mat_int_circle2arc(circle, arc, &mat_dist_scratch.ip, 0));
-    if (mat_dist_met(p_on_arc, p_on_circle, dist, intersect)) return 0;
-
-    mat__point_t q;
+    mat__point_t q, on_arc;
     int32_t d, unused, do_cross, inc;
-    TRY(mat_dist_pt2arc(&circle->pc, arc, p_on_arc, &d, &unused));
+    TRY(mat_dist_pt2arc(&circle->pc, arc, &on_arc, &d, &unused));
+    if (may_meet(d, circle->r)) {
+        TRY(mat_int_circle2arc(circle, arc, &mat_dist_scratch.ip, 0));
+        if (mat_dist_met(p_on_arc, p_on_circle, dist, intersect)) return 0;
+    }
+    *p_on_arc = on_arc;
     mat_dist_pt2circle_impl(p_on_arc, circle, p_on_circle, dist, &unused);
     if (d >= 0 && *dist >= 0) return 0;
     if (d < 0 && *dist > 0) {

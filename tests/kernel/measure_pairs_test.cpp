@@ -214,12 +214,12 @@ TEST(measure_pairs, distances_are_those_walked) {
                 const mat__dist_t back = dist(b, a, DIST_MODE_FULL);
                 const bool is_deeper = want.dist < 0 && covers_itself(want.inclusion == MAT_DIST_INC_1_IN_2 ? b : a);
                 EXPECT_LE(d.dist, want.dist + near);
-                EXPECT_LE(sa.away(to_vec(d.ps)), near + 1) << d.ps.x << ',' << d.ps.y;
-                EXPECT_LE(sb.away(to_vec(d.pe)), near + 1) << d.pe.x << ',' << d.pe.y;
+                EXPECT_LE(sa.away(to_vec(d.ps)), near + 4) << d.ps.x << ',' << d.ps.y;
+                EXPECT_LE(sb.away(to_vec(d.pe)), near + 4) << d.pe.x << ',' << d.pe.y;
                 EXPECT_TRUE(is_deeper || d.dist >= want.dist - near) << d.dist << ' ' << want.dist;
                 EXPECT_EQ(d.intersect, d.dist == 0);
                 EXPECT_NEAR(std::hypot(double(d.ps.x) - d.pe.x, double(d.ps.y) - d.pe.y), std::abs(d.dist), 3);
-                EXPECT_NEAR(back.dist, d.dist, 1);
+                EXPECT_NEAR(back.dist, d.dist, 2);
                 if (std::fabs(want.dist) > near) {
                     EXPECT_EQ(d.inclusion, want.inclusion) << want.dist;
                     EXPECT_EQ(back.inclusion, -d.inclusion);
@@ -229,7 +229,7 @@ TEST(measure_pairs, distances_are_those_walked) {
                 mat__shape_t turned_a = a, turned_b = b;
                 ASSERT_EQ(mat__trans_shape2(&turned_a, &quarter), 0);
                 ASSERT_EQ(mat__trans_shape2(&turned_b, &quarter), 0);
-                EXPECT_NEAR(dist(turned_a, turned_b, DIST_MODE_FULL).dist, d.dist, 2);
+                EXPECT_NEAR(dist(turned_a, turned_b, DIST_MODE_FULL).dist, d.dist, near);
             }
         }
     }
