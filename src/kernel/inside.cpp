@@ -14,11 +14,9 @@
 #include "kernel/inside.h"
 
 #include "kernel/check.h"
-#include "kernel/num.h"
-#include "kernel/records.h"
+#include "kernel/near.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
-#include "vez/midlevel.h"
 
 namespace {
 
@@ -181,21 +179,6 @@ int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, in
     return 0;
 }
 
-// Holes of an indexed contour near a point, kept from call to call.
-struct near_holes_t {
-    vez__sort_ind_list_t list = {};
-    ~near_holes_t() {
-        if (list.magic == VEZ_SORT_IND_LIST_MAGIC) vez__sort_ind_list_destruct(&list);
-    }
-    int32_t find(const mat__cont_rec_t *cont, const mat__point_t &p) {
-        if (list.magic != VEZ_SORT_IND_LIST_MAGIC) TRY(vez__sort_ind_list_construct(&list, 100, 100));
-        const int32_t x = cell_of(p.x);
-        const int32_t y = cell_of(p.y);
-        TRY(vez__2d_find(cont->e.hdr.h_ind_id, x, y, x, y, 0, &list));
-        return 0;
-    }
-} near_holes;
-
 } // namespace
 
 // ---- Contours ----
@@ -214,32 +197,20 @@ int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t
 
     int32_t nrec;
     TRY(mat__cont_get_nrec(cont, &nrec));
+    static mat_near_holes near_holes;
+    mat_polys_t polys = {cont};
+    if (has_hole_index(cont)) {
+        TRY(near_holes.find(cont, {point->x, point->y, point->x, point->y}));
+        polys.near_holes = &near_holes;
+    }
     int32_t polys_around = 0;
-    const auto add = [&](int32_t poly_ind) {
+    TRY(polys.each([&](const mat__cont_rec_t *poly) {
         int32_t inside;
-        TRY(mat__query_point_in_cont_poly(cont + poly_ind, point, &inside));
+        if (IS_CHECKED_POLY(poly) && !in_limits(*point, poly[1].e.lim.limits)) return 0;
+        TRY(mat__query_point_in_cont_poly(poly, point, &inside));
         polys_around += inside;
         return 0;
-    };
-    int32_t i = cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0;
-    if (IS_IND_INH(cont) && nrec > 2 && is_poly_rec(cont[2])) {
-        TRY(near_holes.find(cont, *point));
-        TRY(add(2));
-        const int32_t next_isl = cont[2].e.poly.next_isl;
-        i = next_isl > 2 ? next_isl : nrec;
-        for (int32_t n = 0; n < near_holes.list.num; ++n) {
-            const int32_t hole = near_holes.list.ind[n];
-            if (hole > 2 && hole < i && is_poly_rec(cont[hole])) TRY(add(hole));
-        }
-    }
-    while (i < nrec) {
-        if (!is_poly_rec(cont[i])) {
-            ++i;
-            continue;
-        }
-        TRY(add(i));
-        i += cont[i].e.poly.nedge + 2;
-    }
+    }));
     *in_cont_p = polys_around & 1;
     return 0;
 }

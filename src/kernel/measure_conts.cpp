@@ -3,7 +3,7 @@
 //     measure_edges    the closest pair of edges, or the first that touches. Boxes leave out all pairs too far apart
 //     measure_polys    the same with the question whether one lies inside the other, which edges alone can't tell
 //     measure_holes    for a contour with a hole index: its first island, then the holes near the other contour
-//     measure          picks one of these; contours that both have an index come here again, hole by hole
+//     measure_without_far_holes   the same for two indexed contours, and for one of several islands
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/measure.h"
 
@@ -183,8 +183,8 @@ int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, int32_t
         const mat__limits_t reached_from_item = reached(item.rough);
         searched.search(
             [&](const mat__limits_t &close, const mat__limits_t &rough) {
-                return boxes_meet(close, near_item) && boxes_meet(rough, reached_from_item) &&
-                       boxes_meet(rough, reached_from_walked);
+                if (!boxes_meet(close, near_item)) return false;
+                return reach < 0 || (boxes_meet(rough, reached_from_item) && boxes_meet(rough, reached_from_walked));
             },
             [&](const item_t &other) {
                 found_t d;
@@ -338,79 +338,34 @@ int32_t measure_polys(const question_t &q, side_t &side1, side_t &side2, found_t
 
 // ---- Contours with a hole index ----
 
-// One list of holes for each contour that is being searched: two, and two more for a hole of the one in the other.
-class hole_list_t {
-public:
-    hole_list_t() : holes(lists[depth++]) {}
-    ~hole_list_t() { --depth; }
-    mat_near_holes &holes;
-
-private:
-    static mat_near_holes lists[8];
-    static int32_t depth;
-};
-mat_near_holes hole_list_t::lists[8];
-int32_t hole_list_t::depth = 0;
-
-// A contour with all its edges and, when it is indexed, those of its first island.
-struct region_t {
-    const mat__cont_rec_t *cont;
-    side_t &all;
-    side_t *island;
-
-    bool has_further_islands() const { return island && behind_first_island(cont) != cont->e.hdr.nrec; }
-    void keep() {
-        all.is_kept = true;
-        if (island) island->is_kept = true;
-    }
-};
-
-// Makes one.
-class region_maker_t {
-public:
-    explicit region_maker_t(const mat__cont_rec_t *cont) : all({cont}) {
-        if (has_hole_index(cont)) island.emplace(mat_polys_t{cont + 2});
-    }
-    region_t region() { return {all.polys.cont, all, island ? &*island : nullptr}; }
-
-private:
-    side_t all;
-    std::optional<side_t> island;
-};
-
-int32_t measure(const question_t &q, region_t region1, region_t region2, found_t *result);
-
-// Each search of an index goes this far at first, and farther as long as something closer may lie beyond.
+// A search of the index goes this far at first, and farther as long as something closer may lie beyond.
 int32_t first_reach(const question_t &q) {
     return q.reach() >= 0 ? q.reach() : MAT_CELL;
 }
 
 bool reach_farther(const question_t &q, const found_t &found, int32_t *around) {
-    const int32_t dist = std::min(std::abs(found.dist), q.farthest);
+    const int32_t dist = std::abs(found.dist);
     if (q.reach() >= 0 || found.intersect || dist <= *around) return false;
     *around = std::min(dist, sat_i32(int64_t{4} * *around));
     return true;
 }
 
-// What the second region's holes say about a first region that lies in its island. True: the first region touches a
-// hole, or lies in it, or covers it.
-int32_t measure_near_holes(question_t q, region_t region1, region_t region2, const mat_near_holes &holes,
+// What the holes say about a contour that lies in their island. Decided: it touches a hole, lies in it, or covers it.
+int32_t measure_near_holes(question_t q, side_t &side, const mat__cont_rec_t *indinh, const mat_near_holes &holes,
                            found_t *result, bool *decided) {
     *result = {};
     *decided = true;
-    const int32_t farthest = q.farthest;
     for (const int32_t h_ind : holes) {
-        CHECK(h_ind > 2 && h_ind < ((region2.cont)->e.hdr.nrec), 15001);
-        if (!is_poly_rec(region2.cont[h_ind])) continue;
+        CHECK(h_ind > 2 && h_ind < ((indinh)->e.hdr.nrec), 15001);
+        if (!is_poly_rec(indinh[h_ind])) continue;
 
         found_t found;
-        side_t hole({region2.cont + h_ind});
-        const region_t region_of_hole = {region2.cont + h_ind, hole, nullptr};
-        q.farthest = std::min(farthest, result->dist);
-        TRY(measure(q, region1, region_of_hole, &found));
+        side_t hole({indinh + h_ind});
+        q.farthest = result->dist;
+        TRY(measure_polys(q, side, hole, &found));
         if (found.inclusion && q.farthest != MAT_FAR) {
             q.farthest = MAT_FAR;
-            TRY(measure(q, region1, region_of_hole, &found));
+            TRY(measure_polys(q, side, hole, &found));
         }
         if (found.intersect || found.inclusion) {
             *result = found;
@@ -425,43 +380,46 @@ int32_t measure_near_holes(question_t q, region_t region1, region_t region2, con
     return 0;
 }
 
-int32_t measure_holes(const question_t &q, region_t region1, region_t region2, found_t *result) {
-    found_t island;
-    region1.keep();
-    TRY(measure(q, region1, {region2.cont + 2, *region2.island, nullptr}, &island));
-    *result = island;
-    if (island.inclusion != MAT_DIST_INC_1_IN_2) return 0;
+int32_t measure_holes(const question_t &q, const mat__cont_rec_t *cont, const mat__cont_rec_t *indinh,
+                      found_t *result) {
+    found_t in_island;
+    side_t side({cont}), island({indinh + 2});
+    TRY(measure_polys(q, side, island, &in_island));
+    *result = in_island;
+    if (in_island.inclusion != MAT_DIST_INC_1_IN_2) return 0;
 
-    hole_list_t list;
+    static mat_near_holes holes;
     int32_t around = first_reach(q);
+    side.is_kept = true;
     do {
         bool decided;
-        TRY(list.holes.find(region2.cont, grown_box(region1.all.limits, around)));
-        TRY(measure_near_holes(q, region1, region2, list.holes, result, &decided));
+        TRY(holes.find(indinh, grown_box(side.limits, around)));
+        TRY(measure_near_holes(q, side, indinh, holes, result, &decided));
         if (decided) return 0;
-        if (result->dist < -island.dist) {
+        if (result->dist < -in_island.dist) {
             result->dist = -result->dist;
             result->inclusion = MAT_DIST_INC_1_IN_2;
         } else {
-            *result = island;
+            *result = in_island;
         }
     } while (reach_farther(q, *result, &around));
     return 0;
 }
 
-// With several islands all but the far holes count together.
-int32_t measure_islands(const question_t &q, region_t region1, region_t region2, found_t *result) {
-    hole_list_t list1, list2;
+// Two indexed contours, or one of several islands: all polygons count together, but for the holes too far away.
+int32_t measure_without_far_holes(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2,
+                                  found_t *result) {
+    static mat_near_holes holes1, holes2;
     int32_t around = first_reach(q);
     do {
-        mat_polys_t polys1 = {region1.cont}, polys2 = {region2.cont};
-        if (region1.island) {
-            TRY(list1.holes.find(region1.cont, grown_box(region2.all.limits, around)));
-            polys1.near_holes = &list1.holes;
+        mat_polys_t polys1 = {cont1}, polys2 = {cont2};
+        if (has_hole_index(cont1)) {
+            TRY(holes1.find(cont1, grown_box(cont2[1].e.lim.limits, around)));
+            polys1.near_holes = &holes1;
         }
-        if (region2.island) {
-            TRY(list2.holes.find(region2.cont, grown_box(region1.all.limits, around)));
-            polys2.near_holes = &list2.holes;
+        if (has_hole_index(cont2)) {
+            TRY(holes2.find(cont2, grown_box(cont1[1].e.lim.limits, around)));
+            polys2.near_holes = &holes2;
         }
         side_t side1(polys1), side2(polys2);
         TRY(measure_polys(q, side1, side2, result));
@@ -469,21 +427,18 @@ int32_t measure_islands(const question_t &q, region_t region1, region_t region2,
     return 0;
 }
 
-int32_t measure(const question_t &q, region_t region1, region_t region2, found_t *result) {
-    if (q.meets_only() && !boxes_meet(region1.all.limits, region2.all.limits)) {
-        *result = {};
-        return 0;
+int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, found_t *result) {
+    const bool indexed1 = has_hole_index(cont1), indexed2 = has_hole_index(cont2);
+    if ((!indexed1 && !indexed2) || q.direction != PLAIN) {
+        side_t side1({cont1}), side2({cont2});
+        return measure_polys(q, side1, side2, result);
     }
-    if ((!region1.island && !region2.island) || q.direction != PLAIN) {
-        return measure_polys(q, region1.all, region2.all, result);
+    const mat__cont_rec_t *indinh = indexed1 ? cont1 : cont2;
+    if ((indexed1 && indexed2) || behind_first_island(indinh) != indinh->e.hdr.nrec) {
+        return measure_without_far_holes(q, cont1, cont2, result);
     }
-    if (region1.has_further_islands() || region2.has_further_islands()) {
-        return measure_islands(q, region1, region2, result);
-    }
-    if (region2.island && (!region1.island || region1.all.nrec <= region2.all.nrec)) {
-        return measure_holes(q, region1, region2, result);
-    }
-    TRY(measure_holes(q, region2, region1, result));
+    if (indexed2) return measure_holes(q, cont1, cont2, result);
+    TRY(measure_holes(q, cont2, cont1, result));
     result->exchange();
     return 0;
 }
@@ -498,8 +453,7 @@ int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *
     if (mode == DIST_MODE_INT_ONLY && !boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;
     TRY(mat_at_door(15001, [&] {
         found_t result;
-        region_maker_t region1(cont1), region2(cont2);
-        TRY(measure({mode, direction, bound}, region1.region(), region2.region(), &result));
+        TRY(measure({mode, direction, bound}, cont1, cont2, &result));
         *mat_dist = result;
         return 0;
     }));

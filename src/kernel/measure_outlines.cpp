@@ -25,8 +25,42 @@ found_t crossing(const mat__point_t &at, const mat__cont_rec_t *edge) {
     return {{at, at, 0, 1, MAT_DIST_INC_NONE}, edge};
 }
 
+// What an outline's piece can't reach, told without measuring.
+struct piece_t {
+    mat__limits_t box;
+    mat__dpoint_t start, normal; // of the line through a segment; a normal of 0 is none
+
+    piece_t(const mat__shape_t &piece) : start{}, normal{} {
+        const auto &s = piece.s;
+        switch (piece.type) {
+        case MAT_SHAPE_POINT: box = {s.point.x, s.point.y, s.point.x, s.point.y}; return;
+        case MAT_SHAPE_CURVE: box = close_box(s.curve); return;
+        case MAT_SHAPE_CIRCLE: box = MAT_EVERYWHERE; return; // what lies inside counts as well
+        }
+        box = rough_box(s.seg);
+        start = to_dpoint(s.seg.ps);
+        const double dx = s.seg.pe.x - start.x, dy = s.seg.pe.y - start.y;
+        const double len = std::sqrt(dx * dx + dy * dy);
+        if (len > 0) normal = {-dy / len, dx / len};
+    }
+
+    //     ___     The box of an edge is at least h - w from the line: h is the height of its middle m above
+    //    |_m_|    the line, w half its width seen along the line.
+    //      h
+    //    -----
+    bool is_farther(const mat__limits_t &edge, int64_t dist) const {
+        if (!boxes_meet(box, grown_box(edge, dist))) return true;
+        const double mx = (static_cast<double>(edge.x_min) + edge.x_max) / 2 - start.x;
+        const double my = (static_cast<double>(edge.y_min) + edge.y_max) / 2 - start.y;
+        const double w = (static_cast<double>(edge.x_max) - edge.x_min) / 2 * std::fabs(normal.x) +
+                         (static_cast<double>(edge.y_max) - edge.y_min) / 2 * std::fabs(normal.y);
+        return std::fabs(mx * normal.x + my * normal.y) - w > static_cast<double>(dist);
+    }
+};
+
 struct question_t {
     const mat__outline_t &outline;
+    const mat_vector<piece_t> &pieces;
     bool has_area;
     int32_t mode, bound;
     int32_t farthest = MAT_FAR; // a distance beyond this needn't be told
@@ -87,21 +121,26 @@ int32_t take(const mat__dist_t &d, const mat__cont_rec_t &edge, found_t *best) {
     return 0;
 }
 
-int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *best) {
+int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t limit, found_t *best) {
     *best = nothing();
     const mat__limits_t reach = q.reach();
-    mat__limits_t near; // what lies beyond it can't be the closest
+    int64_t farthest;   // what is farther away can't be the closest
+    mat__limits_t near;
     auto set_near = [&] {
-        const int64_t dist = std::min(best->dist, q.farthest);
-        near = dist < 0 || dist == MAT_FAR ? MAT_EVERYWHERE : grown_box(q.outline.limits, dist + MAT_DIST_SLACK);
+        const int32_t dist = q.meets_only() ? 0 : std::min(best->dist, limit);
+        const bool any = dist < 0 || dist == MAT_FAR; // inside a disc too, all count
+        farthest = any ? UINT32_MAX : int64_t{dist} + MAT_DIST_SLACK + ARC_SLACK;
+        near = grown_box(q.outline.limits, farthest);
     };
     set_near();
 
     auto measure_edge = [&](const mat__cont_rec_t &edge) {
         const mat__limits_t rough = rough_box(edge);
         if (!boxes_meet(rough, reach) || !boxes_meet(rough, near)) return 0;
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE && !boxes_meet(close_box(edge.e.curve), near)) return 0;
+        const mat__limits_t box = edge.flags.type == MAT_CONT_TYPE_CURVE ? close_box(edge.e.curve) : rough;
+        if (!boxes_meet(box, near)) return 0;
         for (int32_t i = 0; i < q.outline.num; ++i) {
+            if (q.pieces[static_cast<size_t>(i)].is_farther(box, farthest)) continue;
             mat__dist_t d = nothing();
             TRY(measure_piece(edge, q.outline.s[i], q.mode, &d));
             const int32_t before = best->dist;
@@ -111,8 +150,7 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *be
         return 0;
     };
     const int32_t status = polys.each([&](const mat__cont_rec_t *poly) {
-        const mat__limits_t box = rough_box_of_poly(poly);
-        if (!boxes_meet(box, reach) || !boxes_meet(box, near)) return 0;
+        if (!boxes_meet(rough_box_of_poly(poly), reach) || !boxes_meet(poly[1].e.lim.limits, near)) return 0;
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             if (!is_edge_rec(edge)) continue;
             if (const int32_t ended = measure_edge(edge)) return ended;
@@ -121,8 +159,6 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *be
     });
     return status == ENOUGH ? 0 : status;
 }
-
-// ---- Insides ----
 
 int32_t a_point_of(const mat__outline_t &outline, mat__point_t *point) {
     const mat__shape_t &first = outline.s[0];
@@ -137,6 +173,28 @@ int32_t a_point_of(const mat__outline_t &outline, mat__point_t *point) {
     CHECK_AS(false, "outline->s[0].type != outline->s[0].type", 15001);
     return 0;
 }
+
+// In a contour of many polygons the first vertices tell how far away the closest edge is at most. A disc needs the edges
+// inside it and those outside.
+int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *best) {
+    int32_t limit = q.farthest;
+    constexpr int32_t MANY = 100;
+    if (limit == MAT_FAR && !q.meets_only() && rec_count(polys.cont) > MANY && q.outline.s[0].type != MAT_SHAPE_CIRCLE) {
+        mat__point_t point;
+        TRY(a_point_of(q.outline, &point));
+        double least = MAT_FAR;
+        polys.each([&](const mat__cont_rec_t *poly) {
+            if (poly->e.poly.nedge > 0) least = std::min(least, point_dist(point, poly[2].e.seg.ps));
+            return 0;
+        });
+        limit = int_len(least);
+    }
+    TRY(measure_edges(q, polys, limit, best));
+    if (limit < q.farthest && best->dist == MAT_FAR && !best->intersect) return measure_edges(q, polys, q.farthest, best);
+    return 0;
+}
+
+// ---- Insides ----
 
 // Inside an island the outline may still cover a hole.
 int32_t find_covered_hole(const question_t &q, const mat_polys_t &polys, found_t *result) {
@@ -265,18 +323,19 @@ int32_t mat_dist_outline2cont(const mat__outline_t *outline, uint8_t has_area, c
                               int32_t mode, int32_t bound, mat__dist_t *mat_dist, mat__shape_t *closest_edge) {
     CHECK(outline->num > 0 && IS_PTR(cont) && IS_CONT_OR_POLY(cont), 15001);
 
-    const question_t q = {*outline, has_area != 0, mode, bound};
-    if (q.meets_only() && !boxes_meet(outline->limits, cont[1].e.lim.limits)) {
+    if (mode == DIST_MODE_INT_ONLY && !boxes_meet(outline->limits, cont[1].e.lim.limits)) {
         mat_dist->intersect = 0;
         mat_dist->inclusion = MAT_DIST_INC_NONE;
         return 0;
     }
     found_t result;
-    if (has_hole_index(cont)) {
-        TRY(measure_indexed(q, cont, &result));
-    } else {
-        TRY(measure_polys(q, {cont}, &result));
-    }
+    TRY(mat_at_door(15001, [&] {
+        static mat_vector<piece_t> pieces;
+        pieces.clear();
+        for (int32_t i = 0; i < outline->num; ++i) pieces.emplace_back(outline->s[i]);
+        const question_t q = {*outline, pieces, has_area != 0, mode, bound};
+        return has_hole_index(cont) ? measure_indexed(q, cont, &result) : measure_polys(q, {cont}, &result);
+    }));
     *mat_dist = result;
     if (closest_edge && result.edge) TRY(mat__cont_edge2shape(result.edge, closest_edge, nullptr));
     return 0;

@@ -149,13 +149,13 @@ TEST(measure_conts, shape_from_star_is_as_far_as_it_is) {
 TEST(measure_conts, contours_are_as_far_as_their_edges) {
     shapes make;
     int32_t apart = 0, inside = 0, meets = 0;
-    for (int32_t round = 0; round < 150; ++round) {
+    for (int32_t round = 0; round < 400; ++round) {
         make.size = 1000000;
         mat_cont_holder cont1, cont2;
-        const double size = make.in(1000, 100000);
-        test::append(cont1, test::star({500000, 500000}, 200000, make.in(3, 30), true, make.random));
-        test::append(cont1, test::star({500000, 500000}, 50000, make.in(3, 30), false, make.random));
-        test::append(cont2, test::star(make.point(), size, make.in(3, 60), true, make.random));
+        const double size = make.in(1000, round % 2 ? 20000 : 100000);
+        test::append(cont1, test::star({500000, 500000}, 200000, make.in(3, 20), true, make.random));
+        test::append(cont1, test::star({500000, 500000}, 50000, make.in(3, 12), false, make.random));
+        test::append(cont2, test::star(make.point(), size, make.in(3, 12), true, make.random));
         const mat__shape_t a = shape_of(cont1), b = shape_of(cont2);
         SCOPED_TRACE(round);
         const mat__dist_t d = measure(a, b), exchanged = measure(b, a);
@@ -173,7 +173,7 @@ TEST(measure_conts, contours_are_as_far_as_their_edges) {
         inside += d.inclusion != 0;
         meets += d.intersect;
     }
-    EXPECT_GT(std::min({apart, inside, meets}), 5);
+    EXPECT_GT(std::min({apart, inside, meets}), 10);
 }
 
 TEST(measure_conts, contour_from_plane_with_and_without_index) {
@@ -225,6 +225,143 @@ TEST(measure_conts, contour_from_plane_with_and_without_index) {
         }
     }
     EXPECT_GT(std::min({apart, inside, meets}), 100);
+}
+
+// A smaller plane lies over a larger one: its holes are the larger, so that no copper covers a hole of the other.
+TEST(measure_conts, plane_over_plane) {
+    mat_cont_holder below, above, covering;
+    test::append(below, test::box({0, 0, 2000000, 2000000}));
+    test::append(above, test::box({90000, 90000, 1910000, 1910000}));
+    test::append(covering, test::box({90000, 90000, 1910000, 1910000}));
+    for (int32_t i = 0; i < 16; ++i) {
+        const mat__point_t pc = {400000 * (i % 4 + 1), 400000 * (i / 4 + 1)};
+        test::append(below, test::round_hole(pc, 50000));
+        test::append(above, test::round_hole(pc, 60000 + i));
+        if (i != 7) test::append(covering, test::round_hole(pc, 60000));
+    }
+    for (const bool indexed : {false, true}) {
+        if (indexed) {
+            for (mat_cont_holder &cont : {std::ref(below), std::ref(above), std::ref(covering)}) test::add_index(cont);
+        }
+        const mat__dist_t d = measure(shape_of(above), shape_of(below));
+        EXPECT_EQ(d.dist, -10000) << d;
+        EXPECT_EQ(d.inclusion, MAT_DIST_INC_1_IN_2);
+        EXPECT_EQ(measure(shape_of(below), shape_of(above)).inclusion, MAT_DIST_INC_2_IN_1);
+        EXPECT_EQ(measure(shape_of(covering), shape_of(below)).intersect, 1);
+    }
+}
+
+TEST(measure_conts, named) {
+    const mat_cont_holder big = test::contour("0,0 0,100 100,100 100,0");
+    const mat_cont_holder small = test::contour("10,10 10,90 90,90 90,10");
+    const mat_cont_holder with_hole = test::contour("0,0 0,100 100,100 100,0 | 45,45 55,45 55,55 45,55");
+    const mat_cont_holder with_room = test::contour("-50,-50 -50,150 150,150 150,-50 | -5,-5 105,-5 105,105 -5,105");
+    const mat_cont_holder crossing = test::contour("50,50 50,150 150,150 150,50");
+    const mat_cont_holder two = test::contour("30,30 30,40 40,40 40,30 | 300,0 300,10 310,10 310,0");
+    const mat_cont_holder full_circle = test::contour("50,0>0,0");
+    const mat_cont_holder in_circle = test::contour("-10,-10 -10,10 10,10 10,-10");
+    const mat_cont_holder empty = test::contour("");
+    const struct {
+        const char *name;
+        const mat_cont_holder &a, &b;
+        int32_t dist, intersect, inclusion;
+    } cases[] = {
+        {"inside", small, big, -10, 0, 1},
+        {"around", big, small, -10, 0, -1},
+        {"covers a hole", small, with_hole, 10, 1, 0},
+        {"in a hole", big, with_room, 5, 0, 0},
+        {"crossing", big, crossing, 0, 1, 0},
+        {"the same", big, big, 0, 1, 0},
+        {"one island inside, one beside", two, big, 30, 1, 0},
+        {"in a circle", in_circle, full_circle, -36, 0, 1},
+        {"empty", empty, big, MAT_FAR, 0, 0},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        const mat__dist_t d = measure(shape_of(c.a), shape_of(c.b));
+        EXPECT_EQ(d.dist, c.dist) << d;
+        EXPECT_EQ(d.intersect, c.intersect);
+        EXPECT_EQ(d.inclusion, c.inclusion);
+        EXPECT_EQ(measure(shape_of(c.a), shape_of(c.b), DIST_MODE_INT_ONLY).intersect, c.intersect || c.inclusion);
+    }
+
+    mat__dist_t untouched = {{1, 2}, {3, 4}, 5, 6, 7};
+    const mat_cont_holder away = test::contour("500,0 500,10 510,10 510,0");
+    EXPECT_EQ(mat_dist_cont2cont_euclid(big, away, &untouched, DIST_MODE_INT_ONLY, 0), 0);
+    EXPECT_EQ(untouched.dist, 5);
+
+    // Along x; and a bound leaves out what lies beyond it.
+    mat__dist_t d;
+    for (const auto &[direction, dist] : {std::pair(0, 400), std::pair(180, MAT_FAR)}) {
+        EXPECT_EQ(mat__dist_cont2cont_direction(big, away, &d, DIST_MODE_FULL, direction, 0), 0);
+        EXPECT_EQ(d.dist, dist);
+    }
+    EXPECT_EQ(measure(shape_of(big), shape_of(away), DIST_MODE_BOUNDED, 400).dist, 400);
+    EXPECT_EQ(measure(shape_of(big), shape_of(away), DIST_MODE_BOUNDED, 100).dist, MAT_FAR);
+}
+
+TEST(measure_conts, shapes_named) {
+    const mat_cont_holder island = test::contour("0,0 0,1000 1000,1000 1000,0 | 450,450 550,450 550,550 450,550");
+    const mat_cont_holder square = test::contour("-10,-10 -10,10 10,10 10,-10");
+    mat__shape_t rect = {}, disc = {}, seg = {}, ring = {};
+    rect.type = MAT_SHAPE_RECT;
+    rect.s.rect = {{400, 400}, 200, 200};
+    disc.type = MAT_SHAPE_CIRCLE;
+    disc.s.circle = {{0, 0}, 100};
+    seg.type = MAT_SHAPE_SEG;
+    seg.s.seg = {{400, 500}, {400, 600}};
+    ring.type = MAT_SHAPE_ARC;
+    ring.s.arc = {{1000, 0}, {1000, 0}, {0, 0}, {0, 0, 0}, {0, 100}};
+    const struct {
+        const char *name;
+        const mat__shape_t &shape;
+        const mat_cont_holder &cont;
+        mat__dist_t d;
+    } cases[] = {
+        {"covers the hole", rect, island, {{450, 450}, {450, 450}, 0, 1, 0}},
+        {"around the contour", disc, square, {{71, 71}, {10, 10}, -86, 0, -1}},
+        {"beside the hole", seg, island, {{400, 500}, {450, 500}, -50, 0, 1}},
+        {"in the ring's hole", ring, square, {{636, 636}, {10, 10}, 886, 0, 0}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        const mat__dist_t d = measure(c.shape, shape_of(c.cont));
+        EXPECT_EQ(d.dist, c.d.dist) << d;
+        EXPECT_EQ(d.intersect, c.d.intersect);
+        EXPECT_EQ(d.inclusion, c.d.inclusion);
+        if (c.d.intersect) {
+            EXPECT_EQ(d.ps, c.d.ps);
+        }
+    }
+
+    // The closest edge, of an indexed plane too.
+    mat_cont_holder plane = test::plane(100, 200000, 30000);
+    test::add_index(plane);
+    const mat__point_t near_hole = {600000, 640000};
+    mat__shape_t edge;
+    mat__dist_t d;
+    ASSERT_EQ(mat__dist_pt2cont(&near_hole, plane, &d, &edge), 0);
+    EXPECT_EQ(d.dist, -10000);
+    EXPECT_EQ(edge.type, uint32_t{MAT_SHAPE_CURVE});
+    EXPECT_EQ(edge.s.curve.pc, (mat__point_t{600000, 600000}));
+
+    mat__outline_t outline = {};
+    ASSERT_EQ(mat_dist_shape_outline(&rect, &outline), 0);
+    EXPECT_EQ(mat_dist_outline2cont_noedge(&outline, 1, island + 1, DIST_MODE_FULL, 0, &d), 15001);
+    mat__trans_destruct(&outline);
+    rect.type = MAT_SHAPE_POLY;
+    EXPECT_EQ(mat_dist_shape_outline(&rect, &outline), 15001);
+}
+
+TEST(measure_conts, survives_failing_allocations) {
+    std::mt19937 random(1);
+    mat_cont_holder cont1, cont2;
+    test::append(cont1, test::star({0, 0}, 100000, 100, true, random));
+    test::append(cont2, test::star({500000, 0}, 100000, 100, true, random));
+    test::expect_survives_failing_allocations([&] {
+        mat__dist_t d;
+        return mat_dist_cont2cont_euclid(cont1, cont2, &d, DIST_MODE_FULL, 0);
+    });
 }
 
 } // namespace

@@ -26,12 +26,12 @@ inline void append(mat_cont_holder &cont, edges_t edges) {
     mat__cont_add_phys_poly(poly, &cont);
 }
 
-// Points all around pc, at distances from r to 2 r; some edges are arcs, mostly flat ones. Clockwise for an island.
+// Points all around pc, at distances from r to 2 r, closer to r where there are many; some edges are arcs, mostly flat ones. Clockwise for an island.
 inline edges_t star(mat__point_t pc, double r, int32_t n, bool island, std::mt19937 &random) {
     auto part = [&] { return static_cast<double>(random() % 1000) / 1000; };
     std::vector<mat__point_t> points;
     for (int32_t i = 0; i < n; ++i) {
-        const double angle = (island ? -2 : 2) * MAT_PI * i / n, d = r * (1 + part());
+        const double angle = (island ? -2 : 2) * MAT_PI * i / n, d = r * (1 + part() * std::min(1.0, 8.0 / n));
         points.push_back({round_i32(pc.x + d * std::cos(angle)), round_i32(pc.y + d * std::sin(angle))});
     }
     edges_t edges;
