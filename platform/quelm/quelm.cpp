@@ -59,17 +59,21 @@ int32_t combine(const mat__qop_t *operands, int32_t first, int32_t second, int32
 {
     Loan loan;
     Work &w = *loan.work;
+    // An attempt that fails is repeated with edges led through vertices from further away, then with chords.
+    struct {
+        double reach;
+        bool chords;
+    } const attempts[] = {{0.5, false}, {0.75, false}, {0.5, true}, {0.75, true}, {0.9, true}};
     int32_t status = not_planar;
-    for (double reach : {0.5, 0.75, 1.0, 1.5}) {
+    for (const auto &attempt : attempts) {
+        w.reach = attempt.reach;
+        w.chords = attempt.chords;
         status = load_operands(w, operands, first, second, last);
         if (status)
             return status;
         index_runs(w);
-        w.reach = reach;
         status = not_planar;
-        if (!cross_edges(w))
-            continue;
-        if (build_map(w) && place_components(w) && mark_faces(w)) {
+        if (cross_edges(w) && build_map(w) && place_components(w) && mark_faces(w)) {
             status = done;
             break;
         }
@@ -81,13 +85,26 @@ int32_t combine(const mat__qop_t *operands, int32_t first, int32_t second, int32
     return *result ? done : no_memory;
 }
 
+struct Held {
+    mat__qcont_rec_t *cont = nullptr;
+    Held() = default;
+    Held(const Held &) = delete;
+    Held &operator=(const Held &) = delete;
+    ~Held() { vez__mem_free(cont, 0, __FILE__, __LINE__); }
+    void take(mat__qcont_rec_t *next)
+    {
+        vez__mem_free(cont, 0, __FILE__, __LINE__);
+        cont = next;
+    }
+};
+
 // With a call-back the list is joined in stages, each on the contour of the one before.
 int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t last, const mat__qcop_setup_t &setup,
                           mat__qcont_rec_t **result)
 {
     using Callback = void (*)(int32_t, int32_t);
     Callback cb = reinterpret_cast<Callback>(uintptr_t(setup.cb));
-    mat__qcont_rec_t *so_far = nullptr;
+    Held so_far;
     int32_t reported = 0, from = second;
     Array<mat__qop_t> stage;
     for (int32_t i = second; i < last; i++) {
@@ -96,10 +113,10 @@ int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t la
             continue;
         stage.clear();
         mat__qop_t head = operands[0];
-        if (so_far) {
+        if (so_far.cont) {
             memset(static_cast<void *>(&head), 0, sizeof head);
             head.shape.type = 512;
-            head.shape.s.cont = so_far;
+            head.shape.s.cont = so_far.cont;
             head.op = 1;
         }
         stage.push(head);
@@ -107,21 +124,20 @@ int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t la
             stage.push(operands[k]);
         mat__qcont_rec_t *next = nullptr;
         int32_t status = combine(stage.begin(), 0, 1, int32_t(stage.size()), setup.prec_b, &next);
-        if (so_far)
-            vez__mem_free(so_far, 0, __FILE__, __LINE__);
         if (status)
             return status;
-        so_far = next;
+        so_far.take(next);
         from = i + 1;
         if (report) {
             int32_t edges = 0;
-            for (int32_t k = 2; k < so_far->e.hdr.nrec; k++)
-                edges += so_far[k].type == 3 || so_far[k].type == 4;
+            for (int32_t k = 2; k < next->e.hdr.nrec; k++)
+                edges += next[k].type == 3 || next[k].type == 4;
             cb(i, edges);
             reported = i;
         }
     }
-    *result = so_far;
+    *result = so_far.cont;
+    so_far.cont = nullptr;
     return done;
 }
 

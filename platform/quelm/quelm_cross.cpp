@@ -51,6 +51,7 @@ public:
     void first_round();
     bool next_round();
     void split_all();
+    uint32_t most_edges = 0;
 
 private:
     Work &w;
@@ -417,6 +418,8 @@ bool Crosser::next_round()
     if (w.again.empty())
         return false;
     for (uint32_t i : w.again) {
+        if (w.splits.size() > most_edges)
+            return true;
         Box box = w.edges[i].box();
         uint32_t loop = w.sources[w.edges[i].source].loop;
         bool simple = w.loops[loop].simple;
@@ -540,9 +543,12 @@ bool cross_edges(Work &w)
     Crosser crosser(w);
     crosser.first_round();
     crosser.split_all();
+    crosser.most_edges = 4 * w.edges.size() + 10000;
     for (int round = 1; round < max_rounds; round++) {
         if (!crosser.next_round())
             return true;
+        if (w.edges.size() + w.splits.size() > crosser.most_edges)
+            return false; // edges led to and fro between vertices
         crosser.split_all();
     }
     return w.again.empty();

@@ -541,7 +541,7 @@ bool mark_faces(Work &w)
     w.depth.resize(uint64_t(faces) + 1);
     Array<uint32_t> &winding = w.scratch[0];
     winding.assign(operands, 0);
-    Deciders deciders(w.scratch64[0], operands);
+    Deciders deciders(w.scratch64[0], operands + 1);
     for (uint32_t i = 0; i < operands; i++) {
         if (w.op_kind[i] == 2)
             deciders.flip(i);

@@ -147,10 +147,9 @@ struct Source {
     Point a, b, c;
     uint32_t loop;
     uint8_t arc, cw;
-    uint16_t pieces; // edges it was cut into at first
 };
 
-// A monotone edge from a to b: a segment where r is 0, else the short arc of radius |r| through both ends that turns
+// A monotone edge from a to b: a segment where r is 0 (of an arc too, when chords stand for it), else the short arc of radius |r| through both ends that turns
 // left (r > 0) or right (r < 0).
 struct Edge {
     Point a, b;
@@ -242,6 +241,7 @@ struct Work {
     Array<uint8_t> op_rule; // 0: inside where the winding is above 0; 1: where it isn't 0
     uint32_t whole_edges;   // edges that were there when the runs were made: later ones are parts
     bool overflow;
+    bool chords; // stand for all arcs
 
     // index_runs
     Array<Run> sorted;

@@ -20,6 +20,9 @@ constexpr int32_t first_mark = 0x7ffffff0;
 // Below this size the two sides of a shape can touch once its vertices are rounded.
 constexpr double thin = 16;
 
+constexpr double smallest_radius = 64;
+constexpr double chord_rise = 0.25;
+
 class Loader {
 public:
     explicit Loader(Work &work) : w(work) {}
@@ -36,6 +39,7 @@ private:
         first_edge = w.edges.size();
         first_source = w.sources.size();
     }
+    void go_to(Point a);
     void segment(Point a, Point b);
     void arc(Point a, Point b, Point c, bool cw);
     void full_circle(Point c, double r, bool cw) { arc(at(c.x - r, c.y), at(c.x - r, c.y), c, cw); }
@@ -62,12 +66,20 @@ Point to_point(mat__qpoint_t p)
     return {p.x, p.y};
 }
 
+// A loop stays closed whatever it is made of: a gap before `a` is bridged.
+void Loader::go_to(Point a)
+{
+    if (w.edges.size() > first_edge && w.edges.back().b != a)
+        segment(w.edges.back().b, a);
+}
+
 void Loader::segment(Point a, Point b)
 {
+    go_to(a);
     if (a == b)
         return;
     uint32_t source = w.sources.size();
-    w.sources.push({a, b, {0, 0}, w.loops.size(), 0, 0, 1});
+    w.sources.push({a, b, {0, 0}, w.loops.size(), 0, 0});
     w.edges.push({a, b, 0, source, 0});
 }
 
@@ -85,6 +97,7 @@ int quarter_of(Vec v)
 
 void Loader::arc(Point a, Point b, Point c, bool cw)
 {
+    go_to(a);
     Vec p = from(c, a), q = from(c, b);
     double ra = length(p), rb = length(q);
     if (ra == 0 || rb == 0) {
@@ -129,24 +142,50 @@ void Loader::arc(Point a, Point b, Point c, bool cw)
         if (!at_end)
             cut[n++] = at(c.x + centre.x + r * axis_x[quarter], c.y + centre.y + r * axis_y[quarter]);
     }
+    // A circle of a few units has no room for arcs between whole numbers: chords stand for it, and so they do for every
+    // arc once the map didn't come out right. They come from one source, so the result has the arc again.
+    int chords = 1;
+    if (r < smallest_radius || w.chords)
+        chords = int(std::ceil(1.5708 / std::sqrt(8 * chord_rise / std::fmax(r, 1))));
+
     Point before = a;
+    auto piece_to = [&](Point next) {
+        if (next == before)
+            return;
+        if (chords == 1) {
+            w.edges.push({before, next, turn, source, 0});
+        } else {
+            Point start = before;
+            Vec u = from(c, before) - centre, v = from(c, next) - centre;
+            double angle = std::atan2(cross(u, v), dot(u, v)), begin = std::atan2(u.y, u.x);
+            for (int k = 1; k <= chords; k++) {
+                double at_angle = begin + angle * k / chords;
+                Point p = k == chords ? next
+                                      : at(c.x + centre.x + r * std::cos(at_angle), c.y + centre.y + r * std::sin(at_angle));
+                if (p == start)
+                    continue;
+                w.edges.push({start, p, 0, source, 0});
+                start = p;
+            }
+        }
+        before = next;
+    };
     for (int k = 0; k < n; k++) {
         Point next = cut[cw ? n - 1 - k : k];
-        if (next != before && (next != b || k + 1 < n)) {
-            w.edges.push({before, next, turn, source, 0});
-            before = next;
-        }
+        if (next != b || k + 1 < n)
+            piece_to(next);
     }
-    if (before != b)
-        w.edges.push({before, b, turn, source, 0});
+    piece_to(b);
     uint32_t pieces = w.edges.size() - first;
     if (pieces == 0)
         return;
-    w.sources.push({a, b, c, w.loops.size(), 1, cw, uint16_t(pieces)});
+    w.sources.push({a, b, c, w.loops.size(), 1, cw});
 }
 
 void Loader::end(bool simple)
 {
+    if (w.edges.size() > first_edge)
+        go_to(w.edges[first_edge].a);
     uint32_t n = w.edges.size() - first_edge;
     if (n < 2) {
         w.edges.resize(first_edge);
@@ -314,7 +353,15 @@ void Loader::points(const mat__qpoint_t *p, int32_t n)
             bool cw = p[j + 1].x == arc_mark_cw;
             double angle = p[j + 1].y / 10000000.0;
             if (p[j + 1].y == 0) {
-                arc(next, next, before, cw);
+                // A full circle: its centre between its start and, after the marker, its end, or before its start.
+                if (j + 2 < n && to_point(p[j + 2]) == before) {
+                    arc(before, before, next, cw);
+                    next = before;
+                    j++;
+                } else {
+                    arc(next, next, before, cw);
+                    next = before;
+                }
             } else if (next != before) {
                 Vec chord = from(before, next);
                 double k = 0.5 / std::tan(angle * (3.141592653589793 / 360));

@@ -196,8 +196,9 @@ void Tracer::add_piece(uint32_t edge, bool back, Joint joint)
 {
     const Edge &e = w.edges[edge];
     Piece piece{back ? e.b : e.a, back ? e.a : e.b, e.source, back, 0, uint8_t((w.marks[edge] & tight) != 0), 0};
-    if (e.r != 0)
-        piece.turned = length(from(e.a, e.b)) / std::fabs(e.r);
+    const Source &s = w.sources[e.source];
+    if (s.arc)
+        piece.turned = length(from(e.a, e.b)) / (e.r != 0 ? std::fabs(e.r) : length(from(s.c, s.a)));
     if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint))
         w.pieces.push(piece);
 }

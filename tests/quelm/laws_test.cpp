@@ -170,6 +170,54 @@ std::vector<Operand> traces(Dice &dice)
     return list;
 }
 
+// A board that reaches to the ends of the coordinates.
+std::vector<Operand> far_ends(Dice &dice)
+{
+    int pitch = dice.between(3, 8), unit = int(3990000000u / uint32_t(pitch)), n = dice.between(2, 6);
+    auto place = [&] { return int(-1995000000 + int64_t(dice(pitch + 1)) * unit); };
+    std::vector<Operand> list;
+    for (int i = 0; i < n; i++) {
+        int op = any_op(dice), x = place(), y = place();
+        if (dice(3)) {
+            std::vector<mat__qpoint_t> p{{x, y}};
+            for (int k = dice.between(2, 5); k > 0; k--) {
+                mat__qpoint_t q{place(), place()};
+                if (q.x != x || q.y != y)
+                    p.push_back(q);
+            }
+            list.push_back(poly(op, p));
+            continue;
+        }
+        int room = 2000000000 - std::max(std::abs(x), std::abs(y)), r = dice(2) ? room : std::max(room / 3, 1000);
+        list.push_back(dice(2) ? circle(op, x, y, r) : line(op, x, y, y, x, r));
+    }
+    return list;
+}
+
+// Many shapes on little room, and among them what came out of others.
+std::vector<Operand> crowds(Dice &dice)
+{
+    int size = dice(2) ? 30000 : 3000, n = dice.between(20, 90);
+    std::vector<Operand> list;
+    for (int i = 0; i < n; i++) {
+        int op = i < n / 2 ? 1 : dice(3) ? 3 : 1, x = dice(size), y = dice(size), r = dice.between(1, size / 12);
+        int x1 = x + dice.between(-size / 4, size / 4), y1 = y + dice.between(-size / 4, size / 4);
+        if (dice(3) == 0)
+            list.push_back(circle(op, x, y, r));
+        else if (dice(4) == 0)
+            list.push_back(rect(op, x, y, r, dice.between(1, size / 4)));
+        else
+            list.push_back(line(op, x, y, dice(3) ? x1 : x, dice(3) ? y1 : y, r, dice(5) == 0));
+        if (i == n / 2) {
+            Result result = combine(list);
+            if (result.status == 0) {
+                list.assign(1, cont(1, result.cont));
+            }
+        }
+    }
+    return list;
+}
+
 struct Family {
     const char *name;
     std::vector<Operand> (*make)(Dice &);
@@ -179,6 +227,7 @@ struct Family {
 const Family families[] = {
     {"lattice", lattice, 400000, 1500}, {"strokes", strokes, 400000, 1500}, {"copies", copies, 200000, 1000},
     {"slivers", slivers, 200000, 1000}, {"traces", traces, 200000, 800},
+    {"far_ends", far_ends, 100000, 500}, {"crowds", crowds, 5000, 20},
 };
 
 std::string breaks_law(std::vector<Operand> &list, Result &result)
