@@ -66,7 +66,8 @@ MAT_API int32_t mat__dist_pt2curve(const mat__point_t *point, const mat__curve_t
 MAT_API int32_t mat__dist_pt2circle(const mat__point_t *point, const mat__circle_t *circle, mat__point_t *p_on_circle,
                                     int32_t *dist, int32_t *inclusion);
 
-/* How far the first contour can move in a direction, in degrees, before it meets the second. */
+/* How far the first contour can move before it meets the second. The direction is in degrees clockwise from the
+ * x axis. */
 MAT_API int32_t mat__dist_cont2cont_direction(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2,
                                               mat__dist_t *mat_dist, int32_t dist_mode, int32_t direction,
                                               int32_t bound);

@@ -96,7 +96,7 @@ template <class Shape>
 int32_t starts_in(const mat__outline_t &outline, const Shape &shape, mat__point_t *p) {
     int32_t n = 0;
     for (int32_t i = 0; i < outline.num; ++i) {
-        const mat__point_t &start = outline.s[i].s.seg.ps; // where curves and segments keep it
+        const mat__point_t &start = outline.s[i].s.seg.ps;  // where curves and segments keep it
         if (!holds(shape, start)) continue;
         *p = start;
         ++n;
@@ -145,7 +145,7 @@ bool covers_itself(const mat__arc_t &arc) {
     return mat__query_pt_in_curve(&beyond_pc, arc_curve(&arc), &is_on_arc) == 0 && is_on_arc;
 }
 
-} // namespace
+}  // namespace
 
 // The closest point of the centre line decides. Off the arc a tie of its ends takes ps.
 int32_t mat_dist_pt2arc(const mat__point_t *point, const mat__arc_t *arc, mat__point_t *p_on_arc, int32_t *dist,
@@ -285,7 +285,7 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
         *dist = std::max(*dist, 0);
         return 0;
     }
-    if (d >= std::max(hw1, hw2) && both - d < 3) { // touching but for rounding
+    if (d >= std::max(hw1, hw2) && both - d < 3) {  // touching but for rounding
         const mat__query_ext_t toward = {.type = 0, .dir = 0, .npoint = 1, .by = {.dist = hw1}};
         TRY(mat__query_point_extr(&q1, &q2, &toward, p_on_arc1));
         *p_on_arc2 = *p_on_arc1;

@@ -34,7 +34,7 @@ int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
     return (dx < 0 ? 0 : dx < rect.w ? 1 : 2) + (dy < 0 ? 0 : dy < rect.h ? 4 : 8);
 }
 
-} // namespace
+}  // namespace
 
 // ---- Segments ----
 
@@ -69,7 +69,8 @@ int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_
 
     mat__seg_t side;
     switch (zone) {
-    case 0: return 0;
+    case 0:
+        return 0;
     case 2:
     case 8:
     case 10: {
@@ -78,11 +79,19 @@ int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_
         TRY(mat_dist_pt2seg_impl(&facing, &ends, p_on_seg, dist));
         return 0;
     }
-    case 1: side = lying_side(box, false); break;
-    case 4: side = standing_side(box, false); break;
-    case 6: side = standing_side(box, true); break;
-    case 9: side = lying_side(box, true); break;
-    default: { // in the box: the end nearer to its boundary decides
+    case 1:
+        side = lying_side(box, false);
+        break;
+    case 4:
+        side = standing_side(box, false);
+        break;
+    case 6:
+        side = standing_side(box, true);
+        break;
+    case 9:
+        side = lying_side(box, true);
+        break;
+    default: {  // in the box: the end nearer to its boundary decides
         mat__point_t q2;
         int32_t d2, inc2;
         TRY(mat_dist_pt2rect(&ends.ps, &box, p_on_rect, dist, inclusion));
@@ -93,7 +102,7 @@ int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_
             *p_on_rect = q2;
             *dist = d2;
         }
-        if (*dist > 0 && mode == DIST_MODE_NON_INT) { // the crossing that nobody was to look for
+        if (*dist > 0 && mode == DIST_MODE_NON_INT) {  // the crossing that nobody was to look for
             TRY(mat_dist_seg2rect(&ends, &box, DIST_MODE_FULL, p_on_seg, p_on_rect, dist, intersect, inclusion));
             return 0;
         }
@@ -241,7 +250,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
     int32_t do_meet, is_on_arc = 0;
     TRY(mat_dist_rect2circle(rect, &circle, DIST_MODE_FULL, p_on_rect, p_on_curve, dist, &do_meet, inclusion));
     const bool is_graze = do_meet;
-    if (do_meet) { // perhaps for the rounded radius only
+    if (do_meet) {  // perhaps for the rounded radius only
         int32_t depth, unused;
         TRY(mat_dist_pt2rect(&circle.pc, rect, p_on_rect, &depth, &unused));
         mat_dist_pt2circle_impl(p_on_rect, &circle, p_on_curve, dist, &unused);
@@ -250,7 +259,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
     }
     if (!do_meet) TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
     if (is_on_arc) {
-        if (is_graze) { // the circle crosses the box elsewhere: the curve is where its start is
+        if (is_graze) {  // the circle crosses the box elsewhere: the curve is where its start is
             mat__point_t q;
             int32_t depth;
             TRY(mat_dist_pt2rect(&curve->ps, rect, &q, &depth, inclusion));
@@ -259,7 +268,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
         }
         if (*inclusion == MAT_DIST_INC_2_IN_1) {
             *dist = -std::abs(*dist);
-        } else { // a box in the curve's circle is in nothing
+        } else {  // a box in the curve's circle is in nothing
             *inclusion = MAT_DIST_INC_NONE;
             *dist = sat_i32(std::abs(int64_t{*dist}));
         }

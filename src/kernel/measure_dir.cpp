@@ -128,8 +128,8 @@ int32_t inner_points(const mat__seg_t &seg, const mat__curve_t &curve, int32_t d
     best->take(q, hit, d);
     if (seg.ps.x == seg.pe.x || seg.ps.y == seg.pe.y) return 0;
 
-    const mat__dpoint_t along = unit_dir(static_cast<double>(seg.pe.x) - seg.ps.x,
-                                         static_cast<double>(seg.pe.y) - seg.ps.y);
+    const mat__dpoint_t along =
+        unit_dir(static_cast<double>(seg.pe.x) - seg.ps.x, static_cast<double>(seg.pe.y) - seg.ps.y);
     for (const double r : {point_dist(curve.ps, curve.pc), -point_dist(curve.ps, curve.pc)}) {
         const mat__point_t bulge = round_point({curve.pc.x - r * along.y, curve.pc.y + r * along.x});
         int32_t is_on_arc;
@@ -194,7 +194,7 @@ int32_t edge2edge_dir(mat__shape_t edge1, mat__shape_t edge2, int32_t direction,
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_dist_seg2seg_dir(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t mode, int32_t direction,
                              mat__point_t *p_on_seg1, mat__point_t *p_on_seg2, int32_t *dist, int32_t *intersect) {
@@ -238,9 +238,15 @@ int32_t mat_dist_rotate_shape(const mat__shape_t *s, const mat__point_t *pc, dou
 
     rot_s->type = s->type;
     switch (s->type) {
-    case MAT_SHAPE_POINT: TRY(mat__trans_rotate_point_fi(&s->s.point, pc, angle, &rot_s->s.point)); return 0;
-    case MAT_SHAPE_SEG: TRY(mat__trans_rotate_seg_fi(&s->s.seg, pc, angle, &rot_s->s.seg)); return 0;
-    case MAT_SHAPE_CURVE: TRY(mat__trans_rotate_curve_fi(&s->s.curve, pc, angle, &rot_s->s.curve)); return 0;
+    case MAT_SHAPE_POINT:
+        TRY(mat__trans_rotate_point_fi(&s->s.point, pc, angle, &rot_s->s.point));
+        return 0;
+    case MAT_SHAPE_SEG:
+        TRY(mat__trans_rotate_seg_fi(&s->s.seg, pc, angle, &rot_s->s.seg));
+        return 0;
+    case MAT_SHAPE_CURVE:
+        TRY(mat__trans_rotate_curve_fi(&s->s.curve, pc, angle, &rot_s->s.curve));
+        return 0;
     }
     return 15001;
 }

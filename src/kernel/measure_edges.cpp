@@ -25,7 +25,7 @@ int32_t rounded_circles(const mat__circle_t &circle1, const mat__circle_t &circl
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 // ---- Segments and curves ----
 
@@ -258,7 +258,7 @@ int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *ci
     if (!do_cross) TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
     if (is_on_arc) {
         if (*inclusion != MAT_DIST_INC_2_IN_1) return 0;
-        *inclusion = MAT_DIST_INC_NONE; // the disc lies in the curve's circle, and a curve holds nothing
+        *inclusion = MAT_DIST_INC_NONE;  // the disc lies in the curve's circle, and a curve holds nothing
         *dist = size_of(*dist);
         return 0;
     }
@@ -294,23 +294,23 @@ int32_t mat_dist_circle2circle(const mat__circle_t *circle1, const mat__circle_t
     mat__point_t q1, q2;
     mat_dist_pt2circle_impl(&circle1->pc, circle2, &q2, &d12, &unused);
     mat_dist_pt2circle_impl(&circle2->pc, circle1, &q1, &d21, &unused);
-    if (d12 >= 0 && d21 >= 0) { // apart
+    if (d12 >= 0 && d21 >= 0) {  // apart
         *p_on_circle1 = q1;
         *p_on_circle2 = q2;
         *dist = round_i32((double{1} * d12 - circle1->r - circle2->r + d21) / 2);
         return 0;
     }
 
-    if (d12 < 0 && (d21 >= 0 || circle1->r < circle2->r)) { // circle 1 in circle 2
+    if (d12 < 0 && (d21 >= 0 || circle1->r < circle2->r)) {  // circle 1 in circle 2
         mat_dist_pt2circle_impl(&q2, circle1, &q1, dist, &unused);
         *inclusion = MAT_DIST_INC_1_IN_2;
         if (*dist > 0) *dist = -*dist;
     } else {
         mat_dist_pt2circle_impl(&q1, circle2, &q2, dist, &unused);
-        if (d12 < 0) { // circle 2 in circle 1, about its centre
+        if (d12 < 0) {  // circle 2 in circle 1, about its centre
             *inclusion = MAT_DIST_INC_2_IN_1;
             if (*dist > 0) *dist = -*dist;
-        } else if (*dist == 0 || *dist == -1) { // touching but for rounding
+        } else if (*dist == 0 || *dist == -1) {  // touching but for rounding
             *dist = 0;
             *intersect = 1;
             q1 = q2;

@@ -66,7 +66,7 @@ int32_t pt2dseg(const mat__point_t &point, const mat__seg_t &dseg, mat__point_t 
     const double b = point.y - a * point.x;
     const double s1 = ps.y - a * ps.x - b;
     const double s2 = pe.y - a * pe.x - b;
-    if ((s1 <= 0 && s2 <= 0) || (s1 >= 0 && s2 >= 0)) { // both ends on one side: no foot between them
+    if ((s1 <= 0 && s2 <= 0) || (s1 >= 0 && s2 >= 0)) {  // both ends on one side: no foot between them
         take_end(point, std::fabs(s2) > std::fabs(s1) ? ps : pe, p_on_seg, dist);
         return 0;
     }
@@ -85,7 +85,7 @@ int32_t pt2dseg(const mat__point_t &point, const mat__seg_t &dseg, mat__point_t 
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_dist_pt2seg_impl(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist) {
     CHECK(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist), 15001);

@@ -73,7 +73,7 @@ mat__shape_t rounded(const mat__dshape_t &dshape) {
     return shape;
 }
 
-} // namespace
+}  // namespace
 
 // ---- Endless lines and full circles ----
 

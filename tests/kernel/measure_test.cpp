@@ -237,7 +237,7 @@ TEST(measure, contours_along_a_direction) {
     const mat_cont_holder a = test::contour("0,0 0,100 100,100 100,0");
     const mat_cont_holder b = test::contour("20,400 20,500 90,500 90,400");
     const std::string before = test::text_of(a) + test::text_of(b);
-    const struct { int32_t direction, dist; } cases[] = {{90, 300}, {0, 2147483647}, {180, 2147483647}};
+    const struct { int32_t direction, dist; } cases[] = {{270, 300}, {90, 2147483647}, {0, 2147483647}, {180, 2147483647}};
     for (const auto &c : cases) {
         mat__dist_t d = {};
         EXPECT_EQ(mat__dist_cont2cont_direction(a, b, &d, DIST_MODE_FULL, c.direction, 0), 0);
