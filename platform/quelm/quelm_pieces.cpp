@@ -330,7 +330,7 @@ void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, dou
         segment(inner_s, outer_s);
     else
         arc(inner_s, outer_s, ps, true);
-    end(apart && radius - r >= thin && r >= thin);
+    end(apart && std::fabs(rs - rt) < 3 && radius - r >= thin && r >= thin);
 }
 
 // A list of points, closed or not, with markers for arcs. After a polygon that ends on its own start another one may
