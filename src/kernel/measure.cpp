@@ -290,9 +290,7 @@ int32_t box_gap(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t 
 int32_t near_cont(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t threshold, int32_t mode, int64_t *d) {
     mat__dist_t found = {};
     found.dist = MAT_FAR;
-    const bool touch = threshold < 1;
-    if (touch) mode = DIST_MODE_INT_ONLY;
-    bool meeting_is_0 = touch;
+    if (threshold < 1) mode = DIST_MODE_INT_ONLY;
     if (shape1->type == CONT && shape2->type == CONT) {
         int32_t gap = 0;
         TRY(box_gap(shape1, shape2, &gap));
@@ -302,11 +300,10 @@ int32_t near_cont(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_
     } else {
         const mat__shape_t *cont = shape1->type == CONT ? shape1 : shape2;
         const mat__shape_t *other = shape1->type == CONT ? shape2 : shape1;
-        if (other == shape2 && other->type != LINE) meeting_is_0 = true;
         TRY(mat_dist_shape_outline(other, &mat_dist_scratch.outline1));
         TRY(mat_dist_outline2cont_noedge(&mat_dist_scratch.outline1, 1, cont->s.cont, mode, threshold, &found));
     }
-    *d = meeting_is_0 && found.intersect ? 0 : found.dist;
+    *d = found.intersect ? 0 : found.dist;
     return 0;
 }
 
@@ -331,7 +328,7 @@ int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *shape2, i
     } else if (!done) {
         mat__dist_t found = {};
         TRY(mat__dist(shape1, shape2, &found, dist_mode));
-        d = found.dist;
+        d = found.intersect ? 0 : found.dist;  // contours that interlace keep the distance of their boundaries
     }
     *dist_p = sat_i32(std::max<int64_t>(d, 0));
     *near_p = d <= threshold;
@@ -348,7 +345,7 @@ int32_t mat__dist_dist(const mat__shape_t *shape1, const mat__shape_t *shape2, i
     if (!done) {
         mat__dist_t found = {};
         TRY(mat__dist(shape1, shape2, &found, DIST_MODE_FULL));
-        d = found.dist;
+        d = found.intersect ? 0 : found.dist;  // contours that interlace keep the distance of their boundaries
     }
     *dist_p = sat_i32(std::max<int64_t>(d, 0));
     return 0;

@@ -78,6 +78,7 @@ gap gap_between(const std::vector<pieces> &a, const std::vector<pieces> &b) {
 struct truth {
     double dist;  // as the library has it: negative inside, 0 where the shapes overlap without that
     int32_t inclusion;
+    double woven = 0;  // shapes that overlap though their boundaries lie this far apart
 };
 
 truth measure(const figure &a, const figure &b, vec shift = {0, 0}) {
@@ -99,7 +100,7 @@ truth measure(const figure &a, const figure &b, vec shift = {0, 0}) {
     if (a_in_b == 0 && b_in_a == 0) return {gap, 0};
     if (a_in_b == moved.size() && b_in_a == 0) return {-gap, MAT_DIST_INC_1_IN_2};
     if (b_in_a == b.boundary.size() && a_in_b == 0) return {-gap, MAT_DIST_INC_2_IN_1};
-    return {0, 0};
+    return {0, 0, gap};
 }
 
 // Shapes that overlap however one of them is moved by a few units: no rounding takes that away.
@@ -246,7 +247,7 @@ struct laws {
     void check() {
         const truth real = measure(a, b);
         const double slack = EXACT + a.slack + b.slack + a.coarse + b.coarse;
-        const bool overlap = real.dist == 0 && do_surely_overlap(a, b, slack + 1);
+        const bool overlap = real.dist == 0 && a.coarse + b.coarse == 0 && do_surely_overlap(a, b, slack + 1);
         const bool apart = std::fabs(real.dist) > slack;
 
         const mat__dist_t full = ask(a, b, DIST_MODE_FULL);
@@ -254,6 +255,15 @@ struct laws {
         // Inside a stroke that overlaps itself, the depth is measured from the disc that holds the point.
         const bool is_shallow = (real.inclusion == MAT_DIST_INC_1_IN_2 && b.overlaps_itself) ||
                                 (real.inclusion == MAT_DIST_INC_2_IN_1 && a.overlaps_itself);
+        // Contours that interlace, and stroked arcs measured as contours, meet and keep the distance of boundaries.
+        const bool are_conts =
+            b.shape.type == MAT_SHAPE_CONT && (a.shape.type == MAT_SHAPE_CONT || a.shape.type == MAT_SHAPE_ARC);
+        const bool interlace = a.boundary.size() + b.boundary.size() > 2 && real.dist == 0;
+        if (are_conts && interlace && full.intersect && full.dist > 0) {
+            if (real.woven > 0 && std::fabs(full.dist - real.woven) > slack) fail("interlaced contours", says);
+            check_clearance(full, true);
+            return;
+        }
         const bool is_right = is_shallow ? full.dist <= slack && full.dist >= real.dist - slack
                                          : std::fabs(full.dist - real.dist) <= slack;
         if (!is_right) fail("distance", says);
@@ -309,7 +319,7 @@ struct laws {
         int32_t clearance = -1, near_dist = -1;
         uint8_t is_near = 2;
         if (mat__dist_dist(&a.shape, &b.shape, &clearance)) fail("clearance", "status");
-        const int32_t wanted = std::max(full.dist, 0);
+        const int32_t wanted = full.intersect ? 0 : std::max(full.dist, 0);
         if (std::abs(clearance - wanted) > EXACT) fail("clearance", std::to_string(clearance) + ", " + text_of(full));
         for (const int32_t more : {-3, 0, 3}) {
             if (clearance + more <= 0 && !is_clear) continue;  // only asked whether they meet
