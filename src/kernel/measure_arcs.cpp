@@ -106,9 +106,18 @@ int32_t starts_in(const mat__outline_t &outline, const Shape &shape, mat__point_
 
 constexpr int32_t OVERLAP = 2;
 
+bool is_box_in(const mat__limits_t &inner, const mat__limits_t &outer) {
+    const mat__limits_t wide = grown_box(outer, 4);  // for the rounding of strokes
+    return wide.x_min <= inner.x_min && inner.x_max <= wide.x_max && wide.y_min <= inner.y_min &&
+           inner.y_max <= wide.y_max;
+}
+
 // The inclusion of two shapes whose opened boundaries stand in the scratch, or OVERLAP and a point of both.
 template <class Shape1, class Shape2>
 int32_t relation(const Shape1 &shape1, const Shape2 &shape2, mat__point_t *p) {
+    const mat__limits_t &box1 = mat_dist_scratch.outline1.limits, &box2 = mat_dist_scratch.outline2.limits;
+    if (!is_box_in(box1, box2) && !is_box_in(box2, box1)) return MAT_DIST_INC_NONE;
+
     const int32_t n1 = starts_in(mat_dist_scratch.outline1, shape2, p);
     const int32_t n2 = starts_in(mat_dist_scratch.outline2, shape1, p);
     if (n1 == 0 && n2 == 0) return MAT_DIST_INC_NONE;

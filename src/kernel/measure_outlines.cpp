@@ -375,16 +375,49 @@ static int32_t measure_pieces(const mat__shape_t &a, const mat__shape_t &b, mat_
     CHECK(0, 15002);
 }
 
+static double gap_sqr(const mat__limits_t &a, const mat__limits_t &b) {
+    const double dx = static_cast<double>(std::max(a.x_min, b.x_min)) - std::min(a.x_max, b.x_max);
+    const double dy = static_cast<double>(std::max(a.y_min, b.y_min)) - std::min(a.y_max, b.y_max);
+    return (dx > 0 ? dx * dx : 0) + (dy > 0 ? dy * dy : 0);
+}
+
+// The first of the closest pairs counts. The pair whose boxes lie closest is measured before the others: most of them
+// are farther apart than that.
 int32_t mat_dist_outline2outline(const mat__outline_t *outline1, const mat__outline_t *outline2,
                                  mat__dist_t *mat_dist) {
     CHECK(outline1 != ((void *)0) && outline2 != ((void *)0), 15001);
 
+    constexpr int32_t MOST = 8;  // pieces of a stroke or a box
+    const int32_t n1 = outline1->num, n2 = outline2->num;
+    const bool is_small = n1 <= MOST && n2 <= MOST && n1 * n2 > 2;
+    double gaps[MOST][MOST];
+    double enough = HUGE_VAL;
+    if (is_small) {
+        mat__limits_t boxes[MOST];
+        for (int32_t k = 0; k < n2; ++k)
+            boxes[k] = piece_t(outline2->s[k]).box;
+        int32_t i_near = 0, k_near = 0;
+        for (int32_t i = 0; i < n1; ++i) {
+            const mat__limits_t box = piece_t(outline1->s[i]).box;
+            for (int32_t k = 0; k < n2; ++k) {
+                gaps[i][k] = gap_sqr(box, boxes[k]);
+                if (gaps[i][k] < gaps[i_near][k_near]) i_near = i, k_near = k;
+            }
+        }
+        mat__dist_t d = nothing();
+        TRY(measure_pieces(outline1->s[i_near], outline2->s[k_near], &d));
+        enough = std::max(d.dist, 0) + static_cast<double>(MAT_DIST_SLACK);
+    }
+
     mat__dist_t best = nothing();
-    for (int32_t i = 0; i < outline1->num && !best.intersect; ++i) {
-        for (int32_t k = 0; k < outline2->num && !best.intersect; ++k) {
+    for (int32_t i = 0; i < n1 && !best.intersect; ++i) {
+        for (int32_t k = 0; k < n2 && !best.intersect; ++k) {
+            if (is_small && gaps[i][k] > enough * enough) continue;
             mat__dist_t d = nothing();
             TRY(measure_pieces(outline1->s[i], outline2->s[k], &d));
-            if (d.intersect || d.dist < best.dist) best = d;
+            if (!d.intersect && d.dist >= best.dist) continue;
+            best = d;
+            enough = std::min(enough, std::max(d.dist, 0) + static_cast<double>(MAT_DIST_SLACK));
         }
     }
     *mat_dist = best;
