@@ -63,8 +63,8 @@ TEST(repair, far_arcs_become_chords) {
         ASSERT_NE(rebuilt, poly.cont);
         EXPECT_EQ(test::faults_of(rebuilt), "");
         EXPECT_GE(rebuilt->e.poly.nedge, tol == 100 ? 4 : 5);
-        // The arc rises 62 units over its chord.
-        EXPECT_EQ(rebuilt[1].e.lim.limits.y_max, tol == 100 ? 0 : 62);
+        // The arc rises 62.5 units over its chord.
+        EXPECT_EQ(rebuilt[1].e.lim.limits.y_max, tol == 100 ? 0 : 63);
         mat__poly_free(rebuilt);
     }
 
