@@ -102,7 +102,7 @@ int32_t make_cap(const typename In::point &about, double r, double from, double 
     return In::represent(1, cap, &w, &from, &sweep);
 }
 
-// The piece of a cap between two points. Caps that nearly coincide may cross a little beyond their ends, as the ends are
+// The piece of a cap between two points. Caps that nearly coincide may cross a little beyond their ends, as these are
 // rounded: the way back there is straight, and no turn around the whole circle.
 template <class In>
 int32_t add_cap_piece(const typename In::point &from, const typename In::point &to, const typename In::point &about,
@@ -119,8 +119,8 @@ int32_t add_cap_piece(const typename In::point &from, const typename In::point &
     return 0;
 }
 
-// An arc whose caps overlap, walked clockwise from a to b: the outer arc with the caps up to Q_out, the point where they
-// cross outside, and the inner arc with the caps up to Q_in, where they cross inside.
+// An arc whose caps overlap, walked clockwise from a to b: the outer arc with the caps up to Q_out, where they cross
+// outside, and the inner arc with the caps up to Q_in, where they cross inside.
 template <class In>
 int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &centre, double r, double ang,
                              double sweep, typename In::outline *outline) {
