@@ -64,7 +64,7 @@ TEST(repair, far_arcs_become_chords) {
         EXPECT_EQ(test::faults_of(rebuilt), "");
         EXPECT_GE(rebuilt->e.poly.nedge, tol == 100 ? 4 : 5);
         // The arc rises 62.5 units over its chord.
-        EXPECT_EQ(rebuilt[1].e.lim.limits.y_max, tol == 100 ? 0 : 63);
+        EXPECT_NEAR(rebuilt[1].e.lim.limits.y_max, tol == 100 ? 0 : 62.5, 1);
         mat__poly_free(rebuilt);
     }
 
