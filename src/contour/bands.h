@@ -6,12 +6,12 @@
 
 struct mat_poly_bands {
     explicit mat_poly_bands(const mat__cont_rec_t *of) : poly(of) {}
+    const mat__cont_rec_t *poly;
 
     // The answer of mat__query_point_in_cont_poly. Throws when memory runs out.
     int32_t holds(const mat__point_t &point, int32_t *inside);
 
 private:
-    const mat__cont_rec_t *poly;
     int32_t asked = 0;
     int64_t height = 0;                // of a band; 0 while there are none
     mat_vector<mat__cont_rec_t> bands; // one after the other, each as a polygon of its own

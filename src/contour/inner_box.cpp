@@ -1,0 +1,252 @@
+// A large rectangle inside a contour.
+//
+//     seed_point   a point inside: the middle of the box, or of the widest stretch across it
+//     inner_rect   the box around it that the contour leaves free along a cross and two diagonals
+//     fit_side     each side is drawn in until it is free, or pushed out as far as it goes
+#define MAT_MODULE "mat/mat_cont"
+#include "kernel/meet.h"
+#include "kernel/memory.h"
+#include "kernel/records.h"
+#include "mat/dist.h"
+#include "mat/query.h"
+
+namespace {
+
+mat__point_t middle_of(const mat__limits_t &box) {
+    return {mid_i32(box.x_min, box.x_max), mid_i32(box.y_min, box.y_max)};
+}
+
+mat__seg_t seg_between(int64_t x1, int64_t y1, int64_t x2, int64_t y2) {
+    return {{sat_i32(x1), sat_i32(y1)}, {sat_i32(x2), sat_i32(y2)}};
+}
+
+bool is_empty(const mat__limits_t &box) {
+    return box.x_min >= box.x_max || box.y_min >= box.y_max;
+}
+
+// The box placed by its middle: left of 0 that can be one unit away.
+mat__limits_t centred(const mat__limits_t &box) {
+    const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
+    const int64_t x = middle_of(box).x - w / 2, y = middle_of(box).y - h / 2;
+    return {sat_i32(x), sat_i32(y), sat_i32(x + w), sat_i32(y + h)};
+}
+
+// ---- A point inside ----
+
+constexpr int64_t BEYOND = 1000; // a segment across a contour reaches so far beyond its box
+
+// The widest stretch inside, from every other crossing to the next one.
+struct stretch_t {
+    int64_t width = 0;
+    int32_t middle = 0;
+
+    // True when one of these is wider than all before.
+    bool take_wider(const mat__ip_t &ip, int32_t mat__point_t::*along) {
+        const int64_t before = width;
+        for (int32_t i = 0; i + 1 < ip.num; i += 2) {
+            const int32_t from = ip.pt[i].*along, to = ip.pt[i + 1].*along;
+            const int64_t new_width = std::abs(int64_t{to} - from);
+            if (new_width > width) *this = {new_width, mid_i32(from, to)};
+        }
+        return width > before;
+    }
+};
+
+int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &box, mat__point_t *seed,
+                            int32_t *inside) {
+    const mat__point_t c = middle_of(box);
+    *seed = c;
+    TRY(mat__query_point_in_cont(cont, &c, inside));
+    if (*inside) return 0;
+
+    static mat_ip_static scratch;
+    mat__ip_t *ip = nullptr;
+    TRY(scratch.ready(4, &ip));
+    stretch_t widest;
+    int32_t start_side = 0;
+    const mat__seg_t level = seg_between(box.x_min - BEYOND, c.y, box.x_max + BEYOND, c.y);
+    TRY(mat__int_seg2cont(&level, cont, 0, 0, -1, ip, &start_side));
+    if (ip->num < 2) return 0;
+    CHECK_AS(widest.take_wider(*ip, &mat__point_t::x), "max_i >= 0", 19001);
+    *seed = {widest.middle, c.y};
+
+    const mat__seg_t upright = seg_between(c.x, box.y_min - BEYOND, c.x, box.y_max + BEYOND);
+    TRY(mat__int_seg2cont(&upright, cont, 0, 0, -1, ip, &start_side));
+    if (ip->num < 2) return 0;
+    if (widest.take_wider(*ip, &mat__point_t::y)) *seed = {c.x, widest.middle};
+    return mat__query_point_in_cont(cont, seed, inside);
+}
+
+// ---- The rectangle ----
+
+constexpr int64_t MARGIN = 10;     // lines to be crossed end so far outside, probes run so far inside the rectangle
+constexpr int32_t TOLERANCE = 1000; // a side may stay so far from where it could be
+constexpr int32_t GAP = 2;         // the rectangle keeps away from crossings
+
+mat__shape_t shape_of(const mat__cont_rec_t *cont) {
+    mat__shape_t shape = {MAT_SHAPE_CONT, {}};
+    shape.s.cont = const_cast<mat__cont_rec_t *>(cont);
+    return shape;
+}
+
+mat__shape_t shape_of(const mat__seg_t &seg) {
+    mat__shape_t shape = {MAT_SHAPE_SEG, {}};
+    shape.s.seg = seg;
+    return shape;
+}
+
+int32_t crossings(const mat__seg_t &seg, const mat__cont_rec_t *cont, mat__ip_t *ip) {
+    const mat__shape_t line = shape_of(seg), region = shape_of(cont);
+    TRY(mat__int(&line, &region, ip, 0));
+    return 0;
+}
+
+struct rect_fitter_t {
+    const mat__cont_rec_t *cont;
+    const mat__limits_t limits; // of the contour
+    const mat__point_t seed;
+    mat__limits_t rect;
+
+    int32_t cut_by_cross(mat__ip_t *ip);
+    int32_t cut_by_diagonals(mat__ip_t *ip);
+
+    // A side is told by its coordinate in `rect`.
+    using side_t = int32_t mat__limits_t::*;
+    int32_t fit_side(side_t side, mat__ip_t *ip);
+
+private:
+    int32_t draw_in(side_t side, mat__ip_t *ip, bool *moved);
+    int32_t push_out(side_t side);
+    static bool is_upper(side_t side) { return side == &mat__limits_t::x_max || side == &mat__limits_t::y_max; }
+    static bool is_upright(side_t side) { return side == &mat__limits_t::x_min || side == &mat__limits_t::x_max; }
+};
+
+int32_t rect_fitter_t::cut_by_cross(mat__ip_t *ip) {
+    rect = limits;
+    TRY(crossings(seg_between(seed.x, limits.y_min - MARGIN, seed.x, limits.y_max + MARGIN), cont, ip));
+    CHECK_AS(ip->num >= 2, "ip.num >= 2", 19001);
+    for (int32_t i = 0; i < ip->num; ++i) {
+        const int32_t y = ip->pt[i].y;
+        if (y < seed.y) rect.y_min = std::max(rect.y_min, y);
+        if (y > seed.y) rect.y_max = std::min(rect.y_max, y);
+    }
+    TRY(crossings(seg_between(limits.x_min - MARGIN, seed.y, limits.x_max + MARGIN, seed.y), cont, ip));
+    CHECK_AS(ip->num >= 2, "ip.num >= 2", 19001);
+    for (int32_t i = 0; i < ip->num; ++i) {
+        const int32_t x = ip->pt[i].x;
+        if (x < seed.x) rect.x_min = std::max(rect.x_min, x);
+        if (x > seed.x) rect.x_max = std::min(rect.x_max, x);
+    }
+    rect = grown_box(rect, -GAP);
+    return 0;
+}
+
+int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
+    const mat__point_t m = middle_of(rect);
+    const int64_t w = int64_t{rect.x_max} - rect.x_min + MARGIN, h = int64_t{rect.y_max} - rect.y_min + MARGIN;
+    const mat__seg_t diagonals[] = {seg_between(m.x - w, m.y - h, m.x + w, m.y + h),
+                                    seg_between(m.x - w, m.y + h, m.x + w, m.y - h)};
+    TRY(mat__int_seg2seg(&diagonals[0], &diagonals[1], ip, 0));
+    if (ip->num != 1) return 0;
+    int32_t inside = 0;
+    TRY(mat__query_point_in_cont(cont, &ip->pt[0], &inside));
+    if (!inside) return 0;
+    for (const mat__seg_t &diagonal : diagonals) {
+        TRY(crossings(diagonal, cont, ip));
+        for (int32_t i = 0; i < ip->num; ++i) {
+            const auto [x, y] = ip->pt[i];
+            if (x < int64_t{m.x} - GAP) rect.x_min = std::max(rect.x_min, x);
+            if (x > int64_t{m.x} + GAP) rect.x_max = std::min(rect.x_max, x);
+            if (y < int64_t{m.y} - GAP) rect.y_min = std::max(rect.y_min, y);
+            if (y > int64_t{m.y} + GAP) rect.y_max = std::min(rect.y_max, y);
+        }
+    }
+    return 0;
+}
+
+int32_t rect_fitter_t::fit_side(side_t side, mat__ip_t *ip) {
+    bool moved = false;
+    TRY(draw_in(side, ip, &moved));
+    return moved ? 0 : push_out(side);
+}
+
+// A probe along the side goes toward the seed until it crosses nothing; the side follows it.
+int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
+    int64_t at = rect.*side + (is_upper(side) ? -MARGIN : MARGIN);
+    const int64_t way = (is_upright(side) ? seed.x : seed.y) - at;
+    const int64_t steps = std::max<int64_t>(1, std::abs(way) / TOLERANCE);
+    for (int64_t i = 1; i < steps; ++i) {
+        const mat__seg_t probe = is_upright(side) ? seg_between(at, rect.y_min + MARGIN, at, rect.y_max - MARGIN)
+                                                  : seg_between(rect.x_min + MARGIN, at, rect.x_max - MARGIN, at);
+        int32_t start_side = 0;
+        TRY(mat__int_seg2cont(&probe, cont, 0, 0, -1, ip, &start_side));
+        if (ip->num == 0) break;
+        *moved = true;
+        at += way / steps;
+    }
+    if (!*moved) return 0;
+    const int64_t least = is_upright(side) ? rect.x_min : rect.y_min, most = is_upright(side) ? rect.x_max : rect.y_max;
+    rect.*side = sat_i32(std::clamp(at, least, most)); // the seed may lie beyond the other side
+    return 0;
+}
+
+// Halves the way to the contour's box until the farthest free place is known.
+int32_t rect_fitter_t::push_out(side_t side) {
+    const int32_t from = rect.*side;
+    const int64_t sign = is_upper(side) ? 1 : -1;
+    int64_t min_dist = 0, max_dist = (int64_t{limits.*side} - from) * sign;
+    CHECK(max_dist >= min_dist && min_dist >= 0, 19001);
+
+    const mat__shape_t region = shape_of(cont);
+    bool meets = false;
+    for (int64_t left = max_dist / TOLERANCE; left > 0 && (max_dist - min_dist > TOLERANCE || meets); --left) {
+        const int64_t middle = (min_dist + max_dist) / 2;
+        rect.*side = sat_i32(from + sign * middle);
+        mat__shape_t shape;
+        mat__dist_t d = {};
+        TRY(mat__trans_limits2rect(&rect, &shape));
+        TRY(mat__dist(&shape, &region, &d, DIST_MODE_FULL));
+        meets = d.intersect;
+        (meets ? max_dist : min_dist) = middle;
+    }
+    rect.*side = sat_i32(from + sign * min_dist);
+    return 0;
+}
+
+int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &limits, const mat__point_t &seed,
+                            mat__limits_t *rect, bool *found) {
+    static mat_ip_static scratch;
+    mat__ip_t *ip = nullptr;
+    TRY(scratch.ready(10, &ip));
+    rect_fitter_t fitter = {cont, limits, seed, limits};
+    TRY(fitter.cut_by_cross(ip));
+    if (is_empty(fitter.rect)) return 0;
+    TRY(fitter.cut_by_diagonals(ip));
+    fitter.rect = grown_box(fitter.rect, -GAP);
+    if (is_empty(fitter.rect)) return 0;
+    fitter.rect = centred(fitter.rect);
+    for (const auto side : {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
+        TRY(fitter.fit_side(side, ip));
+    }
+    *rect = fitter.rect;
+    *found = true;
+    return 0;
+}
+
+} // namespace
+
+int32_t mat__cont_get_inner_limits(mat__cont_rec_t *cont, mat__limits_t *inner_limits) {
+    CHECK(IS_PTR(cont) && IS_PTR(inner_limits), 19001);
+
+    *inner_limits = MAT_NO_LIMITS;
+    mat__limits_t limits, rect;
+    mat__point_t seed;
+    int32_t inside = 0;
+    TRY(mat__cont_get_cont_limits(cont, &limits));
+    TRY(mat_cont_seed_point(cont, limits, &seed, &inside));
+    if (!inside) return 19001;
+    bool found = false;
+    TRY(mat_cont_inner_rect(cont, limits, seed, &rect, &found));
+    if (found) *inner_limits = rect;
+    return 0;
+}
