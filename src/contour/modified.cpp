@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "contour/cont_parts.h"
+#include "contour/later.h"
 #include "contour/order.h"
 #include "contour/region.h"
 #include "mat/cop.h"
