@@ -25,11 +25,11 @@ constexpr int max_rounds = 60;
 // an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
 constexpr double close = 3;
 constexpr double apart = 4.5; // `close` as the distance of two points
-constexpr double fair_angle = 0.125;
-constexpr int64_t short_part = 32;
+constexpr double fair_angle = 0.05;
+constexpr int64_t short_part = 80;
 
 // Once an edge falls into more parts than this, the runs are made anew: looking through all parts would take too long.
-constexpr uint32_t most_parts = 16;
+constexpr uint32_t most_parts = 48;
 
 // Two edges from one vertex that part, meet again and never lie further apart than this count as not meeting again:
 // rounded ends turn tangents by a hair.
@@ -123,9 +123,19 @@ void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y)
     cut(j, p);
 }
 
+// Whether f, the edge after e, leaves e behind: then only their common vertex lies in both boxes, whatever is done to them.
+static bool goes_on(const Edge &e, const Edge &f)
+{
+    auto sign = [](int32_t from, int32_t to) { return (to > from) - (to < from); };
+    int ex = sign(e.a.x, e.b.x), ey = sign(e.a.y, e.b.y), fx = sign(f.a.x, f.b.x), fy = sign(f.a.y, f.b.y);
+    return ex * fx > 0 || ey * fy > 0 || (!ex && !fy) || (!ey && !fx);
+}
+
 void Crosser::meet(uint32_t i, uint32_t j)
 {
     const Edge &e = w.edges[i], &f = w.edges[j];
+    if ((e.next == j && goes_on(e, f)) || (f.next == i && goes_on(f, e)))
+        return;
     bool aa = e.a == f.a, ab = e.a == f.b, ba = e.b == f.a, bb = e.b == f.b;
     int shared = aa + ab + ba + bb;
     if (shared) {
@@ -393,15 +403,23 @@ void Crosser::meet_runs(const Run &a, const Run &b)
 
 void Crosser::first_round()
 {
-    for (uint32_t i = 0; i < w.sorted.size(); i++) {
-        const Run &run = w.sorted[i];
-        bool simple = w.loops[run.loop].simple;
-        visit_runs(w, run.box, i + 1, [&](uint32_t k) {
+    // Eight runs at a time go through the tree together.
+    for (uint32_t node = 0; node * 8 < w.sorted.size(); node++) {
+        const Boxes &boxes = w.nodes[node];
+        visit_runs(w, boxes.around(), node, [&](uint32_t k) {
             const Run &other = w.sorted[k];
-            if (!simple || other.loop != run.loop)
-                meet_runs(run, other);
+            uint32_t mask = boxes.meeting(other.box);
+            if (k < node * 8 + 8)
+                mask &= (1u << (k & 7)) - 1;
+            for (; mask; mask &= mask - 1) {
+                const Run &run = w.sorted[node * 8 + uint32_t(__builtin_ctz(mask))];
+                if (other.loop != run.loop || !w.loops[run.loop].simple)
+                    meet_runs(run, other);
+            }
         });
-        if (simple)
+    }
+    for (const Run &run : w.sorted) {
+        if (w.loops[run.loop].simple)
             continue;
         for (uint32_t a = run.first; a < run.first + run.count; a++) {
             for (uint32_t b = a + 1; b < run.first + run.count; b++) {

@@ -312,7 +312,7 @@ void Mapper::merge_equal()
 
 void Mapper::sort_around()
 {
-    w.slot.resize(2ull * w.chains.size());
+    w.next.resize(2ull * w.chains.size());
     Array<uint32_t> &room = w.scratch[0], &index = w.scratch[1];
     Array<uint64_t> &bytes = w.scratch64[0];
     uint32_t out = 0;
@@ -348,7 +348,7 @@ void Mapper::sort_around()
                 w.around[out + i] = rays[index[i]].half;
         }
         for (uint32_t i = 0; i < n; i++)
-            w.slot[w.around[out + i]] = out + i;
+            w.next[w.around[out + i] ^ 1] = w.around[out + (i + 1 < n ? i + 1 : 0)];
         out += n;
     }
     w.around_first[w.vertices.size()] = out;
@@ -367,7 +367,7 @@ void Mapper::make_faces()
         uint32_t half = start;
         do {
             w.face[half] = name;
-            half = next_half(w, half);
+            half = w.next[half];
         } while (half != start);
     }
 }
@@ -446,7 +446,7 @@ bool place_components(Work &w)
             best[root] = l;
     }
 
-    const Box &all = w.boxes.back();
+    const Box &all = w.all;
     double usual_way = 2 * std::sqrt((double(all.x1) - all.x0) * (double(all.y1) - all.y0) / w.sorted.size()) + 1;
 
     for (uint32_t root = 0; root < loops; root++) {
@@ -602,7 +602,7 @@ bool mark_faces(Work &w)
             across.pop();
             continue;
         }
-        uint32_t next = next_half(w, half);
+        uint32_t next = w.next[half];
         across.back() = next == w.face_half[on.back()] ? none : next;
         uint32_t beyond = w.face[half ^ 1];
         if (w.inside[beyond] == 2) {

@@ -59,11 +59,12 @@ void index_runs(Work &w)
     uint32_t n = w.runs.size();
     w.num_levels = 0;
     w.sorted.resize(n);
-    w.boxes.clear();
+    w.nodes.clear();
+    w.all = no_box;
     if (n == 0)
         return;
 
-    Box all = no_box;
+    Box &all = w.all;
     for (const Run &run : w.runs)
         all.widen(run.box);
     Array<uint64_t> &keys = w.scratch64[0];
@@ -77,15 +78,15 @@ void index_runs(Work &w)
     for (uint32_t i = 0; i < n; i++)
         w.sorted[i] = w.runs[uint32_t(keys[i])];
 
-    // levels[0] bounds eight runs each, and so on up to one box.
     uint32_t below = n;
     do {
-        TreeLevel level{w.boxes.size(), (below + 7) / 8};
-        for (uint32_t i = 0; i < level.count; i++) {
+        TreeLevel level{w.nodes.size(), (below + 7) / 8};
+        w.nodes.resize(uint64_t(level.first) + level.count);
+        for (uint32_t k = 0; k < level.count * 8; k++) {
             Box box = no_box;
-            for (uint32_t k = i * 8; k < i * 8 + 8 && k < below; k++)
-                box.widen(w.num_levels == 0 ? w.sorted[k].box : w.boxes[w.levels[w.num_levels - 1].first + k]);
-            w.boxes.push(box);
+            if (k < below)
+                box = w.num_levels == 0 ? w.sorted[k].box : w.nodes[w.levels[w.num_levels - 1].first + k].around();
+            w.nodes[level.first + k / 8].set(int(k % 8), box);
         }
         w.levels[w.num_levels++] = level;
         below = level.count;

@@ -24,6 +24,10 @@
 #include <new>
 #include <type_traits>
 
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
+
 #include "quelm/quelm.h"
 
 namespace quelm {
@@ -92,7 +96,8 @@ public:
     {
         if (size_ == room_) {
             T copy = value;
-            reserve(uint64_t(room_) * 2 + 16);
+            // A large block takes memory only where it is written: room costs nothing, moving does.
+            reserve(uint64_t(room_) * (uint64_t(room_) * sizeof(T) < (1 << 20) ? 2 : 6) + 16);
             at_[size_++] = copy;
             return;
         }
@@ -222,6 +227,48 @@ struct Place {
     uint32_t vertex;
 };
 
+// Eight boxes, for one test of all.
+struct alignas(16) Boxes {
+    int32_t x0[8], y0[8], x1[8], y1[8];
+
+    void set(int i, const Box &b)
+    {
+        x0[i] = b.x0;
+        y0[i] = b.y0;
+        x1[i] = b.x1;
+        y1[i] = b.y1;
+    }
+    Box around() const
+    {
+        Box box = no_box;
+        for (int i = 0; i < 8; i++) {
+            if (x0[i] <= x1[i])
+                box.widen(Box{x0[i], y0[i], x1[i], y1[i]});
+        }
+        return box;
+    }
+    // Bit i tells whether box i meets b.
+    uint32_t meeting(const Box &b) const
+    {
+#if defined(__SSE2__)
+        uint32_t apart = 0;
+        __m128i bx0 = _mm_set1_epi32(b.x0), by0 = _mm_set1_epi32(b.y0), bx1 = _mm_set1_epi32(b.x1), by1 = _mm_set1_epi32(b.y1);
+        for (int i = 0; i < 8; i += 4) {
+            auto four = [&](const int32_t *from) { return _mm_load_si128(reinterpret_cast<const __m128i *>(from + i)); };
+            __m128i beside = _mm_or_si128(_mm_cmpgt_epi32(four(x0), bx1), _mm_cmpgt_epi32(bx0, four(x1)));
+            __m128i above = _mm_or_si128(_mm_cmpgt_epi32(four(y0), by1), _mm_cmpgt_epi32(by0, four(y1)));
+            apart |= uint32_t(_mm_movemask_ps(_mm_castsi128_ps(_mm_or_si128(beside, above)))) << i;
+        }
+        return ~apart & 255;
+#else
+        uint32_t mask = 0;
+        for (int i = 0; i < 8; i++)
+            mask |= uint32_t((x0[i] <= b.x1) & (b.x0 <= x1[i]) & (y0[i] <= b.y1) & (b.y0 <= y1[i])) << i;
+        return mask;
+#endif
+    }
+};
+
 struct TreeLevel {
     uint32_t first, count;
 };
@@ -245,9 +292,10 @@ struct Work {
 
     // index_runs
     Array<Run> sorted;
-    Array<Box> boxes; // level by level, eight children to a box
+    Array<Boxes> nodes; // level by level: level 0 holds the boxes of the runs, level 1 those of level 0's nodes
     TreeLevel levels[12];
     int num_levels;
+    Box all; // around everything
 
     // cross_edges
     double reach; // an edge is led through a vertex whose square of this half size it touches
@@ -263,7 +311,7 @@ struct Work {
     Array<Place> places; // hash table of the vertices
     Array<uint32_t> around_first; // vertex -> where its half edges begin in `around`
     Array<uint32_t> around;       // the half edges that leave a vertex, counter-clockwise
-    Array<uint32_t> slot;         // half edge -> its place in `around`
+    Array<uint32_t> next;         // half edge -> the one after it around the face on its right
     Array<uint32_t> face;         // half edge -> the face on its right
     Array<uint32_t> face_half;    // face -> one of its half edges
     Array<uint32_t> component;    // loop -> parent in a union-find forest
@@ -388,13 +436,6 @@ inline uint32_t end_vertex(const Work &w, uint32_t half)
     return half & 1 ? w.chains[half >> 1].u : w.chains[half >> 1].v;
 }
 
-// The half edge after this one around the face on its right.
-inline uint32_t next_half(const Work &w, uint32_t half)
-{
-    uint32_t v = end_vertex(w, half), next = w.slot[half ^ 1] + 1;
-    return w.around[next == w.around_first[v + 1] ? w.around_first[v] : next];
-}
-
 // Calls visit(i) for every edge of a run.
 template <class Visit> void each_edge(const Work &w, const Run &run, Visit visit)
 {
@@ -407,37 +448,29 @@ template <class Visit> void each_edge(const Work &w, const Run &run, Visit visit
     }
 }
 
-// Calls visit(i) for every run sorted[i] from i = start on whose box meets the given one.
+// Calls visit(i) for every run sorted[i] from node `start` of level 0 on whose box meets the given one.
 template <class Visit> void visit_runs(const Work &w, const Box &box, uint32_t start, Visit visit)
 {
     struct {
         uint32_t level, node;
     } stack[8 * 12];
     int top = 0;
-    if (w.num_levels == 0)
-        return;
-    stack[top++] = {uint32_t(w.num_levels - 1), 0};
+    if (w.num_levels > 0)
+        stack[top++] = {uint32_t(w.num_levels - 1), 0};
     while (top) {
         auto [level, node] = stack[--top];
-        uint32_t begin = node * 8, end = begin + 8;
+        uint32_t mask = w.nodes[w.levels[level].first + node].meeting(box);
         if (level == 0) {
-            if (end > w.sorted.size())
-                end = w.sorted.size();
-            for (uint32_t i = begin < start ? start : begin; i < end; i++) {
-                if (w.sorted[i].box.meets(box))
-                    visit(i);
-            }
+            for (; mask; mask &= mask - 1)
+                visit(node * 8 + uint32_t(__builtin_ctz(mask)));
             continue;
         }
-        const TreeLevel &below = w.levels[level - 1];
-        if (end > below.count)
-            end = below.count;
-        uint32_t skip = start >> (3 * level);
-        if (begin < skip)
-            begin = skip;
-        for (uint32_t i = end; i-- > begin;) {
-            if (w.boxes[below.first + i].meets(box))
-                stack[top++] = {level - 1, i};
+        uint32_t first = start >> (3 * (level - 1));
+        while (mask) {
+            uint32_t i = 31 - uint32_t(__builtin_clz(mask)), child = node * 8 + i;
+            mask ^= 1u << i;
+            if (child >= first)
+                stack[top++] = {level - 1, child};
         }
     }
 }

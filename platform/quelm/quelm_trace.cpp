@@ -413,9 +413,9 @@ void Tracer::run()
                 ring(&path[from_here], path.size() - from_here);
                 path.resize(from_here);
             }
-            half = next_half(w, half);
+            half = w.next[half];
             while (!kept(half))
-                half = next_half(w, half ^ 1);
+                half = w.next[half ^ 1];
         } while (half != start);
     }
 }
