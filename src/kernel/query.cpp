@@ -339,7 +339,7 @@ int32_t find_chains(const mat__shape_t *shapes, int32_t bound, mat_vector<node_t
         for (size_t j = 0; j < nodes.size(); ++j) {
             if (nodes[j].settled || static_cast<int32_t>(j) == at) continue;
             const double gap = box_gap(nodes[at].box, nodes[j].box);
-            if (gap > 0 && gap >= bound) continue;
+            if (gap > 0 && gap >= bound + 2.0) continue; // boxes are rounded
             mat__dist_t joint = {};
             joint.dist = bound;
             TRY(mat__dist(&shapes[j], &shapes[at], &joint, DIST_MODE_BOUNDED));
@@ -374,13 +374,16 @@ int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int
     *path_dist = MAT_FAR;
     *path = nullptr;
     *path_num = 0;
-    CHECK(IS_PTR(shapes), 17001);
     if (n < 2) return 0;
+    CHECK(IS_PTR(shapes), 17001);
     CHECK(start >= 0 && start < n && end >= 0 && end < n, 17001);
 
     return mat_at_door(17001, [&]() -> int32_t {
         mat_vector<node_t> nodes(n);
-        for (int32_t i = 0; i < n; ++i) TRY(mat__trans_shape_limits(&shapes[i], &nodes[i].box));
+        for (int32_t i = 0; i < n; ++i) { // what can't be measured is never too far away: mat__dist refuses it
+            const bool has_box = shapes[i].type != MAT_SHAPE_POLY;
+            if (!has_box || mat__trans_shape_limits(&shapes[i], &nodes[i].box)) nodes[i].box = MAT_EVERYWHERE;
+        }
         nodes[start].best = 0;
         TRY(find_chains(shapes, bound, nodes));
         if (nodes[end].best == UNREACHED) return 0;

@@ -1,9 +1,9 @@
 // Arcs and angles: whether a point of an arc's circle lies on the arc, which way edges run, where an arc has its middle.
 //
-//            a          The sector tests walk clockwise from a to b about c, whichever end the arc starts at, and decide
-//         .--'--.       by the side on which a point lies of the rays ca and cb. A point that is off the circle by the
-//       /    |    \     rounding of its coordinates is thus judged by its direction alone.
-//      |     c-----b
+//            a          The sector tests walk clockwise from a to b about c, whichever end the arc starts at. Within a
+//         .--'--.       quarter of the circle x and y only grow or fall on the way, so comparisons tell which of two points
+//       /    |    \     comes first: no angle, no root. A point that is off the circle comes after another one only when x
+//      |     c-----b    and y agree on it.
 #define MAT_MODULE "mat/mat_query"
 #include "kernel/inside.h"
 
@@ -38,12 +38,55 @@ double turn(const mat__dpoint_t &a, const mat__dpoint_t &b) {
     return a.x * b.y - a.y * b.x;
 }
 
-// Whether the direction p is met on the clockwise way from a to b, both included. Equal directions are a full circle.
-bool in_clockwise_way(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
-    const double ab = turn(a, b);
-    const bool up_to_half_turn = ab < 0 || (ab == 0 && a.x * b.x + a.y * b.y < 0);
-    if (up_to_half_turn) return turn(a, p) <= 0 && turn(p, b) <= 0;
-    return ab == 0 || turn(b, p) >= 0 || turn(p, a) >= 0;
+// Quarters in clockwise order: right above the centre, right below, left below, left above.
+int quarter_of(const mat__dpoint_t &p) {
+    if (p.x >= 0) return p.y >= 0 ? 0 : 1;
+    return p.y >= 0 ? 3 : 2;
+}
+
+// Turned so that the given quarter becomes the first, in which the clockwise way goes right and down.
+mat__dpoint_t to_first(const mat__dpoint_t &p, int quarter) {
+    switch (quarter) {
+    case 0: return p;
+    case 1: return {-p.y, p.x};
+    case 2: return {-p.x, -p.y};
+    default: return {p.y, -p.x};
+    }
+}
+
+// Whether the clockwise way passes b when it has reached a, or is there; both lie in the first quarter, or beyond it.
+bool comes_after(const mat__dpoint_t &b, const mat__dpoint_t &a, double tol) {
+    return b.x >= a.x - tol && b.y <= a.y + tol;
+}
+
+// Whether the clockwise way from a to b, both included, passes p; all three seen from the centre. Equal ends are a full
+// circle.
+bool in_clockwise_way(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p, double tol) {
+    const int first = quarter_of(a);
+    const int last = quarter_of(b);
+    const mat__dpoint_t q = to_first(p, first);
+    const bool after_a = comes_after(q, to_first(a, first), tol);
+    const bool before_b = comes_after(to_first(b, last), to_first(p, last), tol);
+    const bool above = q.y >= -tol, below = q.y <= tol, right = q.x >= -tol, left = q.x <= tol;
+    switch ((last - first + 4) % 4) {
+    case 1:
+        return (above && after_a) || (below && before_b);
+    case 2:
+        return after_a || before_b || (right && below);
+    case 3:
+        return after_a || before_b || below;
+    default:
+        break;
+    }
+
+    const mat__dpoint_t start = to_first(a, first);
+    const mat__dpoint_t end = to_first(b, first);
+    const bool a_first = comes_after(end, start, 0);
+    const bool b_first = comes_after(start, end, 0);
+    if (a_first && !b_first) return after_a && before_b;
+    // Ends that are off the circle, so that x and y disagree about their order: a hair stays a hair.
+    if (!b_first && turn(a, b) < 0) return turn(a, p) <= 0 && turn(p, b) <= 0;
+    return after_a || before_b || below || left;
 }
 
 bool agree(const mat__dpoint_t &p, const mat__dpoint_t &q) {
@@ -61,13 +104,11 @@ double clockwise_angle(const mat__dpoint_t &p) {
     return angle < 0 ? angle + FULL_TURN : angle;
 }
 
-// Ends in nearly one direction are a full circle, unless they lie apart along a circle so large that the angle between
-// them is small.
-bool is_full_circle(const mat__dcurve_t &arc, double angle_s, double angle_e, double radius) {
-    const double angle = std::fabs(angle_s - angle_e);
-    if (angle > MAT_SAME) return false;
+// Ends in nearly one direction are a full circle, unless they lie apart along a circle so large that the angle from one
+// to the other is small.
+bool is_hair(const mat__dcurve_t &arc, double to_end, double radius) {
     const double chord = point_dist(arc.ps, arc.pe);
-    return chord < 0.999999 || angle * 2 * radius <= chord;
+    return to_end <= MAT_SAME && chord >= 0.999999 && to_end * 2 * radius > chord;
 }
 
 double to_turn(double angle) {
@@ -104,7 +145,7 @@ int32_t mat__query_pt_in_curve(const mat__point_t *point, const mat__curve_t *cu
     mat__dpoint_t a = from_centre(curve->ps, curve->pc);
     mat__dpoint_t b = from_centre(curve->pe, curve->pc);
     if (!curve->flags.cw) std::swap(a, b);
-    *inside = in_clockwise_way(a, b, from_centre(*point, curve->pc));
+    *inside = in_clockwise_way(a, b, from_centre(*point, curve->pc), 0);
     return 0;
 }
 
@@ -121,7 +162,8 @@ int32_t mat__query_dpt_in_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *
     } else if (agree(*dpt, b)) {
         *result = end_code(b, c, false);
     } else {
-        *result = in_clockwise_way(from_centre(a, c), from_centre(b, c), from_centre(*dpt, c)) ? ON_ARC : OFF_ARC;
+        const bool on = in_clockwise_way(from_centre(a, c), from_centre(b, c), from_centre(*dpt, c), MAT_SAME);
+        *result = on ? ON_ARC : OFF_ARC;
     }
     return 0;
 }
@@ -141,17 +183,18 @@ int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat__dcurve
     const mat__dpoint_t &b = dcurve->flags.cw ? dcurve->pe : dcurve->ps;
     const double start = clockwise_angle(from_centre(a, dcurve->pc));
     const double end = clockwise_angle(from_centre(b, dcurve->pc));
-    if (is_full_circle(*dcurve, start, end, std::min(rs, re))) {
-        *result = ON_ARC;
-        return 0;
-    }
 
     // The way from a to the point, not yet snapped to a, and to b.
     double way = clockwise_angle(from_centre(*dpt, dcurve->pc)) - start;
     if (way < -MAT_SAME) way += FULL_TURN;
     const double to_point = same(way, 0) ? 0 : way;
     const double to_end = end < start ? end - start + FULL_TURN : end - start;
-    if (to_point > to_end + MAT_SAME) return 0;
+    const bool on_way = to_point <= to_end + MAT_SAME;
+    if (same(start, end)) {
+        *result = on_way || !is_hair(*dcurve, to_end, std::min(rs, re)) ? ON_ARC : OFF_ARC;
+        return 0;
+    }
+    if (!on_way) return 0;
 
     bool at_a = agree(*dpt, a);
     bool at_b = !at_a && agree(*dpt, b);
@@ -337,7 +380,7 @@ int32_t mat_query_curve_cut(const mat__shape_t **shape_p, mat__shape_t *buffer, 
 
     const double kept = sweep < 0 ? -largest : largest;
     if (mode == 1) { // the last piece
-        ang += sweep - kept;
+        ang = ang + sweep - kept;
         if (sweep < 0 && ang < -MAT_PI) ang += FULL_TURN;
         if (sweep > 0 && ang > MAT_PI) ang -= FULL_TURN;
     }

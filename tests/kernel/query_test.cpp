@@ -275,6 +275,10 @@ TEST(query, shortest_chains) {
     EXPECT_TRUE(itself.status == 0 && itself.path && itself.num == 0 && itself.dist == 0);
     EXPECT_EQ(chain_t(pads, 101, 0, 6).status, 17001);
     EXPECT_EQ(chain_t(pads, 101, -1, 2).status, 17001);
+    EXPECT_EQ(chain_t({}, 101, 0, 0).status, 0);
+    std::vector<mat__shape_t> with_points = pads; // can't be measured, however far away
+    with_points.push_back(shape(MAT_SHAPE_POLY, mat__points_t{}));
+    EXPECT_EQ(chain_t(with_points, 101, 0, 1).status, 15002);
     test::expect_survives_failing_allocations([&] { return chain_t(pads, 101, 0, 3).status; });
 }
 

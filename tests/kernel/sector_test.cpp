@@ -72,6 +72,31 @@ TEST(sector, ends_and_full_circles) {
     }
 }
 
+// Beside an end that stands near an axis, points off the circle come after it only when both coordinates say so.
+TEST(sector, points_off_the_circle) {
+    const struct {
+        mat__point_t p;
+        int32_t inside;
+    } cases[] = {
+        {{1000000, 0}, 1},   {{999999, 999}, 1}, {{1000000, 500}, 1}, {{999998, 500}, 0}, {{1000005, 1001}, 0},
+        {{999999, 1000}, 1}, {{5, -1000000}, 1}, {{-1, -1000000}, 0}, {{1, -999999}, 1},  {{0, -1000001}, 0},
+    };
+    for (const bool cw : {true, false}) {
+        mat__curve_t arc = {{999999, 1000}, {0, -1000000}, {0, 0}, {1, 0, 0}};
+        if (!cw) std::swap(arc.ps, arc.pe), arc.flags.cw = 0;
+        const mat__dcurve_t darc = to_dcurve(arc);
+        for (const auto &[p, expected] : cases) {
+            SCOPED_TRACE(testing::Message() << p.x << "," << p.y);
+            int32_t inside = -1, code = -1;
+            EXPECT_EQ(mat__query_pt_in_curve(&p, &arc, &inside), 0);
+            EXPECT_EQ(inside, expected);
+            const mat__dpoint_t dp = {p.x + 5e-7, p.y - 5e-7};
+            EXPECT_EQ(mat__query_dpt_in_dcurve(&dp, &darc, &code), 0);
+            EXPECT_EQ(code != 0, expected);
+        }
+    }
+}
+
 // Ends a few units apart whose rounding makes x and y disagree about their order: a hair stays a hair, and a nearly
 // closed ring stays a ring.
 TEST(sector, ends_a_few_units_apart) {
