@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int32_t STEP = 508000; // 50 mil from hole to hole
+constexpr int32_t STEP = 508000;  // 50 mil from hole to hole
 constexpr int32_t RADIUS = 150000;
 
 mat__shape_t shape_of(mat__cont_rec_t *cont) {
@@ -27,7 +27,8 @@ std::vector<mat__shape_t> traces(int32_t size, int32_t length) {
         const mat__point_t ps = {at(), at()};
         const double angle = at();
         trace.type = MAT_SHAPE_LINE;
-        trace.s.line.seg = {ps, {round_i32(ps.x + length * std::cos(angle)), round_i32(ps.y + length * std::sin(angle))}};
+        trace.s.line.seg = {ps,
+                            {round_i32(ps.x + length * std::cos(angle)), round_i32(ps.y + length * std::sin(angle))}};
         trace.s.line.w = {0, 20000};
     }
     return all;
@@ -47,11 +48,21 @@ void measure_traces(benchmark::State &state, int32_t length, int32_t mode, bool 
     }
 }
 
-void trace_from_plane(benchmark::State &state) { measure_traces(state, 600000, DIST_MODE_FULL); }
-void trace_from_plane_bounded(benchmark::State &state) { measure_traces(state, 600000, DIST_MODE_BOUNDED); }
-void trace_meets_plane(benchmark::State &state) { measure_traces(state, 600000, DIST_MODE_INT_ONLY); }
-void long_trace_from_plane(benchmark::State &state) { measure_traces(state, 20000000, DIST_MODE_FULL); }
-void trace_from_plain_plane(benchmark::State &state) { measure_traces(state, 600000, DIST_MODE_FULL, false); }
+void trace_from_plane(benchmark::State &state) {
+    measure_traces(state, 600000, DIST_MODE_FULL);
+}
+void trace_from_plane_bounded(benchmark::State &state) {
+    measure_traces(state, 600000, DIST_MODE_BOUNDED);
+}
+void trace_meets_plane(benchmark::State &state) {
+    measure_traces(state, 600000, DIST_MODE_INT_ONLY);
+}
+void long_trace_from_plane(benchmark::State &state) {
+    measure_traces(state, 20000000, DIST_MODE_FULL);
+}
+void trace_from_plain_plane(benchmark::State &state) {
+    measure_traces(state, 600000, DIST_MODE_FULL, false);
+}
 BENCHMARK(trace_from_plane)->Arg(2000)->Arg(20000);
 BENCHMARK(trace_from_plane_bounded)->Arg(2000)->Arg(20000);
 BENCHMARK(trace_meets_plane)->Arg(2000)->Arg(20000);
@@ -85,9 +96,15 @@ void measure_planes(benchmark::State &state, bool beside, bool indexed) {
     }
 }
 
-void plane_beside_plane(benchmark::State &state) { measure_planes(state, true, true); }
-void plane_over_plane(benchmark::State &state) { measure_planes(state, false, true); }
-void plain_plane_over_plane(benchmark::State &state) { measure_planes(state, false, false); }
+void plane_beside_plane(benchmark::State &state) {
+    measure_planes(state, true, true);
+}
+void plane_over_plane(benchmark::State &state) {
+    measure_planes(state, false, true);
+}
+void plain_plane_over_plane(benchmark::State &state) {
+    measure_planes(state, false, false);
+}
 BENCHMARK(plane_beside_plane)->Arg(2000)->Arg(20000);
 BENCHMARK(plane_over_plane)->Arg(2000)->Arg(20000);
 BENCHMARK(plain_plane_over_plane)->Arg(2000)->Arg(20000);
@@ -111,8 +128,12 @@ void two_stars(benchmark::State &state, bool cross, bool measure) {
     mat__int_destruct(&ip);
 }
 
-void contours_meet(benchmark::State &state) { two_stars(state, true, false); }
-void contours_apart(benchmark::State &state) { two_stars(state, false, true); }
+void contours_meet(benchmark::State &state) {
+    two_stars(state, true, false);
+}
+void contours_apart(benchmark::State &state) {
+    two_stars(state, false, true);
+}
 BENCHMARK(contours_meet)->Arg(10)->Arg(1000)->Arg(10000);
 BENCHMARK(contours_apart)->Arg(10)->Arg(1000)->Arg(10000);
 
@@ -131,4 +152,4 @@ void segment_crosses_plane(benchmark::State &state) {
 }
 BENCHMARK(segment_crosses_plane)->Arg(2000)->Arg(20000);
 
-} // namespace
+}  // namespace

@@ -60,7 +60,7 @@ void cross_seg(const Point &a, const Point &b, const Point &p, crossings_t &ray)
     const bool up = below_ray(a, p);
     const bool right_of_a = p.x > a.x + NEAR<Point>, right_of_b = p.x > b.x + NEAR<Point>;
     const bool left_of_a = p.x < a.x - NEAR<Point>, left_of_b = p.x < b.x - NEAR<Point>;
-    if (up == below_ray(b, p)) { // on the ray at most the lower end, or all of it
+    if (up == below_ray(b, p)) {  // on the ray at most the lower end, or all of it
         const bool a_level = a.y <= p.y + NEAR<Point>, b_level = b.y <= p.y + NEAR<Point>;
         if (up || !(a_level || b_level)) return;
         const bool at_a = a_level && !left_of_a && !right_of_a;
@@ -75,7 +75,7 @@ void cross_seg(const Point &a, const Point &b, const Point &p, crossings_t &ray)
     }
     const double side = side_of(a, b, p);
     const double dy = std::fabs(static_cast<double>(b.y) - a.y);
-    if (std::fabs(side) <= MAT_SAME * dy) { // the segment passes this close to p, level with it
+    if (std::fabs(side) <= MAT_SAME * dy) {  // the segment passes this close to p, level with it
         ray.on_boundary = true;
     } else if ((side > 0) == up) {
         ++ray.count;
@@ -102,7 +102,11 @@ bool is_far_from_arc(const mat__dcurve_t &arc, const mat__dpoint_t &p) {
            p.y < std::min(arc.ps.y, arc.pe.y) - reach || p.y > std::max(arc.ps.y, arc.pe.y) + reach;
 }
 
-enum class disc_t { outside, on_circle, inside };
+enum class disc_t {
+    outside,
+    on_circle,
+    inside
+};
 
 disc_t where_in_disc(const mat__dpoint_t &p, const mat__dpoint_t &pc, double r) {
     const double dx = p.x - pc.x;
@@ -202,7 +206,7 @@ int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, in
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 // ---- Contours ----
 
@@ -213,8 +217,7 @@ int32_t mat__query_point_in_cont_poly(const mat__cont_rec_t *poly, const mat__po
     return point_in_poly(poly, point, inside);
 }
 
-// Inside means inside an odd number of polygons. The holes of the first island are all in the hole index, where there is
-// one; behind them stand other islands, and holes added later.
+// Inside means inside an odd number of polygons.
 int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t *point, int32_t *in_cont_p) {
     CHECK(IS_PTR(point) && IS_PTR(in_cont_p), 17001);
 

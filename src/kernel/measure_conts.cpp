@@ -15,11 +15,11 @@
 
 namespace {
 
-constexpr int32_t PLAIN = -1; // no direction
+constexpr int32_t PLAIN = -1;  // no direction
 
 struct question_t {
     int32_t mode, direction, bound;
-    int32_t farthest = MAT_FAR; // a distance beyond this needn't be told
+    int32_t farthest = MAT_FAR;  // a distance beyond this needn't be told
 
     bool meets_only() const { return mode == DIST_MODE_INT_ONLY; }
     // Only edges whose boxes lie this close count; -1: all.
@@ -34,7 +34,7 @@ public:
     mat_polys_t polys;
     mat__limits_t limits;
     int32_t nrec;
-    bool is_kept = false; // it is going to be measured with many others
+    bool is_kept = false;  // it is going to be measured with many others
 
     explicit side_t(const mat_polys_t &of) : polys(of), limits(of.cont[1].e.lim.limits), nrec(rec_count(of.cont)) {}
 
@@ -67,7 +67,7 @@ public:
 private:
     static constexpr int32_t FEW = 16;
     item_t few[FEW];
-    int32_t n_few = 0; // above FEW: they are in the tree
+    int32_t n_few = 0;  // above FEW: they are in the tree
     int32_t times = 0;
     bool has_all = false;
     mat_box_tree tree;
@@ -158,11 +158,11 @@ int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, int32_t
 
     const int32_t reach = q.reach();
     auto reached = [&](const mat__limits_t &box) { return reach < 0 ? MAT_EVERYWHERE : grown_box(box, reach); };
-    auto near = [&](const mat__limits_t &box) { // what lies beyond can't be closer
+    auto near = [&](const mat__limits_t &box) {  // what lies beyond can't be closer
         const int32_t d = best->intersect ? 0 : std::min(best->dist, farthest);
         if (d == MAT_FAR && q.direction == PLAIN) return MAT_EVERYWHERE;
         mat__limits_t around = grown_box(box, int64_t{d} + MAT_DIST_SLACK + ARC_SLACK);
-        if (q.direction != PLAIN) { // along x only level edges meet
+        if (q.direction != PLAIN) {  // along x only level edges meet
             around.y_min = sat_i32(int64_t{box.y_min} - ARC_SLACK);
             around.y_max = sat_i32(int64_t{box.y_max} + ARC_SLACK);
         }
@@ -196,7 +196,8 @@ int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, int32_t
             });
     };
     return walked.polys.each([&](const mat__cont_rec_t *poly) {
-        for (const mat__cont_rec_t &edge : edges_of(poly)) search(edge);
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            search(edge);
         return status;
     });
 }
@@ -232,13 +233,13 @@ int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
     const mat__point_t m = middle_of(ps, pe);
     const int32_t r = std::max(int_len(point_dist(ps, pc)), int_len(point_dist(pe, pc)));
     const int32_t dist = int_len(point_dist(m, pc));
-    CHECK(dist >= 0 && dist <= int64_t{r}+2, 15001);
+    CHECK(dist >= 0 && dist <= int64_t{r} + 2, 15001);
 
     const bool cw = flags.cw;
     const double sx = static_cast<double>(ps.x) - pc.x, sy = static_cast<double>(ps.y) - pc.y;
     const double cx = static_cast<double>(pe.x) - ps.x, cy = static_cast<double>(pe.y) - ps.y;
-    const int32_t k = std::min(dist, r);
-    if (k < 2) { // half a turn: a quarter turn from the start
+    const double k = std::min(dist, r);
+    if (k < 2) {  // half a turn: a quarter turn from the start
         *point = round_point(cw ? mat__dpoint_t{pc.x + sy, pc.y - sx} : mat__dpoint_t{pc.x - sy, pc.y + sx});
         return 0;
     }
@@ -254,7 +255,7 @@ int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
         }
         return 0;
     }
-    const double s = cx * sy - cy * sx; // the chord's middle lies on the circle
+    const double s = cx * sy - cy * sx;  // the chord's middle lies on the circle
     *point = (cw ? s < 0 : s > 0) ? round_point({pc.x - sx, pc.y - sy}) : m;
     return 0;
 }
@@ -313,7 +314,7 @@ int32_t measure_polys(const question_t &q, side_t &side1, side_t &side2, found_t
     TRY(measure_edges(q, side1, side2, result));
     if (result->intersect || !boxes_meet(side1.limits, side2.limits)) return 0;
 
-    int32_t in1 = 0, in2 = 0; // 1: the first polygon of that side lies in the other side
+    int32_t in1 = 0, in2 = 0;  // 1: the first polygon of that side lies in the other side
     const int32_t n1 = count_polys(side1.polys), n2 = count_polys(side2.polys);
     if (n1 <= 1 && n2 <= 1) {
         if (!within(side1.limits, side2.limits) && !within(side2.limits, side1.limits)) return 0;
@@ -443,11 +444,12 @@ int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__co
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
                            int32_t mode, int32_t direction, int32_t bound) {
     CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 15001);
+    CHECK(IS_PTR(mat_dist), 15001);
     TRY(mat_dist_init_statics());
 
     if (mode == DIST_MODE_INT_ONLY && !boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;

@@ -1,6 +1,6 @@
 // How far the boundary of a shape, told as an outline, is from a contour or from another outline.
 //
-//     measure_edges    the closest edge, or the first that is touched. Those too far away are passed over by their boxes
+//     measure_edges    the closest edge, or the first that is touched; boxes leave out those too far away
 //     measure_polys    the same with the question whether one lies inside the other, which edges alone can't tell
 //     measure_indexed  for a contour with a hole index: its holes near the outline, and its first island
 #define MAT_MODULE "mat/mat_dist"
@@ -13,7 +13,7 @@
 namespace {
 
 struct found_t : mat__dist_t {
-    const mat__cont_rec_t *edge = nullptr; // the contour's closest
+    const mat__cont_rec_t *edge = nullptr;  // the contour's closest
 };
 
 found_t nothing() {
@@ -28,14 +28,20 @@ found_t crossing(const mat__point_t &at, const mat__cont_rec_t *edge) {
 // What an outline's piece can't reach, told without measuring.
 struct piece_t {
     mat__limits_t box;
-    mat__dpoint_t start, normal; // of the line through a segment; a normal of 0 is none
+    mat__dpoint_t start, normal;  // of the line through a segment; a normal of 0 is none
 
     piece_t(const mat__shape_t &piece) : start{}, normal{} {
         const auto &s = piece.s;
         switch (piece.type) {
-        case MAT_SHAPE_POINT: box = {s.point.x, s.point.y, s.point.x, s.point.y}; return;
-        case MAT_SHAPE_CURVE: box = close_box(s.curve); return;
-        case MAT_SHAPE_CIRCLE: box = MAT_EVERYWHERE; return; // what lies inside counts as well
+        case MAT_SHAPE_POINT:
+            box = {s.point.x, s.point.y, s.point.x, s.point.y};
+            return;
+        case MAT_SHAPE_CURVE:
+            box = close_box(s.curve);
+            return;
+        case MAT_SHAPE_CIRCLE:
+            box = MAT_EVERYWHERE;
+            return;  // what lies inside counts as well
         }
         box = rough_box(s.seg);
         start = to_dpoint(s.seg.ps);
@@ -63,7 +69,7 @@ struct question_t {
     const mat_vector<piece_t> &pieces;
     bool has_area;
     int32_t mode, bound;
-    int32_t farthest = MAT_FAR; // a distance beyond this needn't be told
+    int32_t farthest = MAT_FAR;  // a distance beyond this needn't be told
 
     bool meets_only() const { return mode == DIST_MODE_INT_ONLY; }
     // The edges asked for lie near this box.
@@ -102,7 +108,7 @@ int32_t measure_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece, in
     return 0;
 }
 
-constexpr int32_t ENOUGH = -1; // ends a walk: the outline is touched
+constexpr int32_t ENOUGH = -1;  // ends a walk: the outline is touched
 
 // Of an edge inside a disc and one outside it both belong to the contour, so it crosses the disc.
 int32_t take(const mat__dist_t &d, const mat__cont_rec_t &edge, found_t *best) {
@@ -124,11 +130,11 @@ int32_t take(const mat__dist_t &d, const mat__cont_rec_t &edge, found_t *best) {
 int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t limit, found_t *best) {
     *best = nothing();
     const mat__limits_t reach = q.reach();
-    int64_t farthest;   // what is farther away can't be the closest
+    int64_t farthest;  // what is farther away can't be the closest
     mat__limits_t near;
     auto set_near = [&] {
         const int32_t dist = q.meets_only() ? 0 : std::min(best->dist, limit);
-        const bool any = dist < 0 || dist == MAT_FAR; // inside a disc too, all count
+        const bool any = dist < 0 || dist == MAT_FAR;  // inside a disc too, all count
         farthest = any ? UINT32_MAX : int64_t{dist} + MAT_DIST_SLACK + ARC_SLACK;
         near = grown_box(q.outline.limits, farthest);
     };
@@ -163,9 +169,15 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t lim
 int32_t a_point_of(const mat__outline_t &outline, mat__point_t *point) {
     const mat__shape_t &first = outline.s[0];
     switch (first.type) {
-    case MAT_SHAPE_POINT: *point = first.s.point; return 0;
-    case MAT_SHAPE_SEG: *point = first.s.seg.ps; return 0;
-    case MAT_SHAPE_CURVE: *point = first.s.curve.ps; return 0;
+    case MAT_SHAPE_POINT:
+        *point = first.s.point;
+        return 0;
+    case MAT_SHAPE_SEG:
+        *point = first.s.seg.ps;
+        return 0;
+    case MAT_SHAPE_CURVE:
+        *point = first.s.curve.ps;
+        return 0;
     case MAT_SHAPE_CIRCLE:
         *point = {sat_i32(int64_t{first.s.circle.pc.x} + first.s.circle.r), first.s.circle.pc.y};
         return 0;
@@ -174,12 +186,13 @@ int32_t a_point_of(const mat__outline_t &outline, mat__point_t *point) {
     return 0;
 }
 
-// In a contour of many polygons the first vertices tell how far away the closest edge is at most. A disc needs the edges
-// inside it and those outside.
+// In a contour of many polygons the first vertices tell how far away the closest edge is at most. A disc needs all
+// edges, those inside it and those outside.
 int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *best) {
     int32_t limit = q.farthest;
     constexpr int32_t MANY = 100;
-    if (limit == MAT_FAR && !q.meets_only() && rec_count(polys.cont) > MANY && q.outline.s[0].type != MAT_SHAPE_CIRCLE) {
+    if (limit == MAT_FAR && !q.meets_only() && rec_count(polys.cont) > MANY &&
+        q.outline.s[0].type != MAT_SHAPE_CIRCLE) {
         mat__point_t point;
         TRY(a_point_of(q.outline, &point));
         double least = MAT_FAR;
@@ -190,7 +203,8 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *be
         limit = int_len(least);
     }
     TRY(measure_edges(q, polys, limit, best));
-    if (limit < q.farthest && best->dist == MAT_FAR && !best->intersect) return measure_edges(q, polys, q.farthest, best);
+    if (limit < q.farthest && best->dist == MAT_FAR && !best->intersect)
+        return measure_edges(q, polys, q.farthest, best);
     return 0;
 }
 
@@ -226,9 +240,8 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t *re
         if (q.has_area && !q.meets_only()) TRY(find_covered_hole(q, polys, result));
     } else if (q.has_area && result->dist >= 0 && boxes_meet(polys.cont[1].e.lim.limits, q.outline.limits)) {
         mat_sides_t sides;
-        TRY(sides.ask(polys, [&](const mat__point_t &p, int32_t *in) {
-            return mat_query_point_in_outline(&q.outline, &p, in);
-        }));
+        TRY(sides.ask(
+            polys, [&](const mat__point_t &p, int32_t *in) { return mat_query_point_in_outline(&q.outline, &p, in); }));
         if (sides.differ) {
             *result = crossing(result->ps, result->edge);
         } else if (sides.first) {
@@ -247,7 +260,7 @@ bool within(const mat__limits_t &inner, const mat__limits_t &outer) {
            inner.y_max <= outer.y_max;
 }
 
-// What the holes found say. Decided: the outline touches one or lies in one. Otherwise the closest, or one that it covers.
+// What the near holes say: the closest, or one that the outline covers. Decided: it touches a hole, or lies in one.
 int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_holes &holes, found_t *result,
                       bool *decided) {
     *result = nothing();
@@ -317,7 +330,7 @@ int32_t measure_indexed(const question_t &q, const mat__cont_rec_t *cont, found_
     }
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_dist_outline2cont(const mat__outline_t *outline, uint8_t has_area, const mat__cont_rec_t *cont,
                               int32_t mode, int32_t bound, mat__dist_t *mat_dist, mat__shape_t *closest_edge) {
@@ -332,7 +345,8 @@ int32_t mat_dist_outline2cont(const mat__outline_t *outline, uint8_t has_area, c
     TRY(mat_at_door(15001, [&] {
         static mat_vector<piece_t> pieces;
         pieces.clear();
-        for (int32_t i = 0; i < outline->num; ++i) pieces.emplace_back(outline->s[i]);
+        for (int32_t i = 0; i < outline->num; ++i)
+            pieces.emplace_back(outline->s[i]);
         const question_t q = {*outline, pieces, has_area != 0, mode, bound};
         return has_hole_index(cont) ? measure_indexed(q, cont, &result) : measure_polys(q, {cont}, &result);
     }));
@@ -362,15 +376,24 @@ static int32_t measure_pieces(const mat__shape_t &a, const mat__shape_t &b, mat_
         *on_t = t.point;
         *dist = int_len(point_dist(s.point, t.point));
         return 0;
-    case POINT | SEG: return mat_dist_pt2seg_impl(&s.point, &t.seg, on_t, dist);
-    case POINT | CURVE: return mat_dist_pt2curve_impl(&s.point, &t.curve, on_t, dist);
-    case POINT | CIRCLE: return mat_dist_pt2circle_impl(&s.point, &t.circle, on_t, dist, inc);
-    case SEG: return mat_dist_seg2seg(&s.seg, &t.seg, mode, on_s, on_t, dist, meets);
-    case SEG | CURVE: return mat_dist_seg2curve(&s.seg, &t.curve, mode, on_s, on_t, dist, meets);
-    case SEG | CIRCLE: return mat_dist_seg2circle(&s.seg, &t.circle, mode, on_s, on_t, dist, meets, inc);
-    case CURVE: return mat_dist_curve2curve(&s.curve, &t.curve, mode, on_s, on_t, dist, meets);
-    case CURVE | CIRCLE: return mat_dist_curve2circle(&s.curve, &t.circle, mode, on_s, on_t, dist, meets, inc);
-    case CIRCLE: return mat_dist_circle2circle(&s.circle, &t.circle, mode, on_s, on_t, dist, meets, inc);
+    case POINT | SEG:
+        return mat_dist_pt2seg_impl(&s.point, &t.seg, on_t, dist);
+    case POINT | CURVE:
+        return mat_dist_pt2curve_impl(&s.point, &t.curve, on_t, dist);
+    case POINT | CIRCLE:
+        return mat_dist_pt2circle_impl(&s.point, &t.circle, on_t, dist, inc);
+    case SEG:
+        return mat_dist_seg2seg(&s.seg, &t.seg, mode, on_s, on_t, dist, meets);
+    case SEG | CURVE:
+        return mat_dist_seg2curve(&s.seg, &t.curve, mode, on_s, on_t, dist, meets);
+    case SEG | CIRCLE:
+        return mat_dist_seg2circle(&s.seg, &t.circle, mode, on_s, on_t, dist, meets, inc);
+    case CURVE:
+        return mat_dist_curve2curve(&s.curve, &t.curve, mode, on_s, on_t, dist, meets);
+    case CURVE | CIRCLE:
+        return mat_dist_curve2circle(&s.curve, &t.circle, mode, on_s, on_t, dist, meets, inc);
+    case CIRCLE:
+        return mat_dist_circle2circle(&s.circle, &t.circle, mode, on_s, on_t, dist, meets, inc);
     }
     CHECK(0, 15002);
 }
@@ -428,14 +451,22 @@ int32_t mat_dist_outline2outline(const mat__outline_t *outline1, const mat__outl
 
 int32_t mat_dist_shape_outline(const mat__shape_t *shp, mat__outline_t *outline) {
     switch (shp->type) {
-    case MAT_SHAPE_POINT: return mat_trans_point_outline(&shp->s.point, outline);
-    case MAT_SHAPE_SEG: return outline_of(shp->s.seg, outline);
-    case MAT_SHAPE_CURVE: return outline_of(shp->s.curve, outline);
-    case MAT_SHAPE_LINE: return outline_of(shp->s.line, outline);
-    case MAT_SHAPE_CIRCLE: return outline_of(shp->s.circle, outline);
-    case MAT_SHAPE_SQUARE: return outline_of(shp->s.square, outline);
-    case MAT_SHAPE_RECT: return outline_of(shp->s.rect, outline);
-    case MAT_SHAPE_ARC: return outline_of(shp->s.arc, outline);
+    case MAT_SHAPE_POINT:
+        return mat_trans_point_outline(&shp->s.point, outline);
+    case MAT_SHAPE_SEG:
+        return outline_of(shp->s.seg, outline);
+    case MAT_SHAPE_CURVE:
+        return outline_of(shp->s.curve, outline);
+    case MAT_SHAPE_LINE:
+        return outline_of(shp->s.line, outline);
+    case MAT_SHAPE_CIRCLE:
+        return outline_of(shp->s.circle, outline);
+    case MAT_SHAPE_SQUARE:
+        return outline_of(shp->s.square, outline);
+    case MAT_SHAPE_RECT:
+        return outline_of(shp->s.rect, outline);
+    case MAT_SHAPE_ARC:
+        return outline_of(shp->s.arc, outline);
     }
     CHECK_AS(false, "shp->type != shp->type", 15001);
     return 0;

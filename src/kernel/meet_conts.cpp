@@ -28,7 +28,8 @@ static int32_t meet_poly(const mat__outline_t &outline, const mat__cont_rec_t *p
 
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
         if (!is_edge_rec(edge) || !boxes_meet(rough_box(edge), outline.limits)) continue;
-        for (int32_t i = 0; i < outline.num; ++i) TRY(meet_piece(edge, outline.s[i], ip));
+        for (int32_t i = 0; i < outline.num; ++i)
+            TRY(meet_piece(edge, outline.s[i], ip));
     }
     return 0;
 }
@@ -143,7 +144,8 @@ static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, 
             edges2.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(box, close); },
                           [&](const mat_box_tree::item_t &item) { near2.push_back(item.rec); });
             std::sort(near2.begin(), near2.end());
-            for (const mat__cont_rec_t *edge2 : near2) TRY(meet_edges(edge1, *edge2, ip));
+            for (const mat__cont_rec_t *edge2 : near2)
+                TRY(meet_edges(edge1, *edge2, ip));
         }
         return 0;
     }));

@@ -15,14 +15,14 @@
 #include "mat/dist.h"
 #include "mat/query.h"
 
-#define IS_VALID_SET(ip) (IS_PTR(ip) && ((ip)->magic == MAT_INT_MAGIC) && ((ip)->alloc > 0 ) && IS_PTR((ip)->pt))
+#define IS_VALID_SET(ip) (IS_PTR(ip) && ((ip)->magic == MAT_INT_MAGIC) && ((ip)->alloc > 0) && IS_PTR((ip)->pt))
 
 // ---- Two edges ----
 
 static int32_t edge2edge(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip, int32_t append,
                          bool keep_tangent, bool rounded) {
-    CHECK(IS_PTR(edge1)&&IS_EDGE(edge1), 16001);
-    CHECK(IS_PTR(edge2)&&IS_EDGE(edge2), 16001);
+    CHECK(IS_PTR(edge1) && IS_EDGE(edge1), 16001);
+    CHECK(IS_PTR(edge2) && IS_EDGE(edge2), 16001);
     CHECK(IS_VALID_SET(ip), 16001);
 
     const bool straight1 = edge1->flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2->flags.type == MAT_CONT_TYPE_SEG;
@@ -54,7 +54,7 @@ int32_t mat_int_edge2edge_round(const mat__cont_rec_t *edge1, const mat__cont_re
 
 namespace {
 
-constexpr double ONE_PLACE = 4.0; // units within which points are one
+constexpr double ONE_PLACE = 4.0;  // units within which points are one
 
 double rough_len(const mat__point_t &a, const mat__point_t &b) {
     return point_dist(a, b) + 0.5;
@@ -67,7 +67,7 @@ double cross(const mat__seg_t &a, const mat__seg_t &b) {
 
 // The tangent at a point, `len` long, counter-clockwise.
 int32_t tangent_seg(const mat__curve_t &arc, const mat__point_t &pt, int32_t len, mat__seg_t *seg_p) {
-    CHECK(len >1, 16001);
+    CHECK(len > 1, 16001);
 
     const double rx = static_cast<double>(pt.x) - arc.pc.x, ry = static_cast<double>(pt.y) - arc.pc.y;
     const double l = std::sqrt(rx * rx + ry * ry) + 0.5;
@@ -128,7 +128,7 @@ double rise_at_start(const mat__cont_rec_t &edge, const mat__point_t &q) {
 struct vertex_t {
     bool crosses = true;
     bool touches = false;
-    bool at_end = false; // near the end of the edge at all
+    bool at_end = false;  // near the end of the edge at all
 };
 
 int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__cont_rec_t &next, const mat__point_t &q,
@@ -141,9 +141,9 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
         vertex->at_end = true;
         vertex->crosses = same_point(ps, pe);
         const double len = rough_len(s.ps, s.pe);
-        CHECK(len>=1&&len <0x7fffffff, 16001);
+        CHECK(len >= 1 && len < 0x7fffffff, 16001);
 
-        //      \ /          Moved a little to the left or to the right, the segment misses an edge pair that turns back.
+        //      \ /      Moved a little to the left or right, the segment misses an edge pair that turns back.
         //    ---V---
         const int64_t ox = trunc_i32(-10 * static_cast<double>(dy) / len);
         const int64_t oy = trunc_i32(10 * static_cast<double>(dx) / len);
@@ -176,7 +176,7 @@ class walk_t {
 public:
     walk_t(const mat__cont_rec_t &of, bool keep, mat__ip_t *points) : edge(of), keep_tangent(keep), ip(points) {}
 
-    const mat__cont_rec_t *first_crossed = nullptr; // the contour edge that is crossed closest to the start
+    const mat__cont_rec_t *first_crossed = nullptr;  // the contour edge that is crossed closest to the start
     bool met_vertex = false;
 
     int32_t visit(const mat__cont_rec_t *of_poly, int32_t edge_id) {
@@ -214,7 +214,7 @@ private:
     const mat__limits_t box = rough_box(edge);
     const mat__cont_rec_t *poly = nullptr, *opening = nullptr;
     int32_t start_count = 0;
-    bool at_end = false; // the edge before ended on the segment or arc
+    bool at_end = false;  // the edge before ended on the segment or arc
     double min_key = MAT_FAR;
 
     // The start of a contour edge counts even when meeting that edge didn't give it.
@@ -271,7 +271,8 @@ int32_t walk_all(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_rec_
     const mat__limits_t box = rough_box(edge);
     return mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) {
         if (!boxes_meet(rough_box_of_poly(poly), box)) return walk.pass_over();
-        for (int32_t i = 0; i < poly->e.poly.nedge; ++i) TRY(walk.visit(poly, i));
+        for (int32_t i = 0; i < poly->e.poly.nedge; ++i)
+            TRY(walk.visit(poly, i));
         return 0;
     });
 }
@@ -313,7 +314,7 @@ int32_t walk_indexed(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_
     TRY(vez__2d_find(ind, cell_of(box.x_min), cell_of(box.y_min), cell_of(box.x_max), cell_of(box.y_max), 1, &list));
 
     const int32_t first = cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0;
-    int32_t at = poly_from(cont, first), number = 0; // the polygon that was reached
+    int32_t at = poly_from(cont, first), number = 0;  // the polygon that was reached
     for (int32_t i = 0; i < list.num; ++i) {
         const int32_t id = list.ind[i];
         const int32_t poly_id = id / cont->e.hdr.nrec, edge_id = id % cont->e.hdr.nrec;
@@ -321,7 +322,8 @@ int32_t walk_indexed(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_
             at = poly_from(cont, first);
             number = 0;
         }
-        for (; at != -1 && number < poly_id; ++number) at = poly_from(cont, at + 2 + cont[at].e.poly.nedge);
+        for (; at != -1 && number < poly_id; ++number)
+            at = poly_from(cont, at + 2 + cont[at].e.poly.nedge);
         CHECK_AS(id >= 0 && at != -1, "id>= 0 && poly_id<poly_num", 16001);
         const int32_t nedges = cont[at].e.poly.nedge;
         CHECK(edge_id < nedges, 16001);
@@ -348,7 +350,7 @@ double along(const mat__cont_rec_t &edge, const mat__ip_t *ip, int32_t i) {
     };
     const double angle = angle_from_start(ip->dpt[i].x, ip->dpt[i].y);
     const double sweep = same_point(ps, pe) ? 2 * MAT_PI : angle_from_start(pe.x, pe.y);
-    const bool before_start = angle > sweep + (2 * MAT_PI - sweep) / 2; // by its rounding
+    const bool before_start = angle > sweep + (2 * MAT_PI - sweep) / 2;  // by its rounding
     return before_start ? angle - 2 * MAT_PI : angle;
 }
 
@@ -358,7 +360,7 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     if (edge.flags.type == MAT_CONT_TYPE_SEG) {
         const double dx = static_cast<double>(edge.e.seg.pe.x) - edge.e.seg.ps.x;
         const double dy = static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
-        CHECK(SIZE_OF(dx)>0||SIZE_OF(dy)>0, 16001);
+        CHECK(SIZE_OF(dx) > 0 || SIZE_OF(dy) > 0, 16001);
     }
 
     struct entry_t {
@@ -367,7 +369,8 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
         mat__dpoint_t dpt;
     };
     mat_vector<entry_t> entries;
-    for (int32_t i = from; i < ip->num; ++i) entries.push_back({along(edge, ip, i), ip->pt[i], ip->dpt[i]});
+    for (int32_t i = from; i < ip->num; ++i)
+        entries.push_back({along(edge, ip, i), ip->pt[i], ip->dpt[i]});
     auto exchange = [&](size_t a, size_t b) {
         if (entries[b].key < entries[a].key) std::swap(entries[a], entries[b]);
     };
@@ -392,7 +395,7 @@ bool in_one_place(const mat__point_t &a, const mat__point_t &b) {
 }
 
 int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one) {
-    TRY(mat_int_add_point(ip, {MAT_FAR, MAT_FAR})); // behind the last point stands one that is near none
+    TRY(mat_int_add_point(ip, {MAT_FAR, MAT_FAR}));  // behind the last point stands one that is near none
     const int32_t n = ip->num - 1;
     int32_t out = from;
     for (int32_t k = from; k < n; ++k) {
@@ -453,7 +456,7 @@ int32_t start_side(const mat__point_t &p, const mat__cont_rec_t &edge, const mat
     mat__dcurve_t arc = to_dcurve(edge.e.curve);
     double r;
     TRY(mat__trans_dcurve_round(&arc, &r));
-    mat__dpoint_t t = to_dpoint(p); // close to the crossing, where the arc is the boundary
+    mat__dpoint_t t = to_dpoint(p);  // close to the crossing, where the arc is the boundary
     const double d = point_dist(p, q);
     if (d >= ONE_PLACE) t = {q.x + 4 * (t.x - q.x) / d, q.y + 4 * (t.y - q.y) / d};
     const double dist = point_dist(arc.pc, t);
@@ -461,18 +464,25 @@ int32_t start_side(const mat__point_t &p, const mat__cont_rec_t &edge, const mat
     return 0;
 }
 
-enum { INSIDE = 1, OUTSIDE = 2, UNDECIDED = 4 };
-enum { KEEP_TOUCHES = 1, TELL_SIDE = 4 }; // the flags
+enum {
+    INSIDE = 1,
+    OUTSIDE = 2,
+    UNDECIDED = 4
+};
+enum {
+    KEEP_TOUCHES = 1,
+    TELL_SIDE = 4
+};  // the flags
 
-int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const walk_t &walk, const mat__ip_t *ip,
-                        int32_t from, int32_t *inout) {
+int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const walk_t &walk,
+                        const mat__ip_t *ip, int32_t from, int32_t *inout) {
     const mat__cont_rec_t *first = walk.first_crossed;
     if (!first || edge.flags.type != MAT_CONT_TYPE_SEG || ip->num <= from) return 0;
     const mat__seg_t &seg = edge.e.seg;
     if (first->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(first->e.seg, seg)) < 4.0) return 0;
 
     bool inside = false;
-    if (walk.met_vertex) { // the first crossing may have been a touch
+    if (walk.met_vertex) {  // the first crossing may have been a touch
         int32_t in;
         TRY(mat__query_point_in_cont(cont, &seg.ps, &in));
         inside = in;
@@ -508,7 +518,7 @@ int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int3
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__int_seg2cont(const mat__seg_t *seg, const mat__cont_rec_t *cont, int32_t append, uint32_t flags,
                           int32_t ind, mat__ip_t *ip, int32_t *inout_p) {

@@ -22,7 +22,8 @@ void mat_box_tree::pack(const mat_vector<item_t> &found, mat_vector<run_t> &runs
     items.clear();
     levels.clear();
     if (found.size() > FAN * FAN) {
-        for (run_t &run : runs) run.place = place_of(found[run.first].close);
+        for (run_t &run : runs)
+            run.place = place_of(found[run.first].close);
         std::sort(runs.begin(), runs.end(), [](const run_t &a, const run_t &b) {
             return a.place != b.place ? a.place < b.place : a.first < b.first;
         });
@@ -43,5 +44,6 @@ void mat_box_tree::pack(const mat_vector<item_t> &found, mat_vector<run_t> &runs
     };
     if (items.empty()) return;
     levels.push_back(boxes_around(items));
-    while (levels.back().size() > 1) levels.push_back(boxes_around(levels.back()));
+    while (levels.back().size() > 1)
+        levels.push_back(boxes_around(levels.back()));
 }

@@ -7,8 +7,8 @@
 
 // ---- Polygons ----
 
-// The record indices of the holes of the first island whose cells meet those of a box, ascending. One for each use, kept
-// from call to call.
+// The record indices of the holes of the first island whose cells meet those of a box, ascending. One for each use,
+// kept from call to call.
 struct mat_near_holes {
     vez__sort_ind_list_t list = {};
     mat_near_holes() = default;
@@ -38,7 +38,7 @@ inline int32_t behind_first_island(const mat__cont_rec_t *cont) {
     return next > 2 && next < cont->e.hdr.nrec ? next : cont->e.hdr.nrec;
 }
 
-// The polygons of a contour, or the one alone; of an indexed contour those that can matter, when its near holes are given.
+// The polygons of a contour, or the one alone. With its near holes given, an indexed contour leaves out the others.
 struct mat_polys_t {
     const mat__cont_rec_t *cont;
     const mat_near_holes *near_holes = nullptr;
@@ -69,8 +69,8 @@ inline mat__limits_t rough_box(const mat__cont_rec_t &edge) {
     return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : rough_box(edge.e.curve);
 }
 
-constexpr int32_t ARC_SLACK = 4;      // units by which an arc may leave its box, its ends lying off its circle
-constexpr int32_t MAT_DIST_SLACK = 2; // units by which a distance may come out too short, its radius cut to an integer
+constexpr int32_t ARC_SLACK = 4;       // units by which an arc may leave its box, its ends lying off its circle
+constexpr int32_t MAT_DIST_SLACK = 2;  // units by which a distance may come out too short, its radius cut to an integer
 
 // A box that is no wider than the arc where the arc is flat; the rough one holds the whole circle.
 //
@@ -86,12 +86,12 @@ inline mat__limits_t close_box(const mat__curve_t &c) {
     const double sx = static_cast<double>(c.ps.x) - c.pc.x, sy = static_cast<double>(c.ps.y) - c.pc.y;
     const double ex = static_cast<double>(c.pe.x) - c.pc.x, ey = static_cast<double>(c.pe.y) - c.pc.y;
     const double way = std::min(std::fabs(sx) + std::fabs(sy), std::fabs(ex) + std::fabs(ey));
-    const double side = dy * sx - dx * sy; // above 0 with the centre on the left of the chord
+    const double side = dy * sx - dx * sy;  // above 0 with the centre on the left of the chord
     const bool up_to_half_turn = c.flags.cw ? side < 0 : side > 0;
     const bool one_radius = std::fabs(sx * sx + sy * sy - ex * ex - ey * ey) <= 2 * ARC_SLACK * way;
     if (!up_to_half_turn || !one_radius) return circle;
 
-    const mat__limits_t arc = grown_box(ends, trunc_i32(0.36 * (dx * dx + dy * dy) / way) + ARC_SLACK);
+    const mat__limits_t arc = grown_box(ends, int64_t{trunc_i32(0.36 * (dx * dx + dy * dy) / way)} + ARC_SLACK);
     return {std::max(arc.x_min, circle.x_min), std::max(arc.y_min, circle.y_min), std::min(arc.x_max, circle.x_max),
             std::min(arc.y_max, circle.y_max)};
 }
@@ -100,8 +100,8 @@ inline mat__limits_t close_box(const mat__cont_rec_t &edge) {
     return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : close_box(edge.e.curve);
 }
 
-// Holds the rough boxes of a polygon's edges too, all but those of flat arcs, whose circles have no end. Such an edge may
-// be left out where its own place is too far away.
+// Holds the rough boxes of a polygon's edges too, but for flat arcs, whose circles have no end. Such an edge may be left
+// out where its own place is too far away.
 inline mat__limits_t rough_box_of_poly(const mat__cont_rec_t *poly) {
     const mat__limits_t &box = poly[1].e.lim.limits;
     const int64_t size = std::max(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min);
@@ -184,7 +184,8 @@ private:
         const node_t &node = levels[level - 1][at];
         if (!meets(node.close, node.rough)) return;
         const size_t below = level == 1 ? items.size() : levels[level - 2].size();
-        for (size_t i = at * FAN; i < std::min((at + 1) * FAN, below); ++i) search(level - 1, i, meets, visit);
+        for (size_t i = at * FAN; i < std::min((at + 1) * FAN, below); ++i)
+            search(level - 1, i, meets, visit);
     }
 
     mat_vector<item_t> items;

@@ -23,8 +23,8 @@ inline int32_t rec_count(const mat__cont_rec_t *cont) {
     return cont->flags.type == MAT_CONT_TYPE_HDR ? cont->e.hdr.nrec : cont->e.poly.nedge + 2;
 }
 
-// Calls visit(poly, record index) for each polygon in record order, from one record to another. The contour may not move
-// during the walk. A visit that returns bool ends the walk with false.
+// Calls visit(poly, record index) for each polygon in record order, from one record to another. The contour may not
+// move during the walk. A visit that returns bool ends the walk with false.
 template <class Cont, class Visit>
 void each_poly_between(Cont *cont, int32_t from, int32_t to, Visit &&visit) {
     int32_t i = from;

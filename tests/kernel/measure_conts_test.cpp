@@ -59,7 +59,9 @@ std::vector<test::edge_t> edges_of_shape(const mat__shape_t &shape) {
 struct shapes {
     std::mt19937 random{11};
     int32_t size;
-    int32_t in(int32_t lo, int32_t hi) { return lo + static_cast<int32_t>(random() % static_cast<uint32_t>(hi - lo + 1)); }
+    int32_t in(int32_t lo, int32_t hi) {
+        return lo + static_cast<int32_t>(random() % static_cast<uint32_t>(hi - lo + 1));
+    }
     mat__point_t point() { return {in(-size / 10, size * 11 / 10), in(-size / 10, size * 11 / 10)}; }
     mat__shape_t of(int32_t kind, int32_t most) {
         mat__shape_t shape = {};
@@ -67,12 +69,30 @@ struct shapes {
         const mat__point_t q = {p.x + in(-most, most), p.y + in(-most, most)};
         auto &s = shape.s;
         switch (kind % 8) {
-        case 0: shape.type = MAT_SHAPE_POINT; s.point = p; break;
-        case 1: shape.type = MAT_SHAPE_SEG; s.seg = {p, q}; break;
-        case 2: shape.type = MAT_SHAPE_LINE; s.line = {{p, q}, {0, static_cast<uint32_t>(in(1, most / 2))}}; break;
-        case 3: shape.type = MAT_SHAPE_CIRCLE; s.circle = {p, in(1, most)}; break;
-        case 4: shape.type = MAT_SHAPE_SQUARE; s.square = {p, in(1, most)}; break;
-        case 5: shape.type = MAT_SHAPE_RECT; s.rect = {p, in(1, most), in(1, most)}; break;
+        case 0:
+            shape.type = MAT_SHAPE_POINT;
+            s.point = p;
+            break;
+        case 1:
+            shape.type = MAT_SHAPE_SEG;
+            s.seg = {p, q};
+            break;
+        case 2:
+            shape.type = MAT_SHAPE_LINE;
+            s.line = {{p, q}, {0, static_cast<uint32_t>(in(1, most / 2))}};
+            break;
+        case 3:
+            shape.type = MAT_SHAPE_CIRCLE;
+            s.circle = {p, in(1, most)};
+            break;
+        case 4:
+            shape.type = MAT_SHAPE_SQUARE;
+            s.square = {p, in(1, most)};
+            break;
+        case 5:
+            shape.type = MAT_SHAPE_RECT;
+            s.rect = {p, in(1, most), in(1, most)};
+            break;
         default:
             const int32_t r = in(2000, 2000 + most);
             shape.type = kind % 8 == 6 ? MAT_SHAPE_CURVE : MAT_SHAPE_ARC;
@@ -96,7 +116,7 @@ TEST(measure_conts, shape_from_plane_with_and_without_index) {
     mat_cont_holder indexed = test::plane(200, 200000, 30000);
     test::add_index(indexed);
     mat_cont_holder plain_isles = test::plane(200, 200000, 30000), isles = test::plane(200, 200000, 30000);
-    for (mat_cont_holder &cont : {std::ref(plain_isles), std::ref(isles)}) { // islands in two of the holes
+    for (mat_cont_holder &cont : {std::ref(plain_isles), std::ref(isles)}) {  // islands in two of the holes
         test::append(cont, test::box({590000, 590000, 610000, 610000}));
         test::append(cont, test::round_hole({600000, 600000}, 5000));
         test::append(cont, test::box({1190000, 590000, 1210000, 610000}));
@@ -106,8 +126,8 @@ TEST(measure_conts, shape_from_plane_with_and_without_index) {
     int32_t inside = 0, apart = 0, meets = 0;
     for (int32_t round = 0; round < 2000; ++round) {
         const mat__shape_t shape = make.of(round, round % 3 ? 20000 : 150000);
-        for (const auto &[without, with] : {std::pair(shape_of(plain), shape_of(indexed)),
-                                            std::pair(shape_of(plain_isles), shape_of(isles))}) {
+        for (const auto &[without, with] :
+             {std::pair(shape_of(plain), shape_of(indexed)), std::pair(shape_of(plain_isles), shape_of(isles))}) {
             SCOPED_TRACE(round);
             const mat__dist_t expected = measure(shape, without), found = measure(shape, with);
             expect_alike(found, expected);
@@ -138,7 +158,7 @@ TEST(measure_conts, shape_from_star_is_as_far_as_it_is) {
         SCOPED_TRACE(round);
         const mat__dist_t d = measure(shape, star);
         const double truth = between(edges_of_shape(shape), edges_of_shape(star));
-        if (d.intersect) { // or it covers the hole
+        if (d.intersect) {  // or it covers the hole
             ASSERT_TRUE(truth <= 2 || shape.type >= MAT_SHAPE_LINE) << d;
             continue;
         }
@@ -165,7 +185,7 @@ TEST(measure_conts, contours_are_as_far_as_their_edges) {
         ASSERT_EQ(measure(a, b, DIST_MODE_INT_ONLY).intersect, d.intersect || d.inclusion);
 
         const double truth = between(edges_of_shape(a), edges_of_shape(b));
-        ASSERT_NEAR(std::abs(d.dist), truth, 2) << d; // of an island that covers the hole as well
+        ASSERT_NEAR(std::abs(d.dist), truth, 2) << d;  // of an island that covers the hole as well
         if (!d.intersect) {
             ASSERT_EQ(measure(a, b, DIST_MODE_BOUNDED, std::abs(d.dist) + 1).dist, d.dist);
         }
@@ -194,7 +214,7 @@ TEST(measure_conts, contour_from_plane_with_and_without_index) {
         mat_cont_holder cont;
         const double size = make.in(1000, round % 3 ? 12000 : 150000);
         test::append(cont, test::star(make.point(), size, make.in(3, 12), true, make.random));
-        if (round % 5 == 0) { // a plane of its own, with an index
+        if (round % 5 == 0) {  // a plane of its own, with an index
             const mat__point_t at = make.point();
             cont.reset();
             test::append(cont, test::box({at.x, at.y, at.x + 500000, at.y + 500000}));
@@ -205,11 +225,11 @@ TEST(measure_conts, contour_from_plane_with_and_without_index) {
             test::add_index(cont);
         }
         const mat__shape_t shape = shape_of(cont);
-        for (const auto &[without, with] : {std::pair(shape_of(plain), shape_of(indexed)),
-                                            std::pair(shape_of(plain_isles), shape_of(isles))}) {
+        for (const auto &[without, with] :
+             {std::pair(shape_of(plain), shape_of(indexed)), std::pair(shape_of(plain_isles), shape_of(isles))}) {
             SCOPED_TRACE(round);
             const mat__dist_t expected = measure(shape, without), found = measure(shape, with);
-            if (!expected.intersect) expect_alike(found, expected); // else the distance may be that of a boundary
+            if (!expected.intersect) expect_alike(found, expected);  // else the distance may be that of a boundary
             EXPECT_EQ(found.intersect, expected.intersect) << found << "\n" << expected;
             const bool meets_at_all = expected.intersect || expected.inclusion;
             EXPECT_EQ(measure(with, shape, DIST_MODE_INT_ONLY).intersect, meets_at_all);
@@ -241,7 +261,8 @@ TEST(measure_conts, plane_over_plane) {
     }
     for (const bool indexed : {false, true}) {
         if (indexed) {
-            for (mat_cont_holder &cont : {std::ref(below), std::ref(above), std::ref(covering)}) test::add_index(cont);
+            for (mat_cont_holder &cont : {std::ref(below), std::ref(above), std::ref(covering)})
+                test::add_index(cont);
         }
         const mat__dist_t d = measure(shape_of(above), shape_of(below));
         EXPECT_EQ(d.dist, -10000) << d;
@@ -364,4 +385,4 @@ TEST(measure_conts, survives_failing_allocations) {
     });
 }
 
-} // namespace
+}  // namespace

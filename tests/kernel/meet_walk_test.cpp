@@ -48,14 +48,26 @@ TEST(meet_walk, named) {
         {"leaves the hole", {{500, 500}, {500, 2000}}, square, {{500, 600}, {500, 1000}}, {{500, 600}, {500, 1000}}, 2},
         {"backwards", {{500, 2000}, {500, 500}}, square, {{500, 1000}, {500, 600}}, {{500, 1000}, {500, 600}}, 2},
         {"misses", {{-500, 0}, {-500, 900}}, square, {}, {}, 4},
-        {"through two vertices", {{1000, 2000}, {1000, -2000}}, diamond, {{1000, 1000}, {1000, -1000}},
-         {{1000, 1000}, {1000, -1000}}, 2},
-        {"level through first and third vertex", {{-100, 0}, {2100, 0}}, diamond, {{0, 0}, {2000, 0}},
-         {{0, 0}, {2000, 0}}, 2},
+        {"through two vertices",
+         {{1000, 2000}, {1000, -2000}},
+         diamond,
+         {{1000, 1000}, {1000, -1000}},
+         {{1000, 1000}, {1000, -1000}},
+         2},
+        {"level through first and third vertex",
+         {{-100, 0}, {2100, 0}},
+         diamond,
+         {{0, 0}, {2000, 0}},
+         {{0, 0}, {2000, 0}},
+         2},
         {"level touch", {{0, 1000}, {2000, 1000}}, diamond, {}, {{1000, 1000}}, 4},
         {"upright touch", {{0, -1000}, {0, 1000}}, diamond, {}, {{0, 0}}, 4},
-        {"level through a vertex within a side", {{-100, 500}, {1100, 500}}, split_side, {{0, 500}, {1000, 500}},
-         {{0, 500}, {1000, 500}}, 2},
+        {"level through a vertex within a side",
+         {{-100, 500}, {1100, 500}},
+         split_side,
+         {{0, 500}, {1000, 500}},
+         {{0, 500}, {1000, 500}},
+         2},
     };
     crossings_t found;
     for (const auto &c : cases) {
@@ -80,7 +92,7 @@ TEST(meet_walk, sides_change_at_crossings_only) {
         mat_cont_holder cont;
         if (round % 3 == 0) {
             test::append(cont, test::star({4000, 4000}, 1800, 3 + static_cast<int32_t>(random() % 9), true, random));
-        } else { // a skyline: up and down in steps, and a hole below it
+        } else {  // a skyline: up and down in steps, and a hole below it
             test::edges_t edges = {seg_rec({0, 0}, {})};
             int32_t x = 0;
             while (x < 8 * STEP) {
@@ -97,8 +109,8 @@ TEST(meet_walk, sides_change_at_crossings_only) {
         const mat__seg_t seg = {{at(), at()}, {at(), at()}};
         if (same_point(seg.ps, seg.pe)) continue;
         const std::vector<mat__point_t> points = found.of(seg, cont);
-        SCOPED_TRACE(test::text_of(cont) + " met by " + std::to_string(seg.ps.x) + "," + std::to_string(seg.ps.y) + " " +
-                     std::to_string(seg.pe.x) + "," + std::to_string(seg.pe.y));
+        SCOPED_TRACE(test::text_of(cont) + " met by " + std::to_string(seg.ps.x) + "," + std::to_string(seg.ps.y) +
+                     " " + std::to_string(seg.pe.x) + "," + std::to_string(seg.pe.y));
 
         // Between two points all is on one side, and the next piece is on the other.
         std::vector<mat__point_t> ends = points;
@@ -118,7 +130,8 @@ TEST(meet_walk, sides_change_at_crossings_only) {
                 // A point within rounding of an edge says nothing.
                 const mat__point_t near[] = {{p.x - 2, p.y}, {p.x + 2, p.y}, {p.x, p.y - 2}, {p.x, p.y + 2}};
                 const bool in = is_inside(cont, p);
-                if (std::any_of(near, near + 4, [&](const mat__point_t &q) { return is_inside(cont, q) != in; })) continue;
+                if (std::any_of(near, near + 4, [&](const mat__point_t &q) { return is_inside(cont, q) != in; }))
+                    continue;
                 if (inside == -1) inside = in;
                 ASSERT_EQ(inside, in) << p;
             }
@@ -143,13 +156,17 @@ TEST(meet_walk, arcs_cross_in_order) {
     crossings_t found;
     int32_t many = 0;
     for (int32_t round = 0; round < 1500; ++round) {
-        auto in = [&](int32_t lo, int32_t hi) { return lo + static_cast<int32_t>(random() % static_cast<uint32_t>(hi - lo)); };
+        auto in = [&](int32_t lo, int32_t hi) {
+            return lo + static_cast<int32_t>(random() % static_cast<uint32_t>(hi - lo));
+        };
         mat_cont_holder cont;
         test::append(cont, test::star({0, 0}, 100000, in(3, 40), true, random));
         test::append(cont, test::star({0, 0}, 30000, in(3, 20), false, random));
         const mat__point_t pc = {in(-200000, 200000), in(-200000, 200000)};
         const double r = in(5000, 200000), start = in(0, 6283) / 1000.0, sweep = in(10, 6283) / 1000.0;
-        auto at = [&](double a) { return mat__point_t{round_i32(pc.x + r * std::cos(a)), round_i32(pc.y + r * std::sin(a))}; };
+        auto at = [&](double a) {
+            return mat__point_t{round_i32(pc.x + r * std::cos(a)), round_i32(pc.y + r * std::sin(a))};
+        };
         mat__curve_t arc = {at(start), at(start + sweep), pc, {0, 0, 0}};
         if (round % 2) arc = {arc.pe, arc.ps, pc, {1, 0, 0}};
         SCOPED_TRACE(test::text_of(cont) + " round " + std::to_string(round));
@@ -219,4 +236,4 @@ TEST(meet_walk, touching_arcs) {
     }
 }
 
-} // namespace
+}  // namespace

@@ -26,7 +26,8 @@ inline void append(mat_cont_holder &cont, edges_t edges) {
     mat__cont_add_phys_poly(poly, &cont);
 }
 
-// Points all around pc, at distances from r to 2 r, closer to r where there are many; some edges are arcs, mostly flat ones. Clockwise for an island.
+// Points all around pc, at distances from r to 2 r, closer to r where there are many. Some edges are arcs, mostly flat
+// ones. Clockwise for an island.
 inline edges_t star(mat__point_t pc, double r, int32_t n, bool island, std::mt19937 &random) {
     auto part = [&] { return static_cast<double>(random() % 1000) / 1000; };
     std::vector<mat__point_t> points;
@@ -92,4 +93,4 @@ inline mat_cont_holder plane(int32_t holes, int32_t step, int32_t radius, int32_
     return mat_cont_holder(cont.release());
 }
 
-} // namespace test
+}  // namespace test

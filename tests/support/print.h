@@ -22,5 +22,6 @@ inline std::ostream &operator<<(std::ostream &out, const mat__limits_t &l) {
 }
 
 inline std::ostream &operator<<(std::ostream &out, const mat__dist_t &d) {
-    return out << d.dist << " from " << d.ps << " to " << d.pe << ", meets " << d.intersect << ", inside " << d.inclusion;
+    return out << d.dist << " from " << d.ps << " to " << d.pe << ", meets " << d.intersect << ", inside "
+               << d.inclusion;
 }

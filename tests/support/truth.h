@@ -12,8 +12,8 @@ namespace test {
 // A segment, or an arc about a centre (a circle when it has no ends).
 struct edge_t {
     bool straight;
-    double px, py, qx, qy;         // the ends
-    double cx, cy, r, start, sweep; // the arc
+    double px, py, qx, qy;           // the ends
+    double cx, cy, r, start, sweep;  // the arc
 
     explicit edge_t(const mat__seg_t &s)
         : straight(true), px(s.ps.x), py(s.ps.y), qx(s.pe.x), qy(s.pe.y), cx(0), cy(0), r(0), start(0), sweep(0) {}
@@ -55,7 +55,7 @@ struct edge_t {
         double least = 1e300;
         for (int i = 0; i < STEPS; ++i) {
             double lo = double(i) / STEPS, hi = double(i + 1) / STEPS;
-            for (int n = 0; n < 30; ++n) { // the distance falls and rises again between two steps
+            for (int n = 0; n < 30; ++n) {  // the distance falls and rises again between two steps
                 const double a = lo + (hi - lo) * 0.382, b = lo + (hi - lo) * 0.618;
                 (away(a) < away(b) ? hi : lo) = away(a) < away(b) ? b : a;
             }
@@ -77,4 +77,4 @@ private:
     static constexpr double TURN = 2 * 3.141592653589793;
 };
 
-} // namespace test
+}  // namespace test
