@@ -45,6 +45,13 @@ bool is_direct(uint32_t pair) {
     return pair == (POINT | SEG) || pair == (POINT | CURVE) || pair == (SEG | CURVE);
 }
 
+// Whether a shape can hold another one.
+bool has_area(const mat__shape_t &shape) {
+    if (shape.type == LINE) return shape.s.line.w.r > 0;
+    if (shape.type == ARC) return shape.s.arc.w.r > 0;
+    return shape.type & (CIRCLE | SQUARE | RECT);
+}
+
 int32_t measure_cont(const mat__shape_t &a, const mat__cont_rec_t *cont, int32_t mode, int32_t bound, mat__dist_t *d) {
     mat_dist_scratch_t &scratch = mat_dist_scratch;
     TRY(mat_dist_shape_outline(&a, &scratch.outline1));
@@ -53,8 +60,7 @@ int32_t measure_cont(const mat__shape_t &a, const mat__cont_rec_t *cont, int32_t
         TRY(mat_dist_arc_ring_cont(&scratch.outline1, &a.s.arc, scratch.ring, &is_cont));
         if (is_cont) return mat_dist_cont2cont_euclid(scratch.ring, cont, d, mode, bound);
     }
-    const bool has_area = a.type != POINT && a.type != SEG && a.type != CURVE;
-    return mat_dist_outline2cont_noedge(&scratch.outline1, has_area, cont, mode, bound, d);
+    return mat_dist_outline2cont_noedge(&scratch.outline1, has_area(a), cont, mode, bound, d);
 }
 
 // `a` goes first to the routine. The point on it is written to on_a, the one on `b` to on_b.
@@ -301,7 +307,8 @@ int32_t near_cont(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_
         const mat__shape_t *cont = shape1->type == CONT ? shape1 : shape2;
         const mat__shape_t *other = shape1->type == CONT ? shape2 : shape1;
         TRY(mat_dist_shape_outline(other, &mat_dist_scratch.outline1));
-        TRY(mat_dist_outline2cont_noedge(&mat_dist_scratch.outline1, 1, cont->s.cont, mode, threshold, &found));
+        TRY(mat_dist_outline2cont_noedge(&mat_dist_scratch.outline1, has_area(*other), cont->s.cont, mode, threshold,
+                                         &found));
     }
     *d = found.intersect ? 0 : found.dist;
     return 0;

@@ -535,7 +535,7 @@ int32_t square_line_to_line(const mat__line_t &line1, const mat__line_t &line2, 
         if (square1.is_rect()) {
             TRY(line_to_rect(line2, *square1.rect(), DIST_MODE_NON_INT, d));
         } else {
-            TRY(shape_to_poly(line2, true, square1.poly, mode, d));
+            TRY(shape_to_poly(line2, line2.w.r > 0, square1.poly, mode, d));
         }
         exchange(d);
         return 0;
@@ -633,7 +633,7 @@ int32_t square_line_to_arc(const mat__line_t &line, const mat__arc_t &arc, mat__
     if (is_cont) {
         TRY(mat_dist_cont2cont_euclid(scratch.ring, square.poly, d, DIST_MODE_FULL, 0));
     } else {
-        TRY(mat_dist_outline2cont_noedge(&scratch.outline1, 1, square.poly, DIST_MODE_FULL, 0, d));
+        TRY(mat_dist_outline2cont_noedge(&scratch.outline1, arc.w.r > 0, square.poly, DIST_MODE_FULL, 0, d));
     }
     exchange(d);
     return 0;
@@ -659,7 +659,7 @@ int32_t round_line_to_arc(const mat__line_t &line, const mat__arc_t &arc, mat__d
     TRY(mat_trans_arc_outline(&arc, &scratch.outline1));
     TRY(mat_dist_arc_ring_cont(&scratch.outline1, &arc, scratch.ring, &is_cont));
     if (is_cont) {
-        TRY(mat_dist_outline2cont_noedge(&scratch.outline2, 1, scratch.ring, DIST_MODE_FULL, 0, d));
+        TRY(mat_dist_outline2cont_noedge(&scratch.outline2, line.w.r > 0, scratch.ring, DIST_MODE_FULL, 0, d));
         if (d->dist == 0) d->intersect = 1;
         return 0;
     }

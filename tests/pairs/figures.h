@@ -229,14 +229,42 @@ inline void set_contour(const std::string &text, bool has_index, figure *f) {
     f->shape.s.cont = f->cont.get();
 }
 
-// How far an arc's end lies off the circle of its start.
-inline double end_off(const mat__curve_t &c) {
-    return std::fabs((to_vec(c.ps) - to_vec(c.pc)).length() - (to_vec(c.pe) - to_vec(c.pc)).length());
+// ---- Where the library says something else on purpose ----
+
+// A ring whose hole is narrower than this has none: no such arcs are made.
+constexpr double PINHOLE = 12;
+
+// The ends of an arc are rounded to units, and so lie on two circles.
+inline void set_exceptions_of_arc(const mat__curve_t &c, double r, const piece &middle, figure *f) {
+    const double off = std::fabs(middle.r - (to_vec(c.pe) - to_vec(c.pc)).length());
+    const vec way = to_vec(c.pe) - to_vec(c.ps);
+    const double chord = way.length(), sweep = std::fabs(middle.sweep);
+    f->slack = off + 0.5;  // its radius is cut or rounded to units
+    if (chord == 0) return;
+
+    // The centre is moved until both ends have one distance from it. That turns the normals along which the sides of a
+    // stroke lie, and moves the far side of an arc of more than half a turn, by 100 units at most.
+    f->slack += off * r / chord;
+    if (sweep > PI && middle.r <= 100 * chord) f->coarse = 2 * off * middle.r / chord;
+
+    // Ends closer than this are one place: a short stroke is a dot, an almost closed one a ring.
+    constexpr double ONE_PLACE = 500;
+    if (r > 0 && std::max(std::fabs(way.x), std::fabs(way.y)) < ONE_PLACE) {
+        const double bulge = (middle.at(0.5) - (middle.at(0) + middle.at(1)) * 0.5).length();
+        f->coarse += sweep > PI ? chord : bulge + chord;
+    }
+
+    // Of a point in a stroke that overlaps itself, the depth is measured in the disc about the nearest point of the
+    // middle.
+    f->overlaps_itself = r >= middle.r || (sweep > PI && chord <= 2 * r);
 }
 
 inline void describe(figure *f) {
     const auto &s = f->shape.s;
-    if (f->shape.type == MAT_SHAPE_CURVE || f->shape.type == MAT_SHAPE_ARC) f->slack = end_off(s.curve);
+    if (f->shape.type == MAT_SHAPE_CURVE || f->shape.type == MAT_SHAPE_ARC) {
+        const double r = f->shape.type == MAT_SHAPE_ARC ? s.arc.w.r : 0;
+        set_exceptions_of_arc(s.curve, r, arc_of(s.curve.ps, s.curve.pe, s.curve.pc, s.curve.flags.cw), f);
+    }
     switch (f->shape.type) {
     case MAT_SHAPE_POINT:
         f->boundary = {{way(to_vec(s.point), to_vec(s.point))}};
@@ -289,19 +317,7 @@ inline void describe(figure *f) {
         if (s.arc.w.r == 0) {
             f->boundary = {{middle}};
         } else {
-            const double r = s.arc.w.r, chord = (middle.at(0) - middle.at(1)).length();
-            if (chord > 0) f->slack += f->slack * r / chord;  // where the centre is moved, the normals turn
-            const bool is_round = std::fabs(middle.sweep) > 2 * PI - 1e-12;
-            f->overlaps_itself = r >= middle.r || (std::fabs(middle.sweep) > PI && !is_round && chord <= 2 * r);
-            // The library takes ends that lie closer than this for one place: a short stroke for a dot, an almost
-            // closed one for a ring.
-            constexpr double ONE_PLACE = 500;
-            const vec way = to_vec(s.arc.pe) - to_vec(s.arc.ps);
-            if (chord > 0 && std::max(std::fabs(way.x), std::fabs(way.y)) < ONE_PLACE) {
-                const bool is_dot = std::fabs(middle.sweep) <= PI;
-                f->coarse = is_dot ? (middle.at(0.5) - (middle.at(0) + middle.at(1)) * 0.5).length() + chord : chord;
-            }
-            make_stroke(middle, r, f);
+            make_stroke(middle, s.arc.w.r, f);
             split_parts(f);
         }
         break;
@@ -441,7 +457,8 @@ struct maker {
             s.seg = {point(about, size), point(about, size)};
             if (once_in(4)) s.seg.pe.x = s.seg.ps.x + int32_t(random() % 2);
             if (once_in(4)) s.seg.pe.y = s.seg.ps.y + int32_t(random() % 2);
-            if (type == MAT_SHAPE_LINE) s.line.w = {uint32_t(random() % 2), uint32_t(up_to(size * part()))};
+            if (type == MAT_SHAPE_LINE)
+                s.line.w = {uint32_t(random() % 2), uint32_t(once_in(10) ? 0 : up_to(size * part()))};
             break;
         case MAT_SHAPE_CIRCLE:
             s.circle = {point(about, size), up_to(size)};
@@ -459,6 +476,8 @@ struct maker {
             reinterpret_cast<mat__curve_t &>(s.arc) = curve(about, size);
             const double r = (to_vec(s.arc.ps) - to_vec(s.arc.pc)).length();
             s.arc.w = {0, uint32_t(up_to(once_in(4) ? size : r * 0.7 * part()))};
+            if (once_in(10)) s.arc.w.r = 0;
+            if (s.arc.w.r <= r && s.arc.w.r > r - PINHOLE) s.arc.w.r = uint32_t(r) + 1;
             break;
         }
         case MAT_SHAPE_CONT: {

@@ -112,6 +112,32 @@ bool do_surely_overlap(const figure &a, const figure &b, double by) {
     return true;
 }
 
+double distance_from(const figure &f, vec v) {
+    double least = 1e300;
+    for (const pieces &part : f.boundary)
+        least = std::min(least, (v - nearest(part, v)).length());
+    return least;
+}
+
+// Whether the boundary of a shape lies partly inside and partly outside the other one, by more than rounding on both
+// sides.
+bool do_surely_cross(const figure &a, const figure &b, double by) {
+    if (!b.covers) return a.covers ? do_surely_cross(b, a, by) : true;
+    bool is_in = false, is_out = false;
+    for (const pieces &part : a.boundary) {
+        for (const piece &p : part) {
+            for (double t = 0; t <= 1; t += 1.0 / 64) {
+                const vec v = p.at(t);
+                double off = 1e300;
+                for (const pieces &side : b.boundary)
+                    off = std::min(off, (v - nearest(side, v)).length());
+                if (off > by) (b.covers(v) ? is_in : is_out) = true;
+            }
+        }
+    }
+    return is_in && is_out;
+}
+
 // ---- Shapes moved ----
 
 using mover = std::function<mat__point_t(const mat__point_t &)>;
@@ -273,8 +299,8 @@ struct laws {
         if (apart && !is_shallow) {
             // Of what lies near the middle of a stroke, the direction to its edge is open by rounding.
             const bool in_stroke = stroke_of(real.inclusion == MAT_DIST_INC_1_IN_2 ? b : a) > 0 && real.inclusion;
-            const double off_a = distance_from(a, full.ps) - (in_stroke ? stroke_of(a) : 0);
-            const double off_b = distance_from(b, full.pe) - (in_stroke ? stroke_of(b) : 0);
+            const double off_a = distance_from(a, to_vec(full.ps)) - (in_stroke ? stroke_of(a) : 0);
+            const double off_b = distance_from(b, to_vec(full.pe)) - (in_stroke ? stroke_of(b) : 0);
             if (std::max(off_a, off_b) > slack) fail("closest points lie on the shapes", says);
             const double between = (to_vec(full.ps) - to_vec(full.pe)).length();
             if (std::fabs(between - std::abs(full.dist)) > slack) fail("closest points are that far apart", says);
@@ -336,22 +362,15 @@ struct laws {
         return f.shape.type == MAT_SHAPE_ARC ? f.shape.s.arc.w.r : 0;
     }
 
-    static double distance_from(const figure &f, const mat__point_t &p) {
-        double least = 1e300;
-        for (const pieces &part : f.boundary)
-            least = std::min(least, (to_vec(p) - nearest(part, to_vec(p))).length());
-        return least;
-    }
-
     void check_crossings(const truth &real, bool overlap, double slack) {
         if (a.shape.type == MAT_SHAPE_POINT || b.shape.type == MAT_SHAPE_POINT) return;
         mat__ip_t ip = {};
         mat__int_construct(&ip, 4);
         if (mat__int(&a.shape, &b.shape, &ip, 0)) fail("crossings", "status");
         if (std::fabs(real.dist) > slack && ip.num) fail("crossings", "some, of shapes apart");
-        if (overlap && a.boundary.size() == 1 && b.boundary.size() == 1 && !ip.num) fail("crossings", "none");
+        if (overlap && real.woven == 0 && !ip.num && do_surely_cross(a, b, slack + 1)) fail("crossings", "none");
         for (int32_t i = 0; i < ip.num; ++i) {
-            const double off = std::max(distance_from(a, ip.pt[i]), distance_from(b, ip.pt[i]));
+            const double off = std::max(distance_from(a, to_vec(ip.pt[i])), distance_from(b, to_vec(ip.pt[i])));
             if (off > slack + 1) fail("crossings lie on both", std::to_string(off));
         }
         mat__int_destruct(&ip);
