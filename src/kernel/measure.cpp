@@ -456,6 +456,8 @@ int32_t mat__dist_pt2limits(const mat__point_t *pt, const mat__limits_t *limits,
 
 int32_t mat__dist_cont2cont_direction(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
                                       int32_t dist_mode, int32_t direction, int32_t bound) {
+    CHECK(IS_PTR(mat_dist), 15001);
+
     if (direction == 0 || direction == 180) {
         return mat_dist_cont2cont(cont1, cont2, mat_dist, dist_mode, direction, bound);
     }
