@@ -28,51 +28,6 @@ struct question_t {
 
 using item_t = mat_box_tree::item_t;
 
-// The edges of a contour, ready for a search once it is asked for. Few are kept in a row, many in a tree.
-class side_t {
-public:
-    mat_polys_t polys;
-    mat__limits_t limits;
-    int32_t nrec;
-    bool is_kept = false;  // it is going to be measured with many others
-
-    explicit side_t(const mat_polys_t &of) : polys(of), limits(of.cont[1].e.lim.limits), nrec(rec_count(of.cont)) {}
-
-    // At first only the wanted edges are taken. Once that was done a few times, all are.
-    template <class Wanted>
-    void prepare(Wanted &&wanted) {
-        if (has_all) return;
-        has_all = is_kept && ++times > 3;
-        n_few = 0;
-        polys.each([&](const mat__cont_rec_t *poly) {
-            for (const mat__cont_rec_t &edge : edges_of(poly)) {
-                const item_t item = mat_box_tree::item_of(edge);
-                if (!has_all && !wanted(item)) continue;
-                if (n_few < FEW) few[n_few] = item;
-                if (++n_few > FEW) return -1;
-            }
-            return 0;
-        });
-        if (n_few > FEW) tree.build_of_edges(polys, [&](const item_t &item) { return has_all || wanted(item); });
-    }
-
-    template <class Meets, class Visit>
-    void search(Meets &&meets, Visit &&visit) const {
-        if (n_few > FEW) return tree.search(meets, visit);
-        for (int32_t i = 0; i < n_few; ++i) {
-            if (meets(few[i].close, few[i].rough)) visit(few[i]);
-        }
-    }
-
-private:
-    static constexpr int32_t FEW = 16;
-    item_t few[FEW];
-    int32_t n_few = 0;  // above FEW: they are in the tree
-    int32_t times = 0;
-    bool has_all = false;
-    mat_box_tree tree;
-};
-
 // ---- Edges ----
 
 struct found_t : mat__dist_t {
@@ -126,7 +81,7 @@ mat__point_t middle_of(const mat__point_t &a, const mat__point_t &b) {
     return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
 }
 
-mat__point_t nearest_vertex(const side_t &side, const mat__point_t &to) {
+mat__point_t nearest_vertex(const mat_edge_set &side, const mat__point_t &to) {
     mat__point_t nearest = to;
     double least = 1e300;
     side.polys.each([&](const mat__cont_rec_t *poly) {
@@ -143,7 +98,7 @@ mat__point_t nearest_vertex(const side_t &side, const mat__point_t &to) {
 }
 
 // The distance of two vertices near each other: the contours are no farther apart.
-int32_t vertex_distance(const side_t &side1, const side_t &side2) {
+int32_t vertex_distance(const mat_edge_set &side1, const mat_edge_set &side2) {
     const mat__limits_t &box = side2.limits;
     const mat__point_t vertex1 = nearest_vertex(side1, middle_of({box.x_min, box.y_min}, {box.x_max, box.y_max}));
     return int_len(point_dist(vertex1, nearest_vertex(side2, vertex1)));
@@ -151,10 +106,10 @@ int32_t vertex_distance(const side_t &side1, const side_t &side2) {
 
 // Each edge of one side is measured with those of the other near it. What `farthest` leaves out may have to be told all
 // the same, when nothing closer is there.
-int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, int32_t farthest, found_t *best) {
+int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t farthest, found_t *best) {
     const bool search_in_1 = side1.is_kept != side2.is_kept ? side1.is_kept : side1.nrec < side2.nrec;
-    side_t &walked = search_in_1 ? side2 : side1;
-    side_t &searched = search_in_1 ? side1 : side2;
+    mat_edge_set &walked = search_in_1 ? side2 : side1;
+    mat_edge_set &searched = search_in_1 ? side1 : side2;
 
     const int32_t reach = q.reach();
     auto reached = [&](const mat__limits_t &box) { return reach < 0 ? MAT_EVERYWHERE : grown_box(box, reach); };
@@ -202,10 +157,10 @@ int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, int32_t
     });
 }
 
-int32_t measure_edges(const question_t &q, side_t &side1, side_t &side2, found_t *best) {
+int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, found_t *best) {
     *best = {};
     int32_t farthest = q.farthest;
-    constexpr int64_t MANY = 256;
+    constexpr int64_t MANY = 64;
     if (farthest == MAT_FAR && !q.meets_only() && q.direction == PLAIN && int64_t{side1.nrec} * side2.nrec > MANY) {
         farthest = vertex_distance(side1, side2);
     }
@@ -308,7 +263,7 @@ private:
     std::optional<mat_box_tree> tree;
 };
 
-int32_t measure_polys(const question_t &q, side_t &side1, side_t &side2, found_t *result) {
+int32_t measure_polys(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, found_t *result) {
     *result = {};
     if (side1.nrec == 2 || side2.nrec == 2) return 0;
     TRY(measure_edges(q, side1, side2, result));
@@ -352,7 +307,7 @@ bool reach_farther(const question_t &q, const found_t &found, int32_t *around) {
 }
 
 // What the holes say about a contour that lies in their island. Decided: it touches a hole, lies in it, or covers it.
-int32_t measure_near_holes(question_t q, side_t &side, const mat__cont_rec_t *indinh, const mat_near_holes &holes,
+int32_t measure_near_holes(question_t q, mat_edge_set &side, const mat__cont_rec_t *indinh, const mat_near_holes &holes,
                            found_t *result, bool *decided) {
     *result = {};
     *decided = true;
@@ -361,7 +316,7 @@ int32_t measure_near_holes(question_t q, side_t &side, const mat__cont_rec_t *in
         if (!is_poly_rec(indinh[h_ind])) continue;
 
         found_t found;
-        side_t hole({indinh + h_ind});
+        mat_edge_set hole({indinh + h_ind});
         q.farthest = result->dist;
         TRY(measure_polys(q, side, hole, &found));
         if (found.inclusion && q.farthest != MAT_FAR) {
@@ -384,7 +339,7 @@ int32_t measure_near_holes(question_t q, side_t &side, const mat__cont_rec_t *in
 int32_t measure_holes(const question_t &q, const mat__cont_rec_t *cont, const mat__cont_rec_t *indinh,
                       found_t *result) {
     found_t in_island;
-    side_t side({cont}), island({indinh + 2});
+    mat_edge_set side({cont}), island({indinh + 2});
     TRY(measure_polys(q, side, island, &in_island));
     *result = in_island;
     if (in_island.inclusion != MAT_DIST_INC_1_IN_2) return 0;
@@ -422,7 +377,7 @@ int32_t measure_without_far_holes(const question_t &q, const mat__cont_rec_t *co
             TRY(holes2.find(cont2, grown_box(cont1[1].e.lim.limits, around)));
             polys2.near_holes = &holes2;
         }
-        side_t side1(polys1), side2(polys2);
+        mat_edge_set side1(polys1), side2(polys2);
         TRY(measure_polys(q, side1, side2, result));
     } while (reach_farther(q, *result, &around));
     return 0;
@@ -431,7 +386,7 @@ int32_t measure_without_far_holes(const question_t &q, const mat__cont_rec_t *co
 int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, found_t *result) {
     const bool indexed1 = has_hole_index(cont1), indexed2 = has_hole_index(cont2);
     if ((!indexed1 && !indexed2) || q.direction != PLAIN) {
-        side_t side1({cont1}), side2({cont2});
+        mat_edge_set side1({cont1}), side2({cont2});
         return measure_polys(q, side1, side2, result);
     }
     const mat__cont_rec_t *indinh = indexed1 ? cont1 : cont2;

@@ -127,14 +127,14 @@ static int32_t meet_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &e
 // Each edge of the first contour meets those edges of the second whose boxes it meets, in record order.
 static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, mat__ip_t *ip) {
     const mat__limits_t limits1 = polys1.cont[1].e.lim.limits, limits2 = polys2.cont[1].e.lim.limits;
-    mat_box_tree edges2;
+    mat_edge_set edges2(polys2);
     const mat__cont_rec_t *last1 = nullptr, *last2 = nullptr;
-    edges2.build_of_edges(polys2, [&](const mat_box_tree::item_t &item) {
+    edges2.prepare([&](const mat_box_tree::item_t &item) {
         last2 = item.rec;
         return boxes_meet(item.close, grown_box(limits1, ARC_SLACK));
     });
 
-    mat_vector<const mat__cont_rec_t *> near2;
+    static mat_vector<const mat__cont_rec_t *> near2;
     TRY(polys1.each([&](const mat__cont_rec_t *poly) {
         for (const mat__cont_rec_t &edge1 : edges_of(poly)) {
             last1 = &edge1;

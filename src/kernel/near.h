@@ -191,3 +191,50 @@ private:
     mat_vector<item_t> items;
     mat_vector<mat_vector<node_t>> levels;
 };
+
+// The edges of a contour, ready for a search once it is asked for. Few are kept in a row, many in a tree.
+class mat_edge_set {
+public:
+    mat_polys_t polys;
+    mat__limits_t limits;
+    int32_t nrec;
+    bool is_kept = false;  // it is going to be measured with many others
+
+    explicit mat_edge_set(const mat_polys_t &of)
+        : polys(of), limits(of.cont[1].e.lim.limits), nrec(rec_count(of.cont)) {}
+
+    // At first only the wanted edges are taken. Once that was done a few times, all are.
+    template <class Wanted>
+    void prepare(Wanted &&wanted) {
+        if (has_all) return;
+        has_all = is_kept && ++times > 3;
+        n_few = 0;
+        polys.each([&](const mat__cont_rec_t *poly) {
+            for (const mat__cont_rec_t &edge : edges_of(poly)) {
+                const mat_box_tree::item_t item = mat_box_tree::item_of(edge);
+                if (!has_all && !wanted(item)) continue;
+                if (n_few < FEW) few[n_few] = item;
+                if (++n_few > FEW) return -1;
+            }
+            return 0;
+        });
+        if (n_few > FEW)
+            tree.build_of_edges(polys, [&](const mat_box_tree::item_t &item) { return has_all || wanted(item); });
+    }
+
+    template <class Meets, class Visit>
+    void search(Meets &&meets, Visit &&visit) const {
+        if (n_few > FEW) return tree.search(meets, visit);
+        for (int32_t i = 0; i < n_few; ++i) {
+            if (meets(few[i].close, few[i].rough)) visit(few[i]);
+        }
+    }
+
+private:
+    static constexpr int32_t FEW = 16;
+    mat_box_tree::item_t few[FEW];
+    int32_t n_few = 0;  // above FEW: they are in the tree
+    int32_t times = 0;
+    bool has_all = false;
+    mat_box_tree tree;
+};
