@@ -1,7 +1,7 @@
 // A large rectangle inside a contour.
 //
 //     seed_point   a point inside: the middle of the box, or of the widest stretch across it
-//     inner_rect   the box around it that the contour leaves free along a cross and two diagonals
+//     inner_rect   the box around it that the contour leaves free along a cross and two diagonals, beside its holes
 //     fit_side     each side is drawn in until it is free, or pushed out as far as it goes
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/meet.h"
@@ -22,6 +22,10 @@ mat__seg_t seg_between(int64_t x1, int64_t y1, int64_t x2, int64_t y2) {
 
 bool is_empty(const mat__limits_t &box) {
     return box.x_min >= box.x_max || box.y_min >= box.y_max;
+}
+
+double area_of(const mat__limits_t &box) {
+    return (static_cast<double>(box.x_max) - box.x_min) * (static_cast<double>(box.y_max) - box.y_min);
 }
 
 // The box placed by its middle: left of 0 that can be one unit away.
@@ -109,6 +113,7 @@ struct rect_fitter_t {
 
     int32_t cut_by_cross(mat__ip_t *ip);
     int32_t cut_by_diagonals(mat__ip_t *ip);
+    void cut_by_holes();
 
     // A side is told by its coordinate in `rect`.
     using side_t = int32_t mat__limits_t::*;
@@ -162,6 +167,22 @@ int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
         }
     }
     return 0;
+}
+
+// Holes that no line met lie within: the largest strip beside each is kept.
+void rect_fitter_t::cut_by_holes() {
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        const mat__limits_t hole = grown_box(poly[1].e.lim.limits, GAP);
+        if (poly->e.poly.flags.is_island || !box_holds(rect, hole)) return;
+        mat__limits_t strips[4] = {rect, rect, rect, rect};
+        strips[0].x_max = hole.x_min;
+        strips[1].x_min = hole.x_max;
+        strips[2].y_max = hole.y_min;
+        strips[3].y_min = hole.y_max;
+        rect = *std::max_element(strips, strips + 4, [](const mat__limits_t &a, const mat__limits_t &b) {
+            return area_of(a) < area_of(b);
+        });
+    });
 }
 
 int32_t rect_fitter_t::fit_side(side_t side, mat__ip_t *ip) {
@@ -225,6 +246,7 @@ int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &li
     fitter.rect = grown_box(fitter.rect, -GAP);
     if (is_empty(fitter.rect)) return 0;
     fitter.rect = centred(fitter.rect);
+    fitter.cut_by_holes();
     for (const auto side : {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
         TRY(fitter.fit_side(side, ip));
     }

@@ -109,6 +109,53 @@ TEST(nest, islands_and_their_holes) {
     }
 }
 
+// Squares anywhere that don't touch: one is a hole when an odd number of others hold it, and then stands behind the innermost
+// of them.
+TEST(nest, squares_anywhere) {
+    std::mt19937 random(5);
+    for (int32_t round = 0; round < 200; ++round) {
+        std::vector<mat__limits_t> boxes;
+        std::vector<std::string> texts;
+        while (boxes.size() < 60) {
+            const int32_t side = 200 << random() % 12;
+            const int32_t x = static_cast<int32_t>(random() % 1000000), y = static_cast<int32_t>(random() % 1000000);
+            const mat__limits_t box = {x, y, x + side, y + side};
+            const bool is_free = std::all_of(boxes.begin(), boxes.end(), [&](const mat__limits_t &other) {
+                return !boxes_meet(grown_box(box, 1), other) || box_holds(grown_box(box, -1), other) ||
+                       box_holds(grown_box(other, -1), box);
+            });
+            if (!is_free) continue;
+            boxes.push_back(box);
+            texts.push_back(square(x, y, side));
+        }
+        polys_t polys(texts);
+        mat_cont_holder cont;
+        ASSERT_EQ(mat__cont_create_from_npoly(polys.list.data(), polys.num(), -1, &cont), 0);
+        mat__limits_t island = MAT_NO_LIMITS;
+        int32_t found = 0;
+        each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+            const mat__limits_t &box = poly[1].e.lim.limits;
+            const mat__limits_t *innermost = nullptr;
+            int32_t depth = 0;
+            for (const mat__limits_t &other : boxes) {
+                if (!box_holds(grown_box(other, -1), box)) continue;
+                ++depth;
+                if (!innermost || box_holds(*innermost, other)) innermost = &other;
+            }
+            ++found;
+            EXPECT_EQ(poly->e.poly.flags.is_island, depth % 2 == 0);
+            if (poly->e.poly.flags.is_island) {
+                island = box;
+            } else {
+                EXPECT_TRUE(box_holds(*innermost, island) && box_holds(island, *innermost));
+            }
+        });
+        EXPECT_EQ(found, 60);
+        ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+        ASSERT_EQ(faults_of(cont), "");
+    }
+}
+
 // Where two cross, the smaller one gives way by 0.1 mil.
 TEST(nest, crossing_polygons) {
     NEEDS_OFFSETS();
