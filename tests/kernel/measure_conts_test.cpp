@@ -383,6 +383,17 @@ TEST(measure_conts, survives_failing_allocations) {
         mat__dist_t d;
         return mat_dist_cont2cont_euclid(cont1, cont2, &d, DIST_MODE_FULL, 0);
     });
+
+    mat_cont_holder plane = test::plane(100, 200000, 30000);
+    test::add_index(plane);
+    mat__shape_t line = {};
+    line.type = MAT_SHAPE_LINE;
+    line.s.line = {{{500000, 500000}, {700000, 510000}}, {0, 1000}};
+    const mat__shape_t target = shape_of(plane);
+    test::expect_survives_failing_allocations([&] {
+        mat__dist_t d;
+        return mat__dist(&line, &target, &d, DIST_MODE_FULL);
+    });
 }
 
 }  // namespace

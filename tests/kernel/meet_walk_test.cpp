@@ -3,6 +3,7 @@
 
 #include "kernel/meet.h"
 #include "mat/query.h"
+#include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/planes.h"
 #include "support/print.h"
@@ -234,6 +235,16 @@ TEST(meet_walk, touching_arcs) {
         EXPECT_EQ(ip.num, c.num);
         ASSERT_EQ(mat_int_edge2edge_round(&left, &c.other, &ip, c.append, c.keep_tangent), 0);
     }
+}
+
+TEST(meet_walk, survives_failing_allocations) {
+    const mat_cont_holder square = test::contour("0,0 0,100 100,100 100,0");
+    const mat__seg_t seg = {{-50, 40}, {150, 60}};
+    test::expect_survives_failing_allocations([&] {
+        crossings_t found;
+        if (!found.ip.dpt) return 1;
+        return mat__int_seg2cont(&seg, square, 0, 4, -1, &found.ip, &found.inout);
+    });
 }
 
 }  // namespace
