@@ -198,7 +198,7 @@ int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
         *point = round_point(cw ? mat__dpoint_t{pc.x + sy, pc.y - sx} : mat__dpoint_t{pc.x - sy, pc.y + sx});
         return 0;
     }
-    if (k + 1 < r) {
+    if (k < r - 1) {
         const double mx = (static_cast<double>(m.x) - pc.x) * r / k, my = (static_cast<double>(m.y) - pc.y) * r / k;
         const mat__point_t p = round_point({pc.x + mx, pc.y + my});
         const double s = (static_cast<double>(p.y) - ps.y) * cx - (static_cast<double>(p.x) - ps.x) * cy;

@@ -257,8 +257,8 @@ int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *ci
     TRY(rounded_circles(mat_dist_circle_cut(*curve), *circle, p_on_curve, p_on_circle, dist, inclusion, &do_cross));
     if (!do_cross) TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
     if (is_on_arc) {
-        if (*inclusion != MAT_DIST_INC_2_IN_1) return 0;
-        *inclusion = MAT_DIST_INC_NONE;  // the disc lies in the curve's circle, and a curve holds nothing
+        if (*inclusion == MAT_DIST_INC_1_IN_2) return 0;
+        *inclusion = MAT_DIST_INC_NONE;  // the disc may lie in the curve's circle, and a curve holds nothing
         *dist = size_of(*dist);
         return 0;
     }

@@ -181,6 +181,16 @@ TEST_F(measure_kernels, segment_and_circle) {
     }
 }
 
+// The curve's circle, its radius cut to an integer, crosses the disc that the curve itself only comes near.
+TEST_F(measure_kernels, curve_that_grazes_a_circle) {
+    const mat__curve_t curve = {{-10, -3}, {-9, -5}, {-7, -1}, {}};
+    const mat__circle_t disc = {{-11, -4}, 3};
+    result r;
+    r.status = mat_dist_curve2circle(&curve, &disc, DIST_MODE_FULL, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r.status, 0);
+    EXPECT_TRUE(r.dist >= 0 || r.inclusion == IN) << r;
+}
+
 TEST_F(measure_kernels, two_circles) {
     const struct {
         const char *what;
