@@ -230,13 +230,40 @@ const Family families[] = {
     {"far_ends", far_ends, 100000, 500}, {"crowds", crowds, 5000, 20},
 };
 
-std::string breaks_law(std::vector<Operand> &list, Result &result)
+double length_of(const std::vector<Operand> &list)
 {
-    result = combine(list);
+    double sum = 0;
+    for (const Operand &o : list) {
+        for (const Edge &e : o.outline)
+            sum += e.turn ? sweep_of(e) * std::hypot(e.ax - e.cx, e.ay - e.cy) : std::hypot(e.bx - e.ax, e.by - e.ay);
+    }
+    return sum;
+}
+
+std::string breaks_law(std::vector<Operand> &list, Result &result, int seed)
+{
+    bool normal = seed % 8 == 7; // normal precision: low arcs become chords
+    result = normal ? combine(list, 254, 20) : combine(list);
     if (result.status)
         return format("status %d", result.status);
     std::string why = illegal(result.cont);
-    return why.empty() ? differs(list, result.cont, 24) : why;
+    if (why.empty())
+        why = differs(list, result.cont, 24, normal ? 25 : 5.8);
+    if (!why.empty() || normal)
+        return why;
+
+    // A union is the same in any order, and every operand adds its own area or less.
+    bool only_union = true;
+    for (const Operand &o : list)
+        only_union = only_union && o.op.op == 1 && !o.skipped;
+    if (!only_union)
+        return "";
+    std::vector<Operand> turned(list.rbegin(), list.rend());
+    Result other = combine(turned);
+    double one = area_of(result.cont), two = other.status ? -1 : area_of(other.cont);
+    if (std::fabs(one - two) > length_of(list))
+        return format("area %.0f, in reverse order %.0f", one, two);
+    return "";
 }
 
 TEST(Laws, hold_for_random_operands)
@@ -256,7 +283,7 @@ TEST(Laws, hold_for_random_operands)
             Dice dice{uint32_t(seed)};
             std::vector<Operand> list = family.make(dice);
             Result result;
-            std::string why = breaks_law(list, result);
+            std::string why = breaks_law(list, result, seed);
             if (why.empty())
                 continue;
             if (broken++ < 5) {
