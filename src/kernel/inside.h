@@ -5,6 +5,12 @@
 
 int32_t mat_query_point_in_outline(const mat__outline_t *outline, const mat__point_t *point, int32_t *inside);
 
+// Whether an arc runs past a point of its circle. The exported tests compare coordinates. An end that rounding took off
+// the circle then hides the flat stretch beside it, of a thousand units and more on a large circle; here the direction
+// from the centre counts too.
+int32_t mat_query_on_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *on);
+int32_t mat_query_on_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, int32_t *on);
+
 // How often the ray from a point crosses a chain of segments and curves, and whether the point lies on it.
 int32_t mat_query_dpoint_in_dshapes(const mat__dpoint_t *dpt, mat__dshape_t *dshapes, int32_t n, uint32_t *crossings,
                                     uint8_t *on_boundary);

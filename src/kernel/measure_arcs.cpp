@@ -10,6 +10,7 @@
 // a ring can overlap a shape all the same: one that covers its hole and ends in its band.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/check.h"
+#include "kernel/inside.h"
 #include "kernel/measure.h"
 #include "kernel/meet.h"
 #include "kernel/records.h"
@@ -151,7 +152,7 @@ bool covers_itself(const mat__arc_t &arc) {
     const mat__point_t beyond_pc = {sat_i32(int64_t{2} * arc.pc.x - mid_i32(arc.ps.x, arc.pe.x)),
                                     sat_i32(int64_t{2} * arc.pc.y - mid_i32(arc.ps.y, arc.pe.y))};
     int32_t is_on_arc;
-    return mat__query_pt_in_curve(&beyond_pc, arc_curve(&arc), &is_on_arc) == 0 && is_on_arc;
+    return mat_query_on_curve(&beyond_pc, arc_curve(&arc), &is_on_arc) == 0 && is_on_arc;
 }
 
 }  // namespace
@@ -165,7 +166,7 @@ int32_t mat_dist_pt2arc(const mat__point_t *point, const mat__arc_t *arc, mat__p
     int32_t d, is_on_arc;
     mat_dist_pt2circle_impl(&p, &circle, &q, &d, inclusion);
     d = size_of(d);
-    TRY(mat__query_pt_in_curve(&q, arc_curve(arc), &is_on_arc));
+    TRY(mat_query_on_curve(&q, arc_curve(arc), &is_on_arc));
     if (!is_on_arc) {
         const int32_t d1 = int_len(point_dist(p, arc->ps));
         const int32_t d2 = int_len(point_dist(p, arc->pe));

@@ -1,6 +1,7 @@
 // The distances of boxes from segments, boxes, circles and curves. Squares are measured as boxes.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/check.h"
+#include "kernel/inside.h"
 #include "kernel/measure.h"
 #include "kernel/meet.h"
 #include "mat/int.h"
@@ -257,7 +258,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
         *inclusion = depth < 0 ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_NONE;
         do_meet = std::abs(int64_t{*dist}) > MAT_DIST_GRAZE;
     }
-    if (!do_meet) TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
+    if (!do_meet) TRY(mat_query_on_curve(p_on_curve, curve, &is_on_arc));
     if (is_on_arc) {
         if (is_graze) {  // the circle crosses the box elsewhere: the curve is where its start is
             mat__point_t q;
@@ -291,7 +292,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
         const int64_t r = circle.r;
         for (const auto &[dx, dy] : {std::pair{-r, int64_t{0}}, {r, int64_t{0}}, {int64_t{0}, -r}, {int64_t{0}, r}}) {
             const mat__point_t bulge = {sat_i32(circle.pc.x + dx), sat_i32(circle.pc.y + dy)};
-            TRY(mat__query_pt_in_curve(&bulge, curve, &is_on_arc));
+            TRY(mat_query_on_curve(&bulge, curve, &is_on_arc));
             if (!is_on_arc) continue;
             TRY(mat_dist_pt2rect(&bulge, rect, &q, &d, &unused));
             if (d <= *dist) continue;

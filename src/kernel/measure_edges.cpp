@@ -1,6 +1,7 @@
 // The distances of segments, curves and circles among themselves.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/check.h"
+#include "kernel/inside.h"
 #include "kernel/measure.h"
 #include "mat/int.h"
 #include "mat/query.h"
@@ -13,15 +14,21 @@ int32_t size_of(int32_t dist) {
 
 // Two circles whose radii are rounded. Where they cross by no more than that rounding they only touch, and the closest
 // points are those on the line through the centres, as of circles apart.
+enum class crossing_t {
+    NONE,
+    GRAZE,
+    REAL
+};
+
 int32_t rounded_circles(const mat__circle_t &circle1, const mat__circle_t &circle2, mat__point_t *p1, mat__point_t *p2,
-                        int32_t *dist, int32_t *inclusion, bool *do_cross) {
+                        int32_t *dist, int32_t *inclusion, crossing_t *crossing) {
     int32_t intersect;
     TRY(mat_dist_circle2circle(&circle1, &circle2, DIST_MODE_FULL, p1, p2, dist, &intersect, inclusion));
-    *do_cross = intersect;
+    *crossing = crossing_t::NONE;
     if (!intersect) return 0;
 
     TRY(mat_dist_circle2circle(&circle1, &circle2, DIST_MODE_NON_INT, p1, p2, dist, &intersect, inclusion));
-    *do_cross = size_of(*dist) > MAT_DIST_GRAZE;
+    *crossing = size_of(*dist) > MAT_DIST_GRAZE ? crossing_t::REAL : crossing_t::GRAZE;
     return 0;
 }
 
@@ -90,7 +97,7 @@ int32_t mat_dist_seg2curve(const mat__seg_t *seg, const mat__curve_t *curve, int
     int32_t do_meet, inclusion, is_on_arc;
     TRY(mat_dist_seg2circle(seg, &circle, DIST_MODE_FULL, p_on_seg, p_on_curve, dist, &do_meet, &inclusion));
     *dist = size_of(*dist);
-    TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
+    TRY(mat_query_on_curve(p_on_curve, curve, &is_on_arc));
     if (is_on_arc) {
         *intersect = do_meet;
         return 0;
@@ -138,13 +145,13 @@ int32_t mat_dist_curve2curve(const mat__curve_t *curve1, const mat__curve_t *cur
     if (mode == DIST_MODE_INT_ONLY || *intersect) return 0;
 
     int32_t inclusion;
-    bool do_cross;
+    crossing_t crossing;
     TRY(rounded_circles(mat_dist_circle_rounded(*curve1), mat_dist_circle_rounded(*curve2), p_on_curve1, p_on_curve2,
-                        dist, &inclusion, &do_cross));
-    if (!do_cross) {
+                        dist, &inclusion, &crossing));
+    if (crossing != crossing_t::REAL) {
         int32_t is_on1, is_on2;
-        TRY(mat__query_pt_in_curve(p_on_curve1, curve1, &is_on1));
-        TRY(mat__query_pt_in_curve(p_on_curve2, curve2, &is_on2));
+        TRY(mat_query_on_curve(p_on_curve1, curve1, &is_on1));
+        TRY(mat_query_on_curve(p_on_curve2, curve2, &is_on2));
         if (is_on1 && is_on2) {
             *dist = size_of(*dist);
             return 0;
@@ -252,10 +259,17 @@ int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *ci
         if (mat_dist_met(p_on_curve, p_on_circle, dist, intersect)) return 0;
     }
 
-    bool do_cross;
+    crossing_t crossing;
     int32_t is_on_arc = 0;
-    TRY(rounded_circles(mat_dist_circle_cut(*curve), *circle, p_on_curve, p_on_circle, dist, inclusion, &do_cross));
-    if (!do_cross) TRY(mat__query_pt_in_curve(p_on_curve, curve, &is_on_arc));
+    TRY(rounded_circles(mat_dist_circle_cut(*curve), *circle, p_on_curve, p_on_circle, dist, inclusion, &crossing));
+    if (crossing != crossing_t::REAL) TRY(mat_query_on_curve(p_on_curve, curve, &is_on_arc));
+    if (is_on_arc && crossing == crossing_t::GRAZE) {  // in the disc or beside it, as its start is
+        mat__point_t q;
+        int32_t d;
+        mat_dist_pt2circle_impl(&curve->ps, circle, &q, &d, inclusion);
+        *dist = d < 0 ? -size_of(*dist) : size_of(*dist);
+        return 0;
+    }
     if (is_on_arc) {
         if (*inclusion == MAT_DIST_INC_1_IN_2) return 0;
         *inclusion = MAT_DIST_INC_NONE;  // the disc may lie in the curve's circle, and a curve holds nothing

@@ -1,6 +1,7 @@
 // The distance of a point from segments, curves, circles and boxes, and the scratch that all distance kernels share.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/check.h"
+#include "kernel/inside.h"
 #include "kernel/measure.h"
 #include "mat/int.h"
 #include "mat/query.h"
@@ -130,7 +131,7 @@ int32_t mat_dist_pt2curve_impl(const mat__point_t *point, const mat__curve_t *cu
     mat__point_t on_circle;
     int32_t d, inclusion, is_on_arc;
     mat_dist_pt2circle_impl(point, &circle, &on_circle, &d, &inclusion);
-    TRY(mat__query_pt_in_curve(&on_circle, curve, &is_on_arc));
+    TRY(mat_query_on_curve(&on_circle, curve, &is_on_arc));
     if (is_on_arc) {
         *p_on_curve = on_circle;
         *dist = gap(d, 0);

@@ -3,6 +3,7 @@
 // An arc is met as its whole circle; points that lie off the arc are then taken out again. Arcs with integer ends have
 // two slightly different radii: the one at the start counts, the other is tried when that finds nothing.
 #define MAT_MODULE "mat/mat_int"
+#include "kernel/inside.h"
 #include "kernel/meet.h"
 
 #include "kernel/check.h"
@@ -334,7 +335,7 @@ int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_
         const mat__dpoint_t dp1 = ip->dpt[i];
         int32_t on;
         CHECK(dp1.y != dcurve1->pc.y || dp1.x != dcurve1->pc.x, 16001);
-        TRY(mat__query_dpt_in_dcurve(&dp1, dcurve1, &on));
+        TRY(mat_query_on_dcurve(&dp1, dcurve1, &on));
         if (!on) remove_point(ip, i);
     }
     return 0;
@@ -353,10 +354,10 @@ int32_t mat__int_circle2curve(const mat__circle_t *circle, const mat__curve_t *c
 static int32_t mat_int_dpt_in_both_dcurves(const mat__dpoint_t *dp1, const mat__dcurve_t *dcurve1,
                                            const mat__dcurve_t *dcurve2, int32_t *code) {
     CHECK(dp1->y != dcurve1->pc.y || dp1->x != dcurve1->pc.x, 16001);
-    TRY(mat__query_dpt_in_dcurve(dp1, dcurve1, code));
+    TRY(mat_query_on_dcurve(dp1, dcurve1, code));
     if (!*code) return 0;
     CHECK(dp1->y != dcurve2->pc.y || dp1->x != dcurve2->pc.x, 16001);
-    TRY(mat__query_dpt_in_dcurve(dp1, dcurve2, code));
+    TRY(mat_query_on_dcurve(dp1, dcurve2, code));
     return 0;
 }
 

@@ -18,12 +18,17 @@
 namespace {
 
 constexpr double FULL_TURN = 6.283185307179586;
-constexpr double CLOCK_PER_RADIAN = 1.909859317102744; // 12 for a full turn
-constexpr double TAIL_SWEEP = 0.1;                     // radians
-constexpr double LEAST_INCLUDED_ANGLE = 0.0017453292519943296; // 0.1 degree
+constexpr double CLOCK_PER_RADIAN = 1.909859317102744;          // 12 for a full turn
+constexpr double TAIL_SWEEP = 0.1;                              // radians
+constexpr double LEAST_INCLUDED_ANGLE = 0.0017453292519943296;  // 0.1 degree
 constexpr double FARTHEST_CENTRE = 2147483637.0;
 
-enum sector_t { OFF_ARC = 0, ON_ARC = 1, END_ARC_ABOVE = 2, END_ARC_BELOW = 3 };
+enum sector_t {
+    OFF_ARC = 0,
+    ON_ARC = 1,
+    END_ARC_ABOVE = 2,
+    END_ARC_BELOW = 3
+};
 
 mat__dpoint_t from_centre(const mat__point_t &p, const mat__point_t &c) {
     return {static_cast<double>(p.x) - c.x, static_cast<double>(p.y) - c.y};
@@ -47,10 +52,14 @@ int quarter_of(const mat__dpoint_t &p) {
 // Turned so that the given quarter becomes the first, in which the clockwise way goes right and down.
 mat__dpoint_t to_first(const mat__dpoint_t &p, int quarter) {
     switch (quarter) {
-    case 0: return p;
-    case 1: return {-p.y, p.x};
-    case 2: return {-p.x, -p.y};
-    default: return {p.y, -p.x};
+    case 0:
+        return p;
+    case 1:
+        return {-p.y, p.x};
+    case 2:
+        return {-p.x, -p.y};
+    default:
+        return {p.y, -p.x};
     }
 }
 
@@ -112,8 +121,10 @@ bool is_hair(const mat__dcurve_t &arc, double to_end, double radius) {
 }
 
 double to_turn(double angle) {
-    while (angle < 0) angle += FULL_TURN;
-    while (angle >= FULL_TURN) angle -= FULL_TURN;
+    while (angle < 0)
+        angle += FULL_TURN;
+    while (angle >= FULL_TURN)
+        angle -= FULL_TURN;
     return angle;
 }
 
@@ -129,15 +140,42 @@ bool unit(const mat__dpoint_t &v, mat__dpoint_t &u) {
         u = {v.x >= 0 ? 1.0 : -1.0, 0};
     } else {
         const double len = std::sqrt(v.x * v.x + v.y * v.y);
-        CHECK(!( (len) < 0.000001 && (len) > -0.000001 ), false);
+        CHECK(!((len) < 0.000001 && (len) > -0.000001), false);
         u = {v.x / len, v.y / len};
     }
     return true;
 }
 
-} // namespace
+}  // namespace
 
 // ---- Points on arcs ----
+
+// Whether the direction p is met on the clockwise way from a to b, ends of one direction not told apart.
+static bool is_direction_on_way(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
+    const double ab = turn(a, b);
+    if (ab < 0) return turn(a, p) <= 0 && turn(p, b) <= 0;
+    return ab > 0 && (turn(b, p) >= 0 || turn(p, a) >= 0);
+}
+
+int32_t mat_query_on_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *on) {
+    TRY(mat__query_pt_in_curve(point, curve, on));
+    if (*on) return 0;
+    mat__dpoint_t a = from_centre(curve->ps, curve->pc);
+    mat__dpoint_t b = from_centre(curve->pe, curve->pc);
+    if (!curve->flags.cw) std::swap(a, b);
+    *on = is_direction_on_way(a, b, from_centre(*point, curve->pc));
+    return 0;
+}
+
+int32_t mat_query_on_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, int32_t *on) {
+    TRY(mat__query_dpt_in_dcurve(dpt, dcurve, on));
+    if (*on) return 0;
+    mat__dpoint_t a = from_centre(dcurve->ps, dcurve->pc);
+    mat__dpoint_t b = from_centre(dcurve->pe, dcurve->pc);
+    if (!dcurve->flags.cw) std::swap(a, b);
+    *on = is_direction_on_way(a, b, from_centre(*dpt, dcurve->pc));
+    return 0;
+}
 
 int32_t mat__query_pt_in_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *inside) {
     CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(inside), 17001);
@@ -379,7 +417,7 @@ int32_t mat_query_curve_cut(const mat__shape_t **shape_p, mat__shape_t *buffer, 
     if (std::fabs(sweep) <= largest) return 0;
 
     const double kept = sweep < 0 ? -largest : largest;
-    if (mode == 1) { // the last piece
+    if (mode == 1) {  // the last piece
         ang = ang + sweep - kept;
         if (sweep < 0 && ang < -MAT_PI) ang += FULL_TURN;
         if (sweep > 0 && ang > MAT_PI) ang -= FULL_TURN;

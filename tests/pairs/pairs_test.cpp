@@ -428,4 +428,34 @@ INSTANTIATE_TEST_SUITE_P(pairs, any_two, testing::ValuesIn(all_pairs()), [](cons
     return std::string(name_of(param.param.first)) + "_" + name_of(param.param.second);
 });
 
+// An end that rounding took off its circle beside an axis, where the arc runs almost flat: what lies there must not fall
+// off the arc.
+TEST(arcs, ends_beside_an_axis) {
+    maker make(1);
+    for (const double r : {1e4, 1e5, 1e6, 1e7}) {
+        for (int i = 0; i < 3000; ++i) {
+            const double flat = std::sqrt(r), end = (make.part() * 2 - 1) * 3 * flat,
+                         at = end - 5 - 4 * flat * make.part();
+            const int32_t x = int32_t(std::lround(at)), low = -int32_t(r), r2 = int32_t(r * (0.1 + make.part()));
+            mat__shape_t arc = {}, point = {}, circle = {}, across = {};
+            arc.type = across.type = MAT_SHAPE_CURVE;
+            arc.s.curve.ps = {int32_t(std::lround(-r * std::cos(1))), int32_t(std::lround(-r * std::sin(1)))};
+            arc.s.curve.pe = {int32_t(std::lround(end)), -int32_t(std::lround(std::sqrt(r * r - end * end)))};
+            point.type = MAT_SHAPE_POINT;
+            point.s.point = {x, low - 10};
+            circle.type = MAT_SHAPE_CIRCLE;
+            circle.s.circle = {{x + r2, low}, r2};
+            across.s.curve = {{x + r2, low - r2}, {x + r2, low + r2}, {x + r2, low}, {1, 0, 0}};
+
+            mat__dist_t d;
+            ASSERT_EQ(mat__dist(&arc, &point, &d, DIST_MODE_FULL), 0);
+            ASSERT_NEAR(d.dist, to_vec(point.s.point).length() - r, EXACT) << r << ' ' << end << ' ' << x;
+            for (const mat__shape_t &other : {circle, across}) {
+                ASSERT_EQ(mat__dist(&arc, &other, &d, DIST_MODE_FULL), 0);
+                ASSERT_EQ(d.dist, 0) << other.type << ' ' << r << ' ' << end << ' ' << x;
+            }
+        }
+    }
+}
+
 }  // namespace
