@@ -36,6 +36,7 @@ constexpr struct {
     {"mat__int_virt_seg2seg", 1u << 4 | 1u << 5},
     {"mat__poly_free", 1u << 0},
     {"mat__poly_si", 1u << 2},
+    {"mat__poly_si", 1u << 2},
     {"mat__query_line_cross_sect", 1u << 3 | 1u << 4},
     {"mat__trans_angle_axis", 1u << 0},
     {"mat__trans_outline_merge", 1u << 0 | 1u << 1},

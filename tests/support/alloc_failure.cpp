@@ -95,6 +95,11 @@ void *operator new(size_t size) {
     return block;
 }
 
+// Who asks this way can go on without, as std::stable_sort does.
+void *operator new(size_t size, const std::nothrow_t &) noexcept {
+    return std::malloc(size != 0 ? size : 1);
+}
+
 void operator delete(void *block) noexcept {
     std::free(block);
 }
