@@ -51,7 +51,7 @@ public:
     void first_round();
     bool next_round();
     void split_all();
-    uint32_t most_edges = 0;
+    uint64_t most_splits = 0;
 
 private:
     Work &w;
@@ -436,7 +436,7 @@ bool Crosser::next_round()
     if (w.again.empty())
         return false;
     for (uint32_t i : w.again) {
-        if (w.splits.size() > most_edges)
+        if (w.splits.size() > most_splits)
             return true;
         Box box = w.edges[i].box();
         uint32_t loop = w.sources[w.edges[i].source].loop;
@@ -561,12 +561,13 @@ bool cross_edges(Work &w)
     Crosser crosser(w);
     crosser.first_round();
     crosser.split_all();
-    crosser.most_edges = 4 * w.edges.size() + 10000;
+    uint64_t most_edges = 4 * uint64_t(w.edges.size()) + 10000;
+    crosser.most_splits = 32 * most_edges; // one vertex is put on an edge by every pair that finds it
     for (int round = 1; round < max_rounds; round++) {
         if (!crosser.next_round())
             return true;
-        if (w.edges.size() + w.splits.size() > crosser.most_edges)
-            return false; // edges led to and fro between vertices
+        if (w.edges.size() > most_edges || w.splits.size() > crosser.most_splits)
+            return false; // edges are led to and fro between vertices
         crosser.split_all();
     }
     return w.again.empty();

@@ -144,6 +144,7 @@ struct Item {
     uint32_t given;   // in the caller's list
     uint32_t operand; // among those that have an area
     uint32_t record;  // of the polygon's first edge
+    uint32_t stretch; // the same for operands that follow each other with the same operation
     Point at;
 };
 

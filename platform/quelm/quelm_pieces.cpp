@@ -479,6 +479,23 @@ void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record
     }
 }
 
+// Whether a shape was loaded before under the same operation, with no other operation in between: pads and traces are
+// often drawn several times over, and each pair of equal shapes meets everywhere.
+bool said_before(const Work &w, const mat__qop_t *operands, const Array<uint64_t> &keys, uint32_t k)
+{
+    const Item &item = w.items[uint32_t(keys[k])];
+    const mat__qshape_t &shape = operands[item.given].shape;
+    if (shape.type >= 256 || w.op_kind[item.operand] == 2) // all of an intersection's operands have a say
+        return false;
+    constexpr uint32_t look_back = 8;
+    for (uint32_t i = 1; i <= look_back && i <= k && keys[k - i] >> 32 == keys[k] >> 32; i++) {
+        const Item &other = w.items[uint32_t(keys[k - i])];
+        if (other.stretch == item.stretch && memcmp(&operands[other.given].shape, &shape, sizeof shape) == 0)
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 // Loads operand `first`, then those from `second` on up to, not including, `last`: shape by shape in spatial order, so
@@ -494,6 +511,7 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
     w.overflow = false;
 
     w.items.clear();
+    uint32_t stretch = 0;
     Box all = no_box;
     auto add = [&](const Item &item) {
         w.items.push(item);
@@ -509,9 +527,11 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
         uint32_t operand = w.op_kind.size();
         w.op_kind.push(operand == 0 ? 1 : uint8_t(operands[i].op));
         w.op_rule.push(shape.type == 256);
+        if (operand > 0 && w.op_kind[operand] != w.op_kind[operand - 1])
+            stretch++;
         if (shape.type != 512) {
             mat__qpoint_t at = shape.type == 256 ? shape.s.poly.p[0] : shape.s.point;
-            add({uint32_t(i), operand, 0, to_point(at)});
+            add({uint32_t(i), operand, 0, stretch, to_point(at)});
             continue;
         }
         uint32_t record, end;
@@ -522,7 +542,7 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
             if (rec.type == 1)
                 fresh = true;
             if (fresh && is_edge(rec)) {
-                add({uint32_t(i), operand, record, to_point(rec.e.seg.ps)});
+                add({uint32_t(i), operand, record, stretch, to_point(rec.e.seg.ps)});
                 fresh = false;
             }
         }
@@ -535,9 +555,10 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
     for (uint32_t i = 0; i < w.items.size(); i++)
         keys[i] = uint64_t(key(w.items[i].at.x, w.items[i].at.y)) << 32 | i;
     sort_keys(w, keys);
-    for (uint64_t k : keys) {
-        const Item &item = w.items[uint32_t(k)];
-        loader.shape(operands[item.given].shape, item.operand, item.record);
+    for (uint32_t k = 0; k < keys.size(); k++) {
+        const Item &item = w.items[uint32_t(keys[k])];
+        if (!said_before(w, operands, keys, k))
+            loader.shape(operands[item.given].shape, item.operand, item.record);
     }
     w.whole_edges = w.edges.size();
     w.marks.assign(w.edges.size(), 0);

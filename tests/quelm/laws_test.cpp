@@ -246,7 +246,7 @@ std::string breaks_law(std::vector<Operand> &list, Result &result, int seed)
     result = normal ? combine(list, 254, 20) : combine(list);
     if (result.status)
         return format("status %d", result.status);
-    std::string why = illegal(result.cont);
+    std::string why = illegal(result.cont, normal ? 1.05 : hair);
     if (why.empty())
         why = differs(list, result.cont, 24, normal ? 25 : 5.8);
     if (!why.empty() || normal)

@@ -457,8 +457,8 @@ inline double overlap(const Edge &given_e, const Edge &given_f)
     return n == 2 ? std::min(by, lens) : by;
 }
 
-// A contour's own rules. `slack` is how far edges may overlap.
-inline std::string illegal(const mat__qcont_rec_t *cont)
+// A contour's own rules. `slack` is how far an edge may reach over an arc, or over what was one.
+inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair)
 {
     if (!cont || cont->type != 0 || cont[1].type != 2)
         return "no header";
@@ -521,7 +521,7 @@ inline std::string illegal(const mat__qcont_rec_t *cont)
         for (size_t b = 0; b < a; b++) {
             const Edge &e = all[a], &f = all[b];
             double by = overlap(e, f);
-            if (by > (e.turn || f.turn ? hair : 1e-6))
+            if (by > (e.turn || f.turn || slack > hair ? slack : 1e-6))
                 return format("%s (%.0f, %.0f)-(%.0f, %.0f) and %s (%.0f, %.0f)-(%.0f, %.0f) cross, by %.3f",
                               e.turn ? "arc" : "edge", e.ax, e.ay, e.bx, e.by, f.turn ? "arc" : "edge", f.ax, f.ay, f.bx,
                               f.by, by);
