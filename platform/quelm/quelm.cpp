@@ -11,18 +11,15 @@
 
 namespace quelm {
 
-void *grow(void *old, size_t used, size_t size)
-{
+void *grow(void *old, size_t used, size_t size) {
 #if defined(__linux__)
     // Fresh memory is mapped page by page as it is touched, which costs more than filling it: large pages for all.
     constexpr size_t large_page = size_t(2) << 20;
     if (size >= large_page) {
         void *fresh = nullptr;
-        if (posix_memalign(&fresh, large_page, size))
-            return nullptr;
+        if (posix_memalign(&fresh, large_page, size)) return nullptr;
         madvise(fresh, size, MADV_HUGEPAGE);
-        if (used)
-            memcpy(fresh, old, used);
+        if (used) memcpy(fresh, old, used);
         std::free(old);
         return fresh;
     }
@@ -42,10 +39,8 @@ struct Release {
 
 class Loan {
 public:
-    Loan() : work(kept.exchange(nullptr))
-    {
-        if (!work)
-            work = new Work;
+    Loan() : work(kept.exchange(nullptr)) {
+        if (!work) work = new Work;
     }
     ~Loan() { delete kept.exchange(work); }
     Loan(const Loan &) = delete;
@@ -55,8 +50,7 @@ public:
 
 // Joins operand `first` and those in [second, last).
 int32_t combine(const mat__qop_t *operands, int32_t first, int32_t second, int32_t last, int32_t prec_b,
-                mat__qcont_rec_t **result)
-{
+                mat__qcont_rec_t **result) {
     Loan loan;
     Work &w = *loan.work;
     // An attempt that fails is repeated with edges led through vertices from further away, then with chords.
@@ -69,8 +63,7 @@ int32_t combine(const mat__qop_t *operands, int32_t first, int32_t second, int32
         w.reach = attempt.reach;
         w.chords = attempt.chords;
         status = load_operands(w, operands, first, second, last);
-        if (status)
-            return status;
+        if (status) return status;
         index_runs(w);
         status = not_planar;
         if (cross_edges(w) && build_map(w) && place_components(w) && mark_faces(w)) {
@@ -78,8 +71,7 @@ int32_t combine(const mat__qop_t *operands, int32_t first, int32_t second, int32
             break;
         }
     }
-    if (status)
-        return status;
+    if (status) return status;
     trace_result(w, prec_b);
     *result = write_result(w);
     return *result ? done : no_memory;
@@ -91,8 +83,7 @@ struct Held {
     Held(const Held &) = delete;
     Held &operator=(const Held &) = delete;
     ~Held() { vez__mem_free(cont, 0, __FILE__, __LINE__); }
-    void take(mat__qcont_rec_t *next)
-    {
+    void take(mat__qcont_rec_t *next) {
         vez__mem_free(cont, 0, __FILE__, __LINE__);
         cont = next;
     }
@@ -100,8 +91,7 @@ struct Held {
 
 // With a call-back the list is joined in stages, each on the contour of the one before.
 int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t last, const mat__qcop_setup_t &setup,
-                          mat__qcont_rec_t **result)
-{
+                          mat__qcont_rec_t **result) {
     using Callback = void (*)(int32_t, int32_t);
     Callback cb = reinterpret_cast<Callback>(uintptr_t(setup.cb));
     Held so_far;
@@ -109,8 +99,7 @@ int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t la
     Array<mat__qop_t> stage;
     for (int32_t i = second; i < last; i++) {
         bool report = int64_t(i) - reported >= setup.cb_interval;
-        if (!report && i + 1 < last)
-            continue;
+        if (!report && i + 1 < last) continue;
         stage.clear();
         mat__qop_t head = operands[0];
         if (so_far.cont) {
@@ -124,8 +113,7 @@ int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t la
             stage.push(operands[k]);
         mat__qcont_rec_t *next = nullptr;
         int32_t status = combine(stage.begin(), 0, 1, int32_t(stage.size()), setup.prec_b, &next);
-        if (status)
-            return status;
+        if (status) return status;
         so_far.take(next);
         from = i + 1;
         if (report) {
@@ -141,29 +129,24 @@ int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t la
     return done;
 }
 
-} // namespace
-} // namespace quelm
+}  // namespace
+}  // namespace quelm
 
-int32_t quelm__mat_init(void)
-{
+int32_t quelm__mat_init(void) {
     return 0;
 }
 
 int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t **result,
-                           const mat__qcop_setup_t *setup)
-{
+                           const mat__qcop_setup_t *setup) {
     using namespace quelm;
-    if (!operands || count < 1 || !result || !setup)
-        return bad_argument;
+    if (!operands || count < 1 || !result || !setup) return bad_argument;
     *result = nullptr;
 
     int32_t second = setup->first_op > 1 ? setup->first_op : 1;
     int32_t last = setup->last_op < count ? setup->last_op : count;
-    if (last < second)
-        last = second; // the range is empty
+    if (last < second) last = second;  // the range is empty
     try {
-        if (setup->cb && second < last)
-            return combine_in_stages(operands, second, last, *setup, result);
+        if (setup->cb && second < last) return combine_in_stages(operands, second, last, *setup, result);
         return combine(operands, 0, second, last, setup->prec_b, result);
     } catch (const std::bad_alloc &) {
         return no_memory;

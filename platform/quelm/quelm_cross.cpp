@@ -24,7 +24,7 @@ constexpr int max_rounds = 60;
 // Units of distance under which a pair of edges is tight, and the length and the sine of the angle that belong to it:
 // an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
 constexpr double close = 3;
-constexpr double apart = 4.5; // `close` as the distance of two points
+constexpr double apart = 4.5;  // `close` as the distance of two points
 constexpr double fair_angle = 0.05;
 constexpr int64_t short_part = 80;
 
@@ -38,8 +38,7 @@ constexpr double hair = 0.25;
 // Arcs that overlap by less than this touch in one point.
 constexpr double touch = 0.5;
 
-bool near_box(const Edge &e, double x, double y)
-{
+bool near_box(const Edge &e, double x, double y) {
     Box b = e.box();
     return x >= b.x0 - 0.5 && x <= b.x1 + 0.5 && y >= b.y0 - 0.5 && y <= b.y1 + 0.5;
 }
@@ -71,28 +70,24 @@ private:
 };
 
 // Puts vertex p on edge i, or marks the end that p is.
-void Crosser::cut(uint32_t i, Point p)
-{
+void Crosser::cut(uint32_t i, Point p) {
     const Edge &e = w.edges[i];
     if (p == e.a) {
         mark_start(i);
     } else if (p == e.b) {
         mark_end(i);
     } else {
-        if (w.split_head[i] == none)
-            w.split_edges.push(i);
+        if (w.split_head[i] == none) w.split_edges.push(i);
         w.splits.push({p, w.split_head[i]});
         w.split_head[i] = w.splits.size() - 1;
     }
 }
 
 // Whether edge i passes so close to p, a vertex of another edge, that it has to go through it; marks a near miss.
-bool Crosser::led_through(uint32_t i, Point p, uint32_t at_edge)
-{
+bool Crosser::led_through(uint32_t i, Point p, uint32_t at_edge) {
     const Edge &e = w.edges[i];
     Box b = e.box();
-    if (p.x < b.x0 - close || p.x > b.x1 + close || p.y < b.y0 - close || p.y > b.y1 + close)
-        return false;
+    if (p.x < b.x0 - close || p.x > b.x1 + close || p.y < b.y0 - close || p.y > b.y1 + close) return false;
     Vec chord = from(e.a, e.b), q = from(e.a, p);
     double off, span;
     if (e.r == 0) {
@@ -105,17 +100,16 @@ bool Crosser::led_through(uint32_t i, Point p, uint32_t at_edge)
         off = std::fabs(dot(q, q) - 2 * dot(q, c)) / 2;
         span = std::fabs(out.x) + std::fabs(out.y);
     }
-    if (off >= 2 * close * span)
-        return false;
+    if (off >= 2 * close * span) return false;
     w.marks[i] |= tight;
     w.marks[at_edge] |= tight;
     return off < reach * span && in_box(e, p);
 }
 
-void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y)
-{
+void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y) {
     Box a = w.edges[i].box(), b = w.edges[j].box();
-    Box both{a.x0 > b.x0 ? a.x0 : b.x0, a.y0 > b.y0 ? a.y0 : b.y0, a.x1 < b.x1 ? a.x1 : b.x1, a.y1 < b.y1 ? a.y1 : b.y1};
+    Box both{a.x0 > b.x0 ? a.x0 : b.x0, a.y0 > b.y0 ? a.y0 : b.y0, a.x1 < b.x1 ? a.x1 : b.x1,
+             a.y1 < b.y1 ? a.y1 : b.y1};
     Point p{round_away(x), round_away(y)};
     p.x = p.x < both.x0 ? both.x0 : p.x > both.x1 ? both.x1 : p.x;
     p.y = p.y < both.y0 ? both.y0 : p.y > both.y1 ? both.y1 : p.y;
@@ -124,47 +118,38 @@ void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y)
 }
 
 // Whether f, the edge after e, leaves e behind: then only their common vertex lies in both boxes, whatever is done to them.
-static bool goes_on(const Edge &e, const Edge &f)
-{
+static bool goes_on(const Edge &e, const Edge &f) {
     auto sign = [](int32_t from, int32_t to) { return (to > from) - (to < from); };
     int ex = sign(e.a.x, e.b.x), ey = sign(e.a.y, e.b.y), fx = sign(f.a.x, f.b.x), fy = sign(f.a.y, f.b.y);
     return ex * fx > 0 || ey * fy > 0 || (!ex && !fy) || (!ey && !fx);
 }
 
-void Crosser::meet(uint32_t i, uint32_t j)
-{
+void Crosser::meet(uint32_t i, uint32_t j) {
     const Edge &e = w.edges[i], &f = w.edges[j];
-    if ((e.next == j && goes_on(e, f)) || (f.next == i && goes_on(f, e)))
-        return;
+    if ((e.next == j && goes_on(e, f)) || (f.next == i && goes_on(f, e))) return;
     bool aa = e.a == f.a, ab = e.a == f.b, ba = e.b == f.a, bb = e.b == f.b;
     int shared = aa + ab + ba + bb;
     if (shared) {
-        if (aa)
-            mark_start(i), mark_start(j);
-        if (bb)
-            mark_end(i), mark_end(j);
+        if (aa) mark_start(i), mark_start(j);
+        if (bb) mark_end(i), mark_end(j);
         // Neighbours in a loop share a vertex as a matter of course, unless the loop turns back on itself there.
-        if (ab && (f.next != i || shared == 2))
-            mark_start(i), mark_end(j);
-        if (ba && (e.next != j || shared == 2))
-            mark_end(i), mark_start(j);
+        if (ab && (f.next != i || shared == 2)) mark_start(i), mark_end(j);
+        if (ba && (e.next != j || shared == 2)) mark_end(i), mark_start(j);
         w.marks[i] |= tight;
         w.marks[j] |= tight;
-        if (shared == 2)
-            return; // circles, or a circle and a line, meet in no third point
+        if (shared == 2) return;  // circles, or a circle and a line, meet in no third point
     }
 
     if (e.r == 0 && f.r == 0) {
         // Far apart, or crossing well inside both: most pairs.
         Vec d = from(e.a, e.b), g = from(f.a, f.b), o = from(e.a, f.a);
         double turn = cross(d, g);
-        double on_f = cross(o, d), on_e = cross(o, g); // turn times the place of the crossing along f and e
+        double on_f = cross(o, d), on_e = cross(o, g);  // turn times the place of the crossing along f and e
         double size_d = std::fabs(d.x) + std::fabs(d.y), size_g = std::fabs(g.x) + std::fabs(g.y);
         double rim_f = 2 * close * size_d, rim_e = 2 * close * size_g;
         double sign = turn < 0 ? -1 : 1;
         double tf = on_f * sign, te = on_e * sign, all = turn * sign;
-        if (tf < -rim_f || tf > all + rim_f || te < -rim_e || te > all + rim_e)
-            return;
+        if (tf < -rim_f || tf > all + rim_f || te < -rim_e || te > all + rim_e) return;
         if (all > fair_angle * size_d * size_g && tf > rim_f && tf < all - rim_f && te > rim_e && te < all - rim_e) {
             double k = on_e / turn;
             cross_at(i, j, e.a.x + k * d.x, e.a.y + k * d.y);
@@ -172,39 +157,27 @@ void Crosser::meet(uint32_t i, uint32_t j)
         }
     }
 
-    if (!shared && e.r == 0 && f.r != 0 && seg_arc_fair(i, j))
-        return;
-    if (!shared && e.r != 0 && f.r == 0 && seg_arc_fair(j, i))
-        return;
-    if (!shared && e.r != 0 && f.r != 0 && arc_arc_fair(i, j))
-        return;
+    if (!shared && e.r == 0 && f.r != 0 && seg_arc_fair(i, j)) return;
+    if (!shared && e.r != 0 && f.r == 0 && seg_arc_fair(j, i)) return;
+    if (!shared && e.r != 0 && f.r != 0 && arc_arc_fair(i, j)) return;
 
     bool led = false;
-    if (!aa && !ab && led_through(j, e.a, i))
-        mark_start(i), cut(j, e.a), led = true;
-    if (!ba && !bb && led_through(j, e.b, i))
-        mark_end(i), cut(j, e.b), led = true;
-    if (!aa && !ba && led_through(i, f.a, j))
-        mark_start(j), cut(i, f.a), led = true;
-    if (!ab && !bb && led_through(i, f.b, j))
-        mark_end(j), cut(i, f.b), led = true;
-    if (led)
-        return; // what is left of the pair meets again in the next round
+    if (!aa && !ab && led_through(j, e.a, i)) mark_start(i), cut(j, e.a), led = true;
+    if (!ba && !bb && led_through(j, e.b, i)) mark_end(i), cut(j, e.b), led = true;
+    if (!aa && !ba && led_through(i, f.a, j)) mark_start(j), cut(i, f.a), led = true;
+    if (!ab && !bb && led_through(i, f.b, j)) mark_end(j), cut(i, f.b), led = true;
+    if (led) return;  // what is left of the pair meets again in the next round
 
     const Point *common = nullptr;
-    if (shared)
-        common = aa || ab ? &e.a : &e.b;
+    if (shared) common = aa || ab ? &e.a : &e.b;
 
     if (e.r == 0 && f.r == 0) {
-        if (shared)
-            return;
+        if (shared) return;
         Vec d = from(e.a, e.b), g = from(f.a, f.b), o = from(e.a, f.a);
         double turn = cross(d, g), on_f = cross(o, d), on_e = cross(o, g);
-        if (turn == 0)
-            return;
+        if (turn == 0) return;
         double tf = on_f / turn, te = on_e / turn;
-        if (tf < 0 || tf > 1 || te < 0 || te > 1)
-            return;
+        if (tf < 0 || tf > 1 || te < 0 || te > 1) return;
         w.marks[i] |= tight;
         w.marks[j] |= tight;
         cross_at(i, j, e.a.x + te * d.x, e.a.y + te * d.y);
@@ -218,49 +191,39 @@ void Crosser::meet(uint32_t i, uint32_t j)
 }
 
 // Settles segment i and arc j when they are clearly apart, or cross at a fair angle far from all ends.
-bool Crosser::seg_arc_fair(uint32_t i, uint32_t j)
-{
+bool Crosser::seg_arc_fair(uint32_t i, uint32_t j) {
     const Edge &e = w.edges[i], &f = w.edges[j];
     double r;
     Vec d = from(e.a, e.b), o = from(e.a, f.a), chord = from(f.a, f.b);
     Vec c = o + arc_centre(chord, f.r, r);
     double square = dot(d, d), off = cross(d, c), wide = r + apart, narrow = r - apart;
-    if (off * off > wide * wide * square)
-        return true;
+    if (off * off > wide * wide * square) return true;
     Vec b = c - d;
     double to_a = dot(c, c), to_b = dot(b, b), inside = narrow > 0 ? narrow * narrow : 0;
-    if (to_a < inside && to_b < inside)
-        return true;
+    if (to_a < inside && to_b < inside) return true;
     double outside = wide * wide;
-    if ((to_a >= inside && to_a <= outside) || (to_b >= inside && to_b <= outside))
-        return false;
+    if ((to_a >= inside && to_a <= outside) || (to_b >= inside && to_b <= outside)) return false;
     double rim = apart * (std::fabs(d.x) + std::fabs(d.y)), side_a = cross(d, o), side_b = cross(d, o + chord);
-    if (std::fabs(side_a) < rim || std::fabs(side_b) < rim)
-        return false;
+    if (std::fabs(side_a) < rim || std::fabs(side_b) < rim) return false;
     double half = r * r * square - off * off;
-    if (half < fair_angle * fair_angle * r * r * square)
-        return false;
+    if (half < fair_angle * fair_angle * r * r * square) return false;
     half = std::sqrt(half) / square;
     double foot = dot(d, c) / square;
     for (double t : {foot - half, foot + half}) {
-        if (t < 0 || t > 1)
-            continue;
+        if (t < 0 || t > 1) continue;
         double x = e.a.x + t * d.x, y = e.a.y + t * d.y;
-        if (near_box(f, x, y))
-            cross_at(i, j, x, y);
+        if (near_box(f, x, y)) cross_at(i, j, x, y);
     }
     return true;
 }
 
-bool Crosser::arc_arc_fair(uint32_t i, uint32_t j)
-{
+bool Crosser::arc_arc_fair(uint32_t i, uint32_t j) {
     const Edge &e = w.edges[i], &f = w.edges[j];
     double re, rf;
     Vec ea{0, 0}, eb = from(e.a, e.b), fa = from(e.a, f.a), fb = from(e.a, f.b);
     Vec ce = arc_centre(eb, e.r, re), cf = fa + arc_centre(fb - fa, f.r, rf), d = cf - ce;
     double square = dot(d, d), sum = re + rf + apart, difference = std::fabs(re - rf) - apart;
-    if (square > sum * sum || (difference > 0 && square < difference * difference))
-        return true;
+    if (square > sum * sum || (difference > 0 && square < difference * difference)) return true;
     auto near_circle = [](Vec p, Vec c, double r) {
         Vec q = p - c;
         double to = dot(q, q), wide = r + apart, narrow = r > apart ? r - apart : 0;
@@ -268,23 +231,20 @@ bool Crosser::arc_arc_fair(uint32_t i, uint32_t j)
     };
     if (near_circle(ea, cf, rf) || near_circle(eb, cf, rf) || near_circle(fa, ce, re) || near_circle(fb, ce, re))
         return false;
-    double along = (square + (re - rf) * (re + rf)) / 2; // times the distance of the centres
+    double along = (square + (re - rf) * (re + rf)) / 2;  // times the distance of the centres
     double half = re * re * square - along * along;
-    if (half < fair_angle * fair_angle * re * re * rf * rf)
-        return false;
+    if (half < fair_angle * fair_angle * re * re * rf * rf) return false;
     half = std::sqrt(half) / square;
     along /= square;
     for (double t : {-half, half}) {
         double x = e.a.x + ce.x + along * d.x - t * d.y, y = e.a.y + ce.y + along * d.y + t * d.x;
-        if (near_box(e, x, y) && near_box(f, x, y))
-            cross_at(i, j, x, y);
+        if (near_box(e, x, y) && near_box(f, x, y)) cross_at(i, j, x, y);
     }
     return true;
 }
 
 // Segment i and arc j.
-void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared)
-{
+void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared) {
     const Edge &e = w.edges[i], &f = w.edges[j];
     Vec d = from(e.a, e.b);
     double size = length(d), radius;
@@ -292,14 +252,12 @@ void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared)
     Vec c = from(e.a, f.a) + arc_centre(from(f.a, f.b), f.r, radius);
     double off = std::fabs(cross(u, c)), foot = dot(u, c);
     double gap = radius - off;
-    if (gap < -close)
-        return;
+    if (gap < -close) return;
     if (gap < close) {
         w.marks[i] |= tight;
         w.marks[j] |= tight;
     }
-    if (gap < 0)
-        return;
+    if (gap < 0) return;
     double half = std::sqrt(gap * (radius + off));
     if (half < fair_angle * radius) {
         w.marks[i] |= tight;
@@ -309,12 +267,10 @@ void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared)
     int n = 0;
     for (double t : {foot - half, foot + half}) {
         Vec p{e.a.x + t * u.x, e.a.y + t * u.y};
-        if (t < 0 || t > size || !near_box(f, p.x, p.y))
-            continue;
+        if (t < 0 || t > size || !near_box(f, p.x, p.y)) continue;
         if (shared) {
             Vec lens{p.x - shared->x, p.y - shared->y};
-            if (dot(lens, lens) < 8 * radius * hair)
-                continue;
+            if (dot(lens, lens) < 8 * radius * hair) continue;
         }
         hit[n++] = p;
     }
@@ -326,8 +282,7 @@ void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared)
         cross_at(i, j, hit[k].x, hit[k].y);
 }
 
-void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared)
-{
+void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
     const Edge &e = w.edges[i], &f = w.edges[j];
     double re, rf;
     Vec ce = arc_centre(from(e.a, e.b), e.r, re);
@@ -336,14 +291,12 @@ void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared)
     double between = length(d);
     double outer = re + rf - between, inner = between - std::fabs(re - rf);
     double gap = outer < inner ? outer : inner;
-    if (gap < -close)
-        return;
+    if (gap < -close) return;
     if (gap < close) {
         w.marks[i] |= tight;
         w.marks[j] |= tight;
     }
-    if (gap < 0 || between < 1e-9)
-        return;
+    if (gap < 0 || between < 1e-9) return;
     double along = between / 2 + (re - rf) * (re + rf) / (2 * between);
     double square = (re - along) * (re + along);
     double half = square > 0 ? std::sqrt(square) : 0;
@@ -357,14 +310,12 @@ void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared)
     for (double t : {-half, half}) {
         Vec p = ce + u * along + n * t;
         Vec at{e.a.x + p.x, e.a.y + p.y};
-        if (!near_box(e, at.x, at.y) || !near_box(f, at.x, at.y))
-            continue;
+        if (!near_box(e, at.x, at.y) || !near_box(f, at.x, at.y)) continue;
         if (shared) {
             Vec lens{at.x - shared->x, at.y - shared->y}, v = from(e.a, *shared);
             double curve_e = cross(lens, ce - v) > 0 ? 1 / re : -1 / re;
             double curve_f = cross(lens, cf - v) > 0 ? 1 / rf : -1 / rf;
-            if (dot(lens, lens) * std::fabs(curve_e - curve_f) < 8 * hair)
-                continue;
+            if (dot(lens, lens) * std::fabs(curve_e - curve_f) < 8 * hair) continue;
         }
         hit[hits++] = at;
     }
@@ -376,8 +327,7 @@ void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared)
         cross_at(i, j, hit[k].x, hit[k].y);
 }
 
-void Crosser::meet_runs(const Run &a, const Run &b)
-{
+void Crosser::meet_runs(const Run &a, const Run &b) {
     uint32_t near_b[8];
     Box box_b[8];
     int n = 0;
@@ -388,66 +338,54 @@ void Crosser::meet_runs(const Run &a, const Run &b)
             box_b[n++] = box;
         }
     }
-    if (n == 0)
-        return;
+    if (n == 0) return;
     for (uint32_t i = a.first; i < a.first + a.count; i++) {
         Box box = w.edges[i].box();
-        if (!box.meets(b.box))
-            continue;
+        if (!box.meets(b.box)) continue;
         for (int k = 0; k < n; k++) {
-            if (box.meets(box_b[k]))
-                meet(i, near_b[k]);
+            if (box.meets(box_b[k])) meet(i, near_b[k]);
         }
     }
 }
 
-void Crosser::first_round()
-{
+void Crosser::first_round() {
     // Eight runs at a time go through the tree together.
     for (uint32_t node = 0; node * 8 < w.sorted.size(); node++) {
         const Boxes &boxes = w.nodes[node];
         visit_runs(w, boxes.around(), node, [&](uint32_t k) {
             const Run &other = w.sorted[k];
             uint32_t mask = boxes.meeting(other.box);
-            if (k < node * 8 + 8)
-                mask &= (1u << (k & 7)) - 1;
+            if (k < node * 8 + 8) mask &= (1u << (k & 7)) - 1;
             for (; mask; mask &= mask - 1) {
                 const Run &run = w.sorted[node * 8 + uint32_t(__builtin_ctz(mask))];
-                if (other.loop != run.loop || !w.loops[run.loop].simple)
-                    meet_runs(run, other);
+                if (run.beside(other)) continue;
+                if (other.loop != run.loop || !w.loops[run.loop].simple) meet_runs(run, other);
             }
         });
     }
     for (const Run &run : w.sorted) {
-        if (w.loops[run.loop].simple)
-            continue;
+        if (w.loops[run.loop].simple) continue;
         for (uint32_t a = run.first; a < run.first + run.count; a++) {
             for (uint32_t b = a + 1; b < run.first + run.count; b++) {
-                if (w.edges[a].box().meets(w.edges[b].box()))
-                    meet(a, b);
+                if (w.edges[a].box().meets(w.edges[b].box())) meet(a, b);
             }
         }
     }
 }
 
 // Looks at the parts that were bent. False when there are none left.
-bool Crosser::next_round()
-{
-    if (w.again.empty())
-        return false;
+bool Crosser::next_round() {
+    if (w.again.empty()) return false;
     for (uint32_t i : w.again) {
-        if (w.splits.size() > most_splits)
-            return true;
+        if (w.splits.size() > most_splits) return true;
         Box box = w.edges[i].box();
         uint32_t loop = w.sources[w.edges[i].source].loop;
         bool simple = w.loops[loop].simple;
         visit_runs(w, box, 0, [&](uint32_t k) {
             const Run &run = w.sorted[k];
-            if (simple && run.loop == loop)
-                return;
+            if (simple && run.loop == loop) return;
             each_edge(w, run, [&](uint32_t j) {
-                if (j == i || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box))
-                    return;
+                if (j == i || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box)) return;
                 meet(i, j);
             });
         });
@@ -456,8 +394,7 @@ bool Crosser::next_round()
 }
 
 // Splits every edge at the vertices that were put on it, in their order along it.
-void Crosser::split_all()
-{
+void Crosser::split_all() {
     for (uint32_t i : w.again)
         w.marks[i] &= uint8_t(~fresh);
     w.again.clear();
@@ -475,8 +412,7 @@ void Crosser::split_all()
             uint32_t k = order.size();
             order.push(s);
             int64_t d = distance(s);
-            if (k > 64)
-                continue;
+            if (k > 64) continue;
             for (; k > 0 && distance(order[k - 1]) > d; k--)
                 order[k] = order[k - 1];
             order[k] = s;
@@ -490,10 +426,8 @@ void Crosser::split_all()
             };
             auto sink = [&](uint32_t root, uint32_t size) {
                 for (uint32_t child; (child = 2 * root + 1) < size; root = child) {
-                    if (child + 1 < size && less(order[child], order[child + 1]))
-                        child++;
-                    if (!less(order[root], order[child]))
-                        break;
+                    if (child + 1 < size && less(order[child], order[child + 1])) child++;
+                    if (!less(order[root], order[child])) break;
                     uint32_t s = order[root];
                     order[root] = order[child];
                     order[child] = s;
@@ -518,8 +452,7 @@ void Crosser::split_all()
         Point at = a;
         for (uint32_t s : order) {
             Point p = w.splits[s].at;
-            if (p == at || p == b)
-                continue;
+            if (p == at || p == b) continue;
             int64_t step = std::llabs(int64_t(p.x) - at.x) + std::llabs(int64_t(p.y) - at.y);
             look_again |= step < short_part;
             uint32_t part = w.edges.size();
@@ -544,15 +477,13 @@ void Crosser::split_all()
     }
     w.split_edges.clear();
     w.splits.clear();
-    if (many_parts)
-        renew_runs(w);
+    if (many_parts) renew_runs(w);
 }
 
-} // namespace
+}  // namespace
 
 // False when the edges won't come to rest.
-bool cross_edges(Work &w)
-{
+bool cross_edges(Work &w) {
     w.split_head.assign(w.edges.size(), none);
     w.splits.clear();
     w.split_edges.clear();
@@ -562,15 +493,14 @@ bool cross_edges(Work &w)
     crosser.first_round();
     crosser.split_all();
     uint64_t most_edges = 4 * uint64_t(w.edges.size()) + 10000;
-    crosser.most_splits = 32 * most_edges; // one vertex is put on an edge by every pair that finds it
+    crosser.most_splits = 32 * most_edges;  // one vertex is put on an edge by every pair that finds it
     for (int round = 1; round < max_rounds; round++) {
-        if (!crosser.next_round())
-            return true;
+        if (!crosser.next_round()) return true;
         if (w.edges.size() > most_edges || w.splits.size() > crosser.most_splits)
-            return false; // edges are led to and fro between vertices
+            return false;  // edges are led to and fro between vertices
         crosser.split_all();
     }
     return w.again.empty();
 }
 
-} // namespace quelm
+}  // namespace quelm

@@ -8,8 +8,7 @@
 #include "quelm_parts.h"
 
 namespace quelm {
-void sort_keys(Work &w, Array<uint64_t> &keys)
-{
+void sort_keys(Work &w, Array<uint64_t> &keys) {
     uint32_t n = keys.size();
     Array<uint64_t> &other = w.scratch64[1];
     other.resize(n);
@@ -30,21 +29,18 @@ void sort_keys(Work &w, Array<uint64_t> &keys)
         from = to;
         to = swap;
     }
-    if (n)
-        memcpy(keys.begin(), other.begin(), n * sizeof(uint64_t));
+    if (n) memcpy(keys.begin(), other.begin(), n * sizeof(uint64_t));
 }
 
 // Makes runs of the edges as they are now, for when some have fallen into many parts.
-void renew_runs(Work &w)
-{
+void renew_runs(Work &w) {
     w.runs.clear();
     for (uint32_t l = 0; l < w.loops.size(); l++) {
         uint32_t start = w.loops[l].first, i = start;
         do {
-            Run run{no_box, i, 0, l};
+            Run run(i, l);
             do {
-                run.box.widen(w.edges[i].box());
-                run.count++;
+                run.add(w.edges[i]);
                 i = w.edges[i].next;
             } while (i != start && run.count < run_length);
             w.runs.push(run);
@@ -54,15 +50,13 @@ void renew_runs(Work &w)
     index_runs(w);
 }
 
-void index_runs(Work &w)
-{
+void index_runs(Work &w) {
     uint32_t n = w.runs.size();
     w.num_levels = 0;
     w.sorted.resize(n);
     w.nodes.clear();
     w.all = no_box;
-    if (n == 0)
-        return;
+    if (n == 0) return;
 
     Box &all = w.all;
     for (const Run &run : w.runs)
@@ -93,4 +87,4 @@ void index_runs(Work &w)
     } while (below > 1);
 }
 
-} // namespace quelm
+}  // namespace quelm

@@ -36,8 +36,8 @@ enum Status {
     done = 0,
     bad_argument = 11001,
     no_memory = 11002,
-    out_of_range = 14001, // a shape reaches beyond 32-bit coordinates
-    not_planar = 15001,   // the map could not be made consistent
+    out_of_range = 14001,  // a shape reaches beyond 32-bit coordinates
+    not_planar = 15001,    // the map could not be made consistent
 };
 
 constexpr uint32_t none = 0xffffffffu;
@@ -46,7 +46,8 @@ constexpr uint32_t none = 0xffffffffu;
 void *grow(void *old, size_t used, size_t size);
 
 // Plain records in one block. Growing leaves new records unwritten; clearing keeps the memory.
-template <class T> class Array {
+template <class T>
+class Array {
     static_assert(std::is_trivially_copyable_v<T>);
 
 public:
@@ -68,32 +69,24 @@ public:
     void pop() { size_--; }
     uint64_t bytes() const { return uint64_t(room_) * sizeof(T); }
 
-    void reserve(uint64_t room)
-    {
-        if (room <= room_)
-            return;
-        if (room > 0xfffffff0u)
-            throw std::bad_alloc();
+    void reserve(uint64_t room) {
+        if (room <= room_) return;
+        if (room > 0xfffffff0u) throw std::bad_alloc();
         void *moved = grow(at_, uint64_t(size_) * sizeof(T), room * sizeof(T));
-        if (!moved)
-            throw std::bad_alloc();
+        if (!moved) throw std::bad_alloc();
         at_ = static_cast<T *>(moved);
         room_ = uint32_t(room);
     }
-    void resize(uint64_t size)
-    {
-        if (size > room_)
-            reserve(size + size / 4);
+    void resize(uint64_t size) {
+        if (size > room_) reserve(size + size / 4);
         size_ = uint32_t(size);
     }
-    void assign(uint64_t size, const T &value)
-    {
+    void assign(uint64_t size, const T &value) {
         resize(size);
         for (uint32_t i = 0; i < size_; i++)
             at_[i] = value;
     }
-    void push(const T &value)
-    {
+    void push(const T &value) {
         if (size_ == room_) {
             T copy = value;
             // A large block takes memory only where it is written: room costs nothing, moving does.
@@ -103,8 +96,7 @@ public:
         }
         at_[size_++] = value;
     }
-    void release()
-    {
+    void release() {
         std::free(at_);
         at_ = nullptr;
         size_ = room_ = 0;
@@ -123,15 +115,13 @@ struct Point {
 
 struct Box {
     int32_t x0, y0, x1, y1;
-    void widen(Point p)
-    {
+    void widen(Point p) {
         x0 = p.x < x0 ? p.x : x0;
         y0 = p.y < y0 ? p.y : y0;
         x1 = p.x > x1 ? p.x : x1;
         y1 = p.y > y1 ? p.y : y1;
     }
-    void widen(const Box &b)
-    {
+    void widen(const Box &b) {
         widen(Point{b.x0, b.y0});
         widen(Point{b.x1, b.y1});
     }
@@ -141,10 +131,10 @@ constexpr Box no_box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 
 // A shape of the caller's list, or one polygon of a contour.
 struct Item {
-    uint32_t given;   // in the caller's list
-    uint32_t operand; // among those that have an area
-    uint32_t record;  // of the polygon's first edge
-    uint32_t stretch; // the same for operands that follow each other with the same operation
+    uint32_t given;    // in the caller's list
+    uint32_t operand;  // among those that have an area
+    uint32_t record;   // of the polygon's first edge
+    uint32_t stretch;  // the same for operands that follow each other with the same operation
     Point at;
 };
 
@@ -161,9 +151,8 @@ struct Edge {
     Point a, b;
     double r;
     uint32_t source;
-    uint32_t next; // in its loop
-    Box box() const
-    {
+    uint32_t next;  // in its loop
+    Box box() const {
         return {a.x < b.x ? a.x : b.x, a.y < b.y ? a.y : b.y, a.x < b.x ? b.x : a.x, a.y < b.y ? b.y : a.y};
     }
 };
@@ -171,8 +160,8 @@ struct Edge {
 struct Loop {
     uint32_t operand;
     uint32_t first;
-    uint32_t left;         // the edge that starts at the leftmost vertex, the lowest of several
-    uint8_t simple;        // can't meet itself: the outline of a shape that is not thin
+    uint32_t left;   // the edge that starts at the leftmost vertex, the lowest of several
+    uint8_t simple;  // can't meet itself: the outline of a shape that is not thin
 };
 
 // Edges that follow each other in a loop. Parts that are split off later lie between them.
@@ -180,27 +169,54 @@ struct Run {
     Box box;
     uint32_t first, count;
     uint32_t loop;
+    Box slant;  // the box in axes turned by 45 degrees: half of x + y and of y - x
+
+    Run() = default;
+    Run(uint32_t first_edge, uint32_t own_loop)
+        : box(no_box), first(first_edge), count(0), loop(own_loop), slant(no_box) {}
+
+    void add(const Edge &e) {
+        auto turned = [](int64_t x, int64_t y) { return Point{int32_t((x + y) >> 1), int32_t((y - x) >> 1)}; };
+        Box b = e.box();
+        box.widen(b);
+        slant.widen(turned(e.a.x, e.a.y));
+        slant.widen(turned(e.b.x, e.b.y));
+        if (e.r != 0) {  // an arc stays in its box, but not beside its chord
+            slant.widen(turned(b.x0, b.y0));
+            slant.widen(turned(b.x1, b.y1));
+            slant.widen(turned(b.x0, b.y1));
+            slant.widen(turned(b.x1, b.y0));
+        }
+        count++;
+    }
+
+    // Traces at 45 degrees lie side by side while their boxes meet. True when not even bent edges could touch.
+    bool beside(const Run &other) const {
+        constexpr int64_t clear = 8;
+        const Box &o = other.slant;
+        return slant.x0 > o.x1 + clear || o.x0 > slant.x1 + clear || slant.y0 > o.y1 + clear || o.y0 > slant.y1 + clear;
+    }
 };
 constexpr uint32_t run_length = 8;
 
 enum Mark : uint8_t {
-    junction = 1, // the edge's start is a vertex of the map
-    tight = 2,    // something passes so close that a bend of one unit matters
-    fresh = 4,    // part of an edge that was bent: to be looked at again
+    junction = 1,  // the edge's start is a vertex of the map
+    tight = 2,     // something passes so close that a bend of one unit matters
+    fresh = 4,     // part of an edge that was bent: to be looked at again
 };
 
 struct Split {
     Point at;
-    uint32_t next; // of the same edge
+    uint32_t next;  // of the same edge
 };
 
 struct Chain {
-    uint32_t first, last; // edges
-    uint32_t u, v;        // vertices
+    uint32_t first, last;  // edges
+    uint32_t u, v;         // vertices
     uint32_t loop;
-    uint32_t same;   // the next chain that was merged into this one
-    uint32_t master; // the chain this one was merged into, itself if none
-    uint8_t against; // runs against its master
+    uint32_t same;    // the next chain that was merged into this one
+    uint32_t master;  // the chain this one was merged into, itself if none
+    uint8_t against;  // runs against its master
 };
 
 // A stretch of a result polygon that comes from one edge of an operand.
@@ -208,17 +224,17 @@ struct Piece {
     Point a, b;
     uint32_t source;
     uint8_t back;
-    uint8_t mixed;   // laid together from segments on one line
-    uint8_t crowded; // something else passes close by
-    double turned; // sum of chord over radius: a little less than the angle
+    uint8_t mixed;    // laid together from segments on one line
+    uint8_t crowded;  // something else passes close by
+    double turned;    // sum of chord over radius: a little less than the angle
 };
 
 // A result polygon.
 struct Ring {
-    uint32_t first, count; // records of its edges
+    uint32_t first, count;  // records of its edges
     uint32_t region;
-    uint32_t next; // hole of the same island
-    double area;   // above 0 for an island
+    uint32_t next;  // hole of the same island
+    double area;    // above 0 for an island
     Box box;
     int32_t ntop, ytop;
 };
@@ -232,30 +248,29 @@ struct Place {
 struct alignas(16) Boxes {
     int32_t x0[8], y0[8], x1[8], y1[8];
 
-    void set(int i, const Box &b)
-    {
+    void set(int i, const Box &b) {
         x0[i] = b.x0;
         y0[i] = b.y0;
         x1[i] = b.x1;
         y1[i] = b.y1;
     }
-    Box around() const
-    {
+    Box around() const {
         Box box = no_box;
         for (int i = 0; i < 8; i++) {
-            if (x0[i] <= x1[i])
-                box.widen(Box{x0[i], y0[i], x1[i], y1[i]});
+            if (x0[i] <= x1[i]) box.widen(Box{x0[i], y0[i], x1[i], y1[i]});
         }
         return box;
     }
     // Bit i tells whether box i meets b.
-    uint32_t meeting(const Box &b) const
-    {
+    uint32_t meeting(const Box &b) const {
 #if defined(__SSE2__)
         uint32_t apart = 0;
-        __m128i bx0 = _mm_set1_epi32(b.x0), by0 = _mm_set1_epi32(b.y0), bx1 = _mm_set1_epi32(b.x1), by1 = _mm_set1_epi32(b.y1);
+        __m128i bx0 = _mm_set1_epi32(b.x0), by0 = _mm_set1_epi32(b.y0), bx1 = _mm_set1_epi32(b.x1),
+                by1 = _mm_set1_epi32(b.y1);
         for (int i = 0; i < 8; i += 4) {
-            auto four = [&](const int32_t *from) { return _mm_load_si128(reinterpret_cast<const __m128i *>(from + i)); };
+            auto four = [&](const int32_t *from) {
+                return _mm_load_si128(reinterpret_cast<const __m128i *>(from + i));
+            };
             __m128i beside = _mm_or_si128(_mm_cmpgt_epi32(four(x0), bx1), _mm_cmpgt_epi32(bx0, four(x1)));
             __m128i above = _mm_or_si128(_mm_cmpgt_epi32(four(y0), by1), _mm_cmpgt_epi32(by0, four(y1)));
             apart |= uint32_t(_mm_movemask_ps(_mm_castsi128_ps(_mm_or_si128(beside, above)))) << i;
@@ -282,24 +297,24 @@ struct Work {
     Array<Item> items;
     Array<Source> sources;
     Array<Edge> edges;
-    Array<uint8_t> marks; // of the edges
+    Array<uint8_t> marks;  // of the edges
     Array<Loop> loops;
     Array<Run> runs;
-    Array<uint8_t> op_kind; // 1 union, 2 intersection, 3 difference
-    Array<uint8_t> op_rule; // 0: inside where the winding is above 0; 1: where it isn't 0
-    uint32_t whole_edges;   // edges that were there when the runs were made: later ones are parts
+    Array<uint8_t> op_kind;  // 1 union, 2 intersection, 3 difference
+    Array<uint8_t> op_rule;  // 0: inside where the winding is above 0; 1: where it isn't 0
+    uint32_t whole_edges;    // edges that were there when the runs were made: later ones are parts
     bool overflow;
-    bool chords; // stand for all arcs
+    bool chords;  // stand for all arcs
 
     // index_runs
     Array<Run> sorted;
-    Array<Boxes> nodes; // level by level: level 0 holds the boxes of the runs, level 1 those of level 0's nodes
+    Array<Boxes> nodes;  // level by level: level 0 holds the boxes of the runs, level 1 those of level 0's nodes
     TreeLevel levels[12];
     int num_levels;
-    Box all; // around everything
+    Box all;  // around everything
 
     // cross_edges
-    double reach; // an edge is led through a vertex whose square of this half size it touches
+    double reach;  // an edge is led through a vertex whose square of this half size it touches
     Array<uint32_t> split_head;
     Array<Split> splits;
     Array<uint32_t> split_edges;
@@ -307,25 +322,25 @@ struct Work {
 
     // build_map; half edge 2c runs along chain c, 2c + 1 against it
     Array<Chain> chains;
-    Array<uint32_t> chain_of; // edge -> chain
+    Array<uint32_t> chain_of;  // edge -> chain
     Array<Point> vertices;
-    Array<Place> places; // hash table of the vertices
-    Array<uint32_t> around_first; // vertex -> where its half edges begin in `around`
-    Array<uint32_t> around;       // the half edges that leave a vertex, counter-clockwise
-    Array<uint32_t> next;         // half edge -> the one after it around the face on its right
-    Array<uint32_t> face;         // half edge -> the face on its right
-    Array<uint32_t> face_half;    // face -> one of its half edges
-    Array<uint32_t> component;    // loop -> parent in a union-find forest
+    Array<Place> places;           // hash table of the vertices
+    Array<uint32_t> around_first;  // vertex -> where its half edges begin in `around`
+    Array<uint32_t> around;        // the half edges that leave a vertex, counter-clockwise
+    Array<uint32_t> next;          // half edge -> the one after it around the face on its right
+    Array<uint32_t> face;          // half edge -> the face on its right
+    Array<uint32_t> face_half;     // face -> one of its half edges
+    Array<uint32_t> component;     // loop -> parent in a union-find forest
 
     // place_components
-    Array<uint32_t> child, sibling; // face -> the outer face of a component inside it -> the next one
+    Array<uint32_t> child, sibling;  // face -> the outer face of a component inside it -> the next one
 
     // mark_faces
     Array<uint8_t> inside;
     Array<int32_t> depth;
 
     // trace_result
-    Array<uint32_t> region; // face -> parent in a union-find forest
+    Array<uint32_t> region;  // face -> parent in a union-find forest
     Array<Ring> rings;
     Array<Piece> pieces;
     Array<mat__qcont_rec_t> records;
@@ -348,18 +363,14 @@ mat__qcont_rec_t *write_result(Work &w);
 class PlaceKey {
 public:
     explicit PlaceKey(const Box &all)
-        : x0(all.x0), y0(all.y0), scale(65535.0 / (std::fmax(double(all.x1) - all.x0, double(all.y1) - all.y0) + 1))
-    {
-    }
-    uint32_t operator()(double x, double y) const
-    {
+        : x0(all.x0), y0(all.y0), scale(65535.0 / (std::fmax(double(all.x1) - all.x0, double(all.y1) - all.y0) + 1)) {}
+    uint32_t operator()(double x, double y) const {
         return spread(uint32_t((x - x0) * scale)) | spread(uint32_t((y - y0) * scale)) << 1;
     }
 
 private:
     double x0, y0, scale;
-    static uint32_t spread(uint32_t v)
-    {
+    static uint32_t spread(uint32_t v) {
         v = (v | (v << 8)) & 0x00ff00ff;
         v = (v | (v << 4)) & 0x0f0f0f0f;
         v = (v | (v << 2)) & 0x33333333;
@@ -372,25 +383,37 @@ void sort_keys(Work &w, Array<uint64_t> &keys);
 
 // ---- Geometry of an edge, shared by the stages ----
 
-inline int32_t round_away(double v)
-{
+inline int32_t round_away(double v) {
     return int32_t(int64_t(v + (v < 0 ? -0.5 : 0.5)));
 }
 
 struct Vec {
     double x, y;
 };
-inline Vec operator-(Vec a, Vec b) { return {a.x - b.x, a.y - b.y}; }
-inline Vec operator+(Vec a, Vec b) { return {a.x + b.x, a.y + b.y}; }
-inline Vec operator*(Vec a, double k) { return {a.x * k, a.y * k}; }
-inline double cross(Vec a, Vec b) { return a.x * b.y - a.y * b.x; }
-inline double dot(Vec a, Vec b) { return a.x * b.x + a.y * b.y; }
-inline double length(Vec a) { return std::sqrt(dot(a, a)); }
-inline Vec from(Point origin, Point p) { return {double(p.x) - double(origin.x), double(p.y) - double(origin.y)}; }
+inline Vec operator-(Vec a, Vec b) {
+    return {a.x - b.x, a.y - b.y};
+}
+inline Vec operator+(Vec a, Vec b) {
+    return {a.x + b.x, a.y + b.y};
+}
+inline Vec operator*(Vec a, double k) {
+    return {a.x * k, a.y * k};
+}
+inline double cross(Vec a, Vec b) {
+    return a.x * b.y - a.y * b.x;
+}
+inline double dot(Vec a, Vec b) {
+    return a.x * b.x + a.y * b.y;
+}
+inline double length(Vec a) {
+    return std::sqrt(dot(a, a));
+}
+inline Vec from(Point origin, Point p) {
+    return {double(p.x) - double(origin.x), double(p.y) - double(origin.y)};
+}
 
 // The centre of an arc, seen from its start, and the radius that fits (a chord longer than the diameter widens it).
-inline Vec arc_centre(Vec chord, double r, double &radius)
-{
+inline Vec arc_centre(Vec chord, double r, double &radius) {
     double square = dot(chord, chord);
     double rise = r * r / square - 0.25;
     radius = std::fabs(r);
@@ -403,10 +426,8 @@ inline Vec arc_centre(Vec chord, double r, double &radius)
 }
 
 // How far an arc rises over its chord, to the right of it counted above 0: a left turn bulges to the right.
-inline double bulge(Vec chord, double r)
-{
-    if (r == 0)
-        return 0;
+inline double bulge(Vec chord, double r) {
+    if (r == 0) return 0;
     double quarter = dot(chord, chord) / 4;
     double rise = r * r - quarter;
     double high = std::fabs(r);
@@ -415,31 +436,27 @@ inline double bulge(Vec chord, double r)
 }
 
 // On which side of the edge p lies, seen along it: above 0 on the left. In units of distance near the edge.
-inline double side_of(const Edge &e, Point p)
-{
+inline double side_of(const Edge &e, Point p) {
     Vec chord = from(e.a, e.b), q = from(e.a, p);
-    if (e.r == 0)
-        return cross(chord, q) / length(chord);
+    if (e.r == 0) return cross(chord, q) / length(chord);
     double radius;
     Vec c = arc_centre(chord, e.r, radius);
     double out = (dot(q, q) - 2 * dot(q, c)) / (2 * radius);
     return e.r > 0 ? -out : out;
 }
 
-inline bool in_box(const Edge &e, Point p)
-{
+inline bool in_box(const Edge &e, Point p) {
     Box b = e.box();
     return (p.x >= b.x0) & (p.x <= b.x1) & (p.y >= b.y0) & (p.y <= b.y1);
 }
 
-inline uint32_t end_vertex(const Work &w, uint32_t half)
-{
+inline uint32_t end_vertex(const Work &w, uint32_t half) {
     return half & 1 ? w.chains[half >> 1].u : w.chains[half >> 1].v;
 }
 
 // Calls visit(i) for every edge of a run.
-template <class Visit> void each_edge(const Work &w, const Run &run, Visit visit)
-{
+template <class Visit>
+void each_edge(const Work &w, const Run &run, Visit visit) {
     uint32_t i = run.first;
     for (uint32_t left = run.count; left > 0; left--) {
         do {
@@ -450,14 +467,13 @@ template <class Visit> void each_edge(const Work &w, const Run &run, Visit visit
 }
 
 // Calls visit(i) for every run sorted[i] from node `start` of level 0 on whose box meets the given one.
-template <class Visit> void visit_runs(const Work &w, const Box &box, uint32_t start, Visit visit)
-{
+template <class Visit>
+void visit_runs(const Work &w, const Box &box, uint32_t start, Visit visit) {
     struct {
         uint32_t level, node;
     } stack[8 * 12];
     int top = 0;
-    if (w.num_levels > 0)
-        stack[top++] = {uint32_t(w.num_levels - 1), 0};
+    if (w.num_levels > 0) stack[top++] = {uint32_t(w.num_levels - 1), 0};
     while (top) {
         auto [level, node] = stack[--top];
         uint32_t mask = w.nodes[w.levels[level].first + node].meeting(box);
@@ -470,12 +486,11 @@ template <class Visit> void visit_runs(const Work &w, const Box &box, uint32_t s
         while (mask) {
             uint32_t i = 31 - uint32_t(__builtin_clz(mask)), child = node * 8 + i;
             mask ^= 1u << i;
-            if (child >= first)
-                stack[top++] = {level - 1, child};
+            if (child >= first) stack[top++] = {level - 1, child};
         }
     }
 }
 
-} // namespace quelm
+}  // namespace quelm
 
 #endif

@@ -34,8 +34,7 @@ private:
     uint32_t index = 0;
     uint32_t first_edge = 0, first_source = 0;
 
-    void begin()
-    {
+    void begin() {
         first_edge = w.edges.size();
         first_source = w.sources.size();
     }
@@ -45,10 +44,8 @@ private:
     void full_circle(Point c, double r, bool cw) { arc(at(c.x - r, c.y), at(c.x - r, c.y), c, cw); }
     void end(bool simple);
 
-    int32_t coordinate(double v)
-    {
-        if (v > -2147483647.5 && v < 2147483647.5)
-            return round_away(v);
+    int32_t coordinate(double v) {
+        if (v > -2147483647.5 && v < 2147483647.5) return round_away(v);
         w.overflow = true;
         return 0;
     }
@@ -61,47 +58,37 @@ private:
     void polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last);
 };
 
-Point to_point(mat__qpoint_t p)
-{
+Point to_point(mat__qpoint_t p) {
     return {p.x, p.y};
 }
 
 // A loop stays closed whatever it is made of: a gap before `a` is bridged.
-void Loader::go_to(Point a)
-{
-    if (w.edges.size() > first_edge && w.edges.back().b != a)
-        segment(w.edges.back().b, a);
+void Loader::go_to(Point a) {
+    if (w.edges.size() > first_edge && w.edges.back().b != a) segment(w.edges.back().b, a);
 }
 
-void Loader::segment(Point a, Point b)
-{
+void Loader::segment(Point a, Point b) {
     go_to(a);
-    if (a == b)
-        return;
+    if (a == b) return;
     uint32_t source = w.sources.size();
     w.sources.push({a, b, {0, 0}, w.loops.size(), 0, 0});
     w.edges.push({a, b, 0, source, 0});
 }
 
 // The quarter a direction lies in, the axis it starts on included: 0 is from +x to before +y.
-int quarter_of(Vec v)
-{
-    if (v.y >= 0 && v.x > 0)
-        return 0;
-    if (v.x <= 0 && v.y > 0)
-        return 1;
-    if (v.x < 0)
-        return 2;
+int quarter_of(Vec v) {
+    if (v.y >= 0 && v.x > 0) return 0;
+    if (v.x <= 0 && v.y > 0) return 1;
+    if (v.x < 0) return 2;
     return 3;
 }
 
-void Loader::arc(Point a, Point b, Point c, bool cw)
-{
+void Loader::arc(Point a, Point b, Point c, bool cw) {
     go_to(a);
     Vec p = from(c, a), q = from(c, b);
     double ra = length(p), rb = length(q);
     if (ra == 0 || rb == 0) {
-        segment(a, b); // an end on the centre: there is no arc to speak of
+        segment(a, b);  // an end on the centre: there is no arc to speak of
         return;
     }
     // Ends at different distances: the centre moves onto the bisector, unless the arc is so flat that it would fly off.
@@ -131,27 +118,23 @@ void Loader::arc(Point a, Point b, Point c, bool cw)
     // Cuts on the axes strictly between the ends, in counter-clockwise order from s to t.
     Vec s = cw ? q : p, t = cw ? p : q;
     int from_quarter = quarter_of(s), cuts = (quarter_of(t) - from_quarter) & 3;
-    if (cuts == 0 && !(cross(s, t) > 0))
-        cuts = 4;
+    if (cuts == 0 && !(cross(s, t) > 0)) cuts = 4;
     Point cut[5];
     int n = 0;
     static const double axis_x[4] = {1, 0, -1, 0}, axis_y[4] = {0, 1, 0, -1};
     for (int k = 1; k <= cuts; k++) {
         int quarter = (from_quarter + k) & 3;
         bool at_end = k == cuts && (t.x == 0 || t.y == 0);
-        if (!at_end)
-            cut[n++] = at(c.x + centre.x + r * axis_x[quarter], c.y + centre.y + r * axis_y[quarter]);
+        if (!at_end) cut[n++] = at(c.x + centre.x + r * axis_x[quarter], c.y + centre.y + r * axis_y[quarter]);
     }
     // A circle of a few units has no room for arcs between whole numbers: chords stand for it, and so they do for every
     // arc once the map didn't come out right. They come from one source, so the result has the arc again.
     int chords = 1;
-    if (r < smallest_radius || w.chords)
-        chords = int(std::ceil(1.5708 / std::sqrt(8 * chord_rise / std::fmax(r, 1))));
+    if (r < smallest_radius || w.chords) chords = int(std::ceil(1.5708 / std::sqrt(8 * chord_rise / std::fmax(r, 1))));
 
     Point before = a;
     auto piece_to = [&](Point next) {
-        if (next == before)
-            return;
+        if (next == before) return;
         if (chords == 1) {
             w.edges.push({before, next, turn, source, 0});
         } else {
@@ -160,10 +143,10 @@ void Loader::arc(Point a, Point b, Point c, bool cw)
             double angle = std::atan2(cross(u, v), dot(u, v)), begin = std::atan2(u.y, u.x);
             for (int k = 1; k <= chords; k++) {
                 double at_angle = begin + angle * k / chords;
-                Point p = k == chords ? next
-                                      : at(c.x + centre.x + r * std::cos(at_angle), c.y + centre.y + r * std::sin(at_angle));
-                if (p == start)
-                    continue;
+                Point p = k == chords
+                              ? next
+                              : at(c.x + centre.x + r * std::cos(at_angle), c.y + centre.y + r * std::sin(at_angle));
+                if (p == start) continue;
                 w.edges.push({start, p, 0, source, 0});
                 start = p;
             }
@@ -172,20 +155,16 @@ void Loader::arc(Point a, Point b, Point c, bool cw)
     };
     for (int k = 0; k < n; k++) {
         Point next = cut[cw ? n - 1 - k : k];
-        if (next != b || k + 1 < n)
-            piece_to(next);
+        if (next != b || k + 1 < n) piece_to(next);
     }
     piece_to(b);
     uint32_t pieces = w.edges.size() - first;
-    if (pieces == 0)
-        return;
+    if (pieces == 0) return;
     w.sources.push({a, b, c, w.loops.size(), 1, cw});
 }
 
-void Loader::end(bool simple)
-{
-    if (w.edges.size() > first_edge)
-        go_to(w.edges[first_edge].a);
+void Loader::end(bool simple) {
+    if (w.edges.size() > first_edge) go_to(w.edges[first_edge].a);
     uint32_t n = w.edges.size() - first_edge;
     if (n < 2) {
         w.edges.resize(first_edge);
@@ -194,27 +173,24 @@ void Loader::end(bool simple)
     }
     uint32_t loop = w.loops.size();
     uint32_t left = first_edge;
-    Run run{no_box, first_edge, 0, loop};
+    Run run(first_edge, loop);
     for (uint32_t i = first_edge; i < first_edge + n; i++) {
         Edge &e = w.edges[i];
         e.next = i + 1;
         Point best = w.edges[left].a;
-        if (e.a.x < best.x || (e.a.x == best.x && e.a.y < best.y))
-            left = i;
+        if (e.a.x < best.x || (e.a.x == best.x && e.a.y < best.y)) left = i;
         if (run.count == run_length) {
             w.runs.push(run);
-            run = {no_box, i, 0, loop};
+            run = Run(i, loop);
         }
-        run.box.widen(e.box());
-        run.count++;
+        run.add(e);
     }
     w.runs.push(run);
     w.edges.back().next = first_edge;
     w.loops.push({index, first_edge, left, simple});
 }
 
-void Loader::rectangle(double x0, double y0, double x1, double y1)
-{
+void Loader::rectangle(double x0, double y0, double x1, double y1) {
     begin();
     Point a = at(x0, y0), c = at(x1, y1);
     Point b{a.x, c.y}, d{c.x, a.y};
@@ -228,8 +204,7 @@ void Loader::rectangle(double x0, double y0, double x1, double y1)
 //         1 ------------------ 2
 //       (   ps              pe  )        The caps run clockwise about the ends of the line.
 //         4 ------------------ 3
-void Loader::line(Point ps, Point pe, bool square, double r)
-{
+void Loader::line(Point ps, Point pe, bool square, double r) {
     Vec d = from(ps, pe);
     if (square && (d.x == 0 || d.y == 0)) {
         rectangle(std::fmin(ps.x, pe.x) - r, std::fmin(ps.y, pe.y) - r, std::fmax(ps.x, pe.x) + r,
@@ -268,8 +243,7 @@ void Loader::line(Point ps, Point pe, bool square, double r)
 
 // The band along an arc. Where it is wider than the arc's own radius, or its caps meet, it is laid together from a
 // sector and two discs: loops of one operand may overlap.
-void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, double r)
-{
+void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, double r) {
     if (!cw) {
         Point p = ps;
         ps = pe;
@@ -283,7 +257,7 @@ void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, dou
     }
     double radius = (rs + rt) / 2;
     Vec chord = t - s;
-    bool beyond_half = cross(s, t) > 0; // clockwise from s to t
+    bool beyond_half = cross(s, t) > 0;  // clockwise from s to t
     bool ends_meet = std::fabs(chord.x) < 500 && std::fabs(chord.y) < 500;
     if (ps == pe || (ends_meet && beyond_half)) {
         begin();
@@ -324,8 +298,7 @@ void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, dou
         segment(outer_t, inner_t);
     else
         arc(outer_t, inner_t, pe, true);
-    if (inner_t != inner_s)
-        arc(inner_t, inner_s, pc, false);
+    if (inner_t != inner_s) arc(inner_t, inner_s, pc, false);
     if (square)
         segment(inner_s, outer_s);
     else
@@ -335,14 +308,12 @@ void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, dou
 
 // A list of points, closed or not, with markers for arcs. After a polygon that ends on its own start another one may
 // follow; when that one doesn't close, the list was a single polygon that passes through its start.
-void Loader::points(const mat__qpoint_t *p, int32_t n)
-{
+void Loader::points(const mat__qpoint_t *p, int32_t n) {
     begin();
     Point start = to_point(p[0]), before = start;
     bool many = true;
     for (int32_t j = 1; j < n; j++) {
-        if (p[j].x >= first_mark)
-            continue;
+        if (p[j].x >= first_mark) continue;
         Point next = to_point(p[j]);
         if (j + 2 < n && p[j + 1].x == arc_mark_centre) {
             Point centre = next;
@@ -391,24 +362,20 @@ void Loader::points(const mat__qpoint_t *p, int32_t n)
 }
 
 // The records of a contour or a bare polygon: where they begin and end, or false.
-bool extent(const mat__qcont_rec_t *rec, uint32_t &first, uint32_t &last)
-{
-    if (!rec || rec->type > 1)
-        return false;
+bool extent(const mat__qcont_rec_t *rec, uint32_t &first, uint32_t &last) {
+    if (!rec || rec->type > 1) return false;
     int64_t count = rec->type == 0 ? rec->e.hdr.nrec : int64_t(rec->e.poly.nedge) + 2;
     first = rec->type == 0 ? 2 : 0;
     last = count < first ? first : uint32_t(count);
     return true;
 }
 
-bool is_edge(const mat__qcont_rec_t &rec)
-{
+bool is_edge(const mat__qcont_rec_t &rec) {
     return rec.type == 3 || rec.type == 4;
 }
 
 // The polygon whose first edge is record i. An edge ends where the next one starts, the last one where the first does.
-void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last)
-{
+void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last) {
     begin();
     const mat__qcont_rec_t *held = nullptr, *head = &rec[i];
     auto edge = [&](const mat__qcont_rec_t &e, mat__qpoint_t end_at) {
@@ -418,10 +385,8 @@ void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last)
             arc(to_point(e.e.curve.ps), to_point(end_at), to_point(e.e.curve.pc), e.e.curve.cw & 1);
     };
     for (; i < last && rec[i].type != 1; i++) {
-        if (!is_edge(rec[i]))
-            continue;
-        if (held)
-            edge(*held, rec[i].e.seg.ps);
+        if (!is_edge(rec[i])) continue;
+        if (held) edge(*held, rec[i].e.seg.ps);
         held = &rec[i];
     }
     edge(*held, head->e.seg.ps);
@@ -429,8 +394,7 @@ void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last)
 }
 
 // Whether an operand has an area at all; the others are passed over.
-bool has_area(const mat__qshape_t &shape)
-{
+bool has_area(const mat__qshape_t &shape) {
     switch (shape.type) {
     case 8:
         return shape.s.line.r > 0;
@@ -448,8 +412,7 @@ bool has_area(const mat__qshape_t &shape)
     }
 }
 
-void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record)
-{
+void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record) {
     index = operand;
     double x = shape.s.circle.pc.x, y = shape.s.circle.pc.y, r = shape.s.circle.r;
     switch (shape.type) {
@@ -481,11 +444,10 @@ void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record
 
 // Whether a shape was loaded before under the same operation, with no other operation in between: pads and traces are
 // often drawn several times over, and each pair of equal shapes meets everywhere.
-bool said_before(const Work &w, const mat__qop_t *operands, const Array<uint64_t> &keys, uint32_t k)
-{
+bool said_before(const Work &w, const mat__qop_t *operands, const Array<uint64_t> &keys, uint32_t k) {
     const Item &item = w.items[uint32_t(keys[k])];
     const mat__qshape_t &shape = operands[item.given].shape;
-    if (shape.type >= 256 || w.op_kind[item.operand] == 2) // all of an intersection's operands have a say
+    if (shape.type >= 256 || w.op_kind[item.operand] == 2)  // all of an intersection's operands have a say
         return false;
     constexpr uint32_t look_back = 8;
     for (uint32_t i = 1; i <= look_back && i <= k && keys[k - i] >> 32 == keys[k] >> 32; i++) {
@@ -496,12 +458,11 @@ bool said_before(const Work &w, const mat__qop_t *operands, const Array<uint64_t
     return false;
 }
 
-} // namespace
+}  // namespace
 
 // Loads operand `first`, then those from `second` on up to, not including, `last`: shape by shape in spatial order, so
 // that everything made of them stands in memory near what lies near it.
-int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last)
-{
+int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last) {
     w.sources.clear();
     w.edges.clear();
     w.loops.clear();
@@ -520,27 +481,22 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
     for (int32_t i = first; i < last; i = i == first ? second : i + 1) {
         const mat__qshape_t &shape = operands[i].shape;
         bool known = shape.type && shape.type <= 512 && (shape.type & (shape.type - 1)) == 0;
-        if (!known || operands[i].op < 1 || operands[i].op > 3)
-            return bad_argument;
-        if (!has_area(shape))
-            continue;
+        if (!known || operands[i].op < 1 || operands[i].op > 3) return bad_argument;
+        if (!has_area(shape)) continue;
         uint32_t operand = w.op_kind.size();
         w.op_kind.push(operand == 0 ? 1 : uint8_t(operands[i].op));
         w.op_rule.push(shape.type == 256);
-        if (operand > 0 && w.op_kind[operand] != w.op_kind[operand - 1])
-            stretch++;
+        if (operand > 0 && w.op_kind[operand] != w.op_kind[operand - 1]) stretch++;
         if (shape.type != 512) {
             mat__qpoint_t at = shape.type == 256 ? shape.s.poly.p[0] : shape.s.point;
             add({uint32_t(i), operand, 0, stretch, to_point(at)});
             continue;
         }
         uint32_t record, end;
-        if (!extent(shape.s.cont, record, end))
-            return bad_argument;
+        if (!extent(shape.s.cont, record, end)) return bad_argument;
         for (bool fresh = true; record < end; record++) {
             const mat__qcont_rec_t &rec = shape.s.cont[record];
-            if (rec.type == 1)
-                fresh = true;
+            if (rec.type == 1) fresh = true;
             if (fresh && is_edge(rec)) {
                 add({uint32_t(i), operand, record, stretch, to_point(rec.e.seg.ps)});
                 fresh = false;
@@ -557,12 +513,11 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
     sort_keys(w, keys);
     for (uint32_t k = 0; k < keys.size(); k++) {
         const Item &item = w.items[uint32_t(keys[k])];
-        if (!said_before(w, operands, keys, k))
-            loader.shape(operands[item.given].shape, item.operand, item.record);
+        if (!said_before(w, operands, keys, k)) loader.shape(operands[item.given].shape, item.operand, item.record);
     }
     w.whole_edges = w.edges.size();
     w.marks.assign(w.edges.size(), 0);
     return w.overflow ? out_of_range : done;
 }
 
-} // namespace quelm
+}  // namespace quelm

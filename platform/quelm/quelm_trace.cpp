@@ -16,13 +16,12 @@
 namespace quelm {
 namespace {
 
-constexpr double smallest = 10; // polygons up to this width or height are dropped
+constexpr double smallest = 10;  // polygons up to this width or height are dropped
 
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
 constexpr double longest_turn = 5.2;
 
-uint32_t find_root(Array<uint32_t> &parent, uint32_t i)
-{
+uint32_t find_root(Array<uint32_t> &parent, uint32_t i) {
     while (parent[i] != i) {
         parent[i] = parent[parent[i]];
         i = parent[i];
@@ -30,8 +29,7 @@ uint32_t find_root(Array<uint32_t> &parent, uint32_t i)
     return i;
 }
 
-int quarter_of(Vec v)
-{
+int quarter_of(Vec v) {
     return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
 }
 
@@ -43,9 +41,9 @@ constexpr double uneven = 1.7;
 
 // What may become of the vertex between two edges.
 enum class Joint {
-    own,   // no junction: it goes when both come from one edge of an operand
-    free,  // a junction that nothing else uses any more: it goes when they lie on one line or circle
-    fixed, // another polygon touches here: it stays
+    own,    // no junction: it goes when both come from one edge of an operand
+    free,   // a junction that nothing else uses any more: it goes when they lie on one line or circle
+    fixed,  // another polygon touches here: it stays
 };
 
 class Tracer {
@@ -57,8 +55,7 @@ private:
     Work &w;
     double flat;
 
-    bool kept(uint32_t half) const
-    {
+    bool kept(uint32_t half) const {
         uint32_t c = half >> 1;
         return w.chains[c].master == c && w.inside[w.face[half]] && !w.inside[w.face[half ^ 1]];
     }
@@ -66,7 +63,8 @@ private:
     void ring(const uint32_t *halves, uint32_t n);
     void add_piece(uint32_t edge, bool back, Joint joint);
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
-    template <class Test> bool any_vertex(Box box, uint32_t but, Test test) const;
+    template <class Test>
+    bool any_vertex(Box box, uint32_t but, Test test) const;
     bool may_go(Point a, Point x, Point b, uint32_t source) const;
     bool may_flatten(const Piece &piece, double r) const;
     void add_record(const Piece &piece, Ring &ring);
@@ -74,8 +72,7 @@ private:
 };
 
 // Faces that no kept chain parts are one region: an island and its holes share theirs.
-void Tracer::join_regions()
-{
+void Tracer::join_regions() {
     uint32_t faces = w.face_half.size();
     w.region.resize(uint64_t(faces) + 1);
     for (uint32_t f = 0; f <= faces; f++)
@@ -96,15 +93,14 @@ void Tracer::join_regions()
 }
 
 // Whether the test holds for a vertex of the result in the box, that is more than a part of one source.
-template <class Test> bool Tracer::any_vertex(Box box, uint32_t but, Test test) const
-{
+template <class Test>
+bool Tracer::any_vertex(Box box, uint32_t but, Test test) const {
     bool found = false;
     visit_runs(w, box, 0, [&](uint32_t k) {
         const Run &run = w.sorted[k];
         auto look_at = [&](uint32_t i) {
             uint32_t c = w.chain_of[i], master = w.chains[c].master, half = 2 * master;
-            if (found || !w.edges[i].box().meets(box) || !(kept(half) || kept(half + 1)))
-                return;
+            if (found || !w.edges[i].box().meets(box) || !(kept(half) || kept(half + 1))) return;
             if (w.edges[master == c ? i : w.chains[master].first].source != but)
                 found = test(w.edges[i].a) || test(w.edges[i].b);
         };
@@ -115,8 +111,7 @@ template <class Test> bool Tracer::any_vertex(Box box, uint32_t but, Test test) 
 
 //         x          The outline may go straight from a to b when no other vertex of the result lies in between: then
 //    a----------b    nothing changes sides.
-bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const
-{
+bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const {
     Box box = no_box;
     box.widen(a);
     box.widen(x);
@@ -124,15 +119,14 @@ bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const
     Vec ab = from(a, b), ax = from(a, x), xb = from(x, b);
     double bend = cross(ab, ax), way = bend > 0 ? 1 : -1;
     return bend == 0 || !any_vertex(box, source, [&](Point p) {
-        if (p == a || p == x || p == b)
-            return false;
-        return cross(ab, from(a, p)) * way >= 0 && cross(ax, from(a, p)) * way <= 0 && cross(xb, from(x, p)) * way <= 0;
-    });
+               if (p == a || p == x || p == b) return false;
+               return cross(ab, from(a, p)) * way >= 0 && cross(ax, from(a, p)) * way <= 0 &&
+                      cross(xb, from(x, p)) * way <= 0;
+           });
 }
 
 // How far x lies from the arc from a to b about c, as that arc is read: its centre as far from a as from b.
-double bend_of_arc(Point a, Point x, Point b, Point c)
-{
+double bend_of_arc(Point a, Point x, Point b, Point c) {
     Vec p = from(c, a), q = from(c, b), chord = q - p;
     double square = dot(chord, chord);
     Vec centre = square > 0 ? chord * (dot(p + q, chord) / (2 * square)) : Vec{0, 0};
@@ -140,8 +134,7 @@ double bend_of_arc(Point a, Point x, Point b, Point c)
 }
 
 // The same for an arc that becomes its chord.
-bool Tracer::may_flatten(const Piece &piece, double r) const
-{
+bool Tracer::may_flatten(const Piece &piece, double r) const {
     Edge arc{piece.a, piece.b, r, 0, 0};
     Vec chord = from(piece.a, piece.b);
     int32_t rise = int32_t(std::fabs(bulge(chord, r))) + 1;
@@ -149,63 +142,50 @@ bool Tracer::may_flatten(const Piece &piece, double r) const
     box = {int32_t(std::fmax(double(box.x0) - rise, INT32_MIN)), int32_t(std::fmax(double(box.y0) - rise, INT32_MIN)),
            int32_t(std::fmin(double(box.x1) + rise, INT32_MAX)), int32_t(std::fmin(double(box.y1) + rise, INT32_MAX))};
     return !any_vertex(box, piece.source, [&](Point p) {
-        if (p == piece.a || p == piece.b)
-            return false;
+        if (p == piece.a || p == piece.b) return false;
         double over_chord = cross(chord, from(piece.a, p)), over_arc = side_of(arc, p);
         return r > 0 ? over_chord <= 0 && over_arc >= 0 : over_chord >= 0 && over_arc <= 0;
     });
 }
 
 // Whether `by` continues the piece on the same line or circle; then the piece takes it in.
-bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const
-{
-    if (joint == Joint::fixed)
-        return false;
+bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
+    if (joint == Joint::fixed) return false;
     const Source &s = w.sources[piece.source], &t = w.sources[by.source];
-    if (s.arc != t.arc)
-        return false;
+    if (s.arc != t.arc) return false;
     if (piece.source != by.source || piece.back != by.back || piece.mixed || by.mixed) {
-        if (joint == Joint::own)
-            return false;
+        if (joint == Joint::own) return false;
         if (!s.arc) {
             Vec u = from(piece.a, piece.b), v = from(piece.b, by.b);
             int64_t ux = int64_t(u.x), uy = int64_t(u.y), vx = int64_t(v.x), vy = int64_t(v.y);
-            if (__int128(ux) * vy != __int128(uy) * vx || dot(u, v) <= 0)
-                return false;
+            if (__int128(ux) * vy != __int128(uy) * vx || dot(u, v) <= 0) return false;
             piece.mixed = 1;
         } else {
-            if (s.c != t.c || (s.cw ^ piece.back) != (t.cw ^ by.back))
-                return false;
-            if (std::fabs(length(from(s.c, piece.a)) - length(from(s.c, by.b))) > 2)
-                return false;
+            if (s.c != t.c || (s.cw ^ piece.back) != (t.cw ^ by.back)) return false;
+            if (std::fabs(length(from(s.c, piece.a)) - length(from(s.c, by.b))) > 2) return false;
         }
     }
     if (joint == Joint::free && (piece.crowded | by.crowded)) {
         if (s.arc ? bend_of_arc(piece.a, piece.b, by.b, s.c) > little : !may_go(piece.a, piece.b, by.b, piece.source))
             return false;
     }
-    if (s.arc && piece.turned + by.turned > longest_turn && piece.a != by.b)
-        return false;
+    if (s.arc && piece.turned + by.turned > longest_turn && piece.a != by.b) return false;
     piece.b = by.b;
     piece.turned += by.turned;
     piece.crowded |= by.crowded;
     return true;
 }
 
-void Tracer::add_piece(uint32_t edge, bool back, Joint joint)
-{
+void Tracer::add_piece(uint32_t edge, bool back, Joint joint) {
     const Edge &e = w.edges[edge];
     Piece piece{back ? e.b : e.a, back ? e.a : e.b, e.source, back, 0, uint8_t((w.marks[edge] & tight) != 0), 0};
     const Source &s = w.sources[e.source];
-    if (s.arc)
-        piece.turned = length(from(e.a, e.b)) / (e.r != 0 ? std::fabs(e.r) : length(from(s.c, s.a)));
-    if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint))
-        w.pieces.push(piece);
+    if (s.arc) piece.turned = length(from(e.a, e.b)) / (e.r != 0 ? std::fabs(e.r) : length(from(s.c, s.a)));
+    if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint)) w.pieces.push(piece);
 }
 
 // Widens the ring's box by an arc, as callers read it: with its centre moved to the same distance from both ends.
-void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw)
-{
+void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw) {
     Vec p = from(c, a), q = from(c, b), centre{0, 0};
     double ra = length(p), rb = length(q), r = (ra + rb) / 2;
     if (std::fabs(ra - rb) > 2.5e-7) {
@@ -218,16 +198,14 @@ void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw)
             centre = {0, middle.y + middle.x * chord.x / chord.y};
         else
             centre = {middle.x + middle.y * chord.y / chord.x, 0};
-        if (length(centre) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * length(chord))
-            centre = {0, 0};
+        if (length(centre) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * length(chord)) centre = {0, 0};
         p = p - centre;
         q = q - centre;
         r = (length(p) + length(q)) / 2;
     }
     Vec s = cw ? q : p, t = cw ? p : q;
     int start = quarter_of(s), cuts = (quarter_of(t) - start) & 3;
-    if (cuts == 0 && (a == b || cross(s, t) < 0))
-        cuts = 4;
+    if (cuts == 0 && (a == b || cross(s, t) < 0)) cuts = 4;
     for (int k = 1; k <= cuts; k++) {
         static const double axis_x[4] = {1, 0, -1, 0}, axis_y[4] = {0, 1, 0, -1};
         int axis = (start + k) & 3;
@@ -243,8 +221,7 @@ void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw)
     }
 }
 
-void Tracer::add_record(const Piece &piece, Ring &ring)
-{
+void Tracer::add_record(const Piece &piece, Ring &ring) {
     const Source &s = w.sources[piece.source];
     mat__qcont_rec_t rec;
     memset(&rec, 0, sizeof rec);
@@ -268,8 +245,7 @@ void Tracer::add_record(const Piece &piece, Ring &ring)
             bool straight = r == 0 || dot(q, q) == 0 || (cw ? turn >= 0 : turn <= 0);
             double chord = length(q - p);
             bool low = chord < 2 * r * 0.3826834323650898 && std::fabs(bulge(q - p, r)) < flat;
-            if (straight || (low && (flat <= 1 || may_flatten(piece, cw ? -r : r))))
-                arc = false;
+            if (straight || (low && (flat <= 1 || may_flatten(piece, cw ? -r : r)))) arc = false;
         }
     }
     if (arc) {
@@ -298,8 +274,7 @@ void Tracer::add_record(const Piece &piece, Ring &ring)
 }
 
 // The area as callers measure it, clockwise above 0.
-double Tracer::area_of(const Ring &ring) const
-{
+double Tracer::area_of(const Ring &ring) const {
     double sum = 0;
     mat__qpoint_t first = w.records[ring.first].e.seg.ps;
     Point origin{first.x, first.y};
@@ -307,23 +282,19 @@ double Tracer::area_of(const Ring &ring) const
         const mat__qcont_rec_t &rec = w.records[i];
         Point a{rec.e.seg.ps.x, rec.e.seg.ps.y}, b{rec.e.seg.pe.x, rec.e.seg.pe.y};
         sum -= cross(from(origin, a), from(origin, b)) / 2;
-        if (rec.type != 4)
-            continue;
+        if (rec.type != 4) continue;
         Point c{rec.e.curve.pc.x, rec.e.curve.pc.y};
         Vec p = from(c, a), q = from(c, b);
         double r = (length(p) + length(q)) / 2, sweep = std::atan2(cross(p, q), dot(p, q));
-        if (rec.e.curve.cw)
-            sweep = -sweep;
-        if (sweep <= 0)
-            sweep += 6.283185307179586;
+        if (rec.e.curve.cw) sweep = -sweep;
+        if (sweep <= 0) sweep += 6.283185307179586;
         double cap = r * r / 2 * (sweep - std::sin(sweep));
         sum += rec.e.curve.cw ? cap : -cap;
     }
     return sum;
 }
 
-void Tracer::ring(const uint32_t *halves, uint32_t n)
-{
+void Tracer::ring(const uint32_t *halves, uint32_t n) {
     Array<uint32_t> &line = w.scratch[4];
     const Array<uint32_t> &crowd = w.scratch[1];
     w.pieces.clear();
@@ -335,16 +306,14 @@ void Tracer::ring(const uint32_t *halves, uint32_t n)
             line.clear();
             for (uint32_t i = chain.first;; i = w.edges[i].next) {
                 line.push(i);
-                if (i == chain.last)
-                    break;
+                if (i == chain.last) break;
             }
             for (uint32_t i = line.size(); i-- > 0; joint = Joint::own)
                 add_piece(line[i], true, joint);
         } else {
             for (uint32_t i = chain.first;; i = w.edges[i].next, joint = Joint::own) {
                 add_piece(i, false, joint);
-                if (i == chain.last)
-                    break;
+                if (i == chain.last) break;
             }
         }
     }
@@ -360,10 +329,8 @@ void Tracer::ring(const uint32_t *halves, uint32_t n)
         // A whole circle: it starts where it did before.
         Piece &circle = w.pieces[0];
         const Source &s = w.sources[circle.source];
-        if (!s.arc)
-            return;
-        if (s.a == s.b && crowd[end_vertex(w, halves[0] ^ 1)] == 2)
-            circle.a = circle.b = s.a;
+        if (!s.arc) return;
+        if (s.a == s.b && crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
     }
 
     Ring ring{w.records.size(), 0, find_root(w.region, w.face[halves[0]]), none, 0, no_box, 0, INT32_MIN};
@@ -379,8 +346,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n)
     w.rings.push(ring);
 }
 
-void Tracer::run()
-{
+void Tracer::run() {
     join_regions();
     w.rings.clear();
     w.records.clear();
@@ -396,8 +362,7 @@ void Tracer::run()
         }
     }
     for (uint32_t start = 0; start < halves; start++) {
-        if ((seen[start >> 5] >> (start & 31) & 1) || !kept(start))
-            continue;
+        if ((seen[start >> 5] >> (start & 31) & 1) || !kept(start)) continue;
         path.clear();
         uint32_t half = start;
         do {
@@ -420,24 +385,21 @@ void Tracer::run()
     }
 }
 
-} // namespace
+}  // namespace
 
-void trace_result(Work &w, int32_t prec_b)
-{
+void trace_result(Work &w, int32_t prec_b) {
     Tracer(w, prec_b).run();
 }
 
 // The contour in a block for the caller; null when there is no memory.
-mat__qcont_rec_t *write_result(Work &w)
-{
+mat__qcont_rec_t *write_result(Work &w) {
     // Each region has one island, the largest polygon that runs clockwise, and its holes follow it. A polygon about a unit
     // thick can turn over when its vertices are rounded: then it is neither.
     Array<uint32_t> &island = w.scratch[0];
     island.assign(w.region.size(), none);
     for (uint32_t r = 0; r < w.rings.size(); r++) {
         uint32_t &best = island[w.rings[r].region];
-        if (w.rings[r].area > 0 && (best == none || w.rings[best].area < w.rings[r].area))
-            best = r;
+        if (w.rings[r].area > 0 && (best == none || w.rings[best].area < w.rings[r].area)) best = r;
     }
     for (uint32_t r = w.rings.size(); r-- > 0;) {
         Ring &ring = w.rings[r];
@@ -449,18 +411,15 @@ mat__qcont_rec_t *write_result(Work &w)
     }
     uint64_t count = 2;
     for (uint32_t k = 0; k < w.rings.size(); k++) {
-        if (island[w.rings[k].region] != k)
-            continue;
+        if (island[w.rings[k].region] != k) continue;
         for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
             count += r->count + 2;
-            if (r->next == none)
-                break;
+            if (r->next == none) break;
         }
     }
     auto *out = static_cast<mat__qcont_rec_t *>(
         vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 0, __FILE__, __LINE__));
-    if (reinterpret_cast<uintptr_t>(out) <= 1000)
-        return nullptr;
+    if (reinterpret_cast<uintptr_t>(out) <= 1000) return nullptr;
 
     memset(static_cast<void *>(out), 0, 2 * sizeof *out);
     out[0].e.hdr.nrec = out[0].e.hdr.nalloc = int32_t(count);
@@ -468,8 +427,7 @@ mat__qcont_rec_t *write_result(Work &w)
     Box all{INT32_MAX, INT32_MAX, -INT32_MAX, -INT32_MAX};
     mat__qcont_rec_t *at = out + 2;
     for (uint32_t k = 0; k < w.rings.size(); k++) {
-        if (island[w.rings[k].region] != k)
-            continue;
+        if (island[w.rings[k].region] != k) continue;
         all.widen(w.rings[k].box);
         for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
             memset(static_cast<void *>(at), 0, 2 * sizeof *at);
@@ -488,8 +446,7 @@ mat__qcont_rec_t *write_result(Work &w)
             at[1].e.lim.y_max = r->box.y1;
             memcpy(static_cast<void *>(at + 2), &w.records[r->first], r->count * sizeof *at);
             at += r->count + 2;
-            if (r->next == none)
-                break;
+            if (r->next == none) break;
         }
     }
     out[1].type = 2;
@@ -500,4 +457,4 @@ mat__qcont_rec_t *write_result(Work &w)
     return out;
 }
 
-} // namespace quelm
+}  // namespace quelm

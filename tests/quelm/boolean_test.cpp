@@ -14,15 +14,13 @@ struct Case {
     int islands, holes, edges;
 };
 
-int count_edges(const mat__qcont_rec_t *cont)
-{
+int count_edges(const mat__qcont_rec_t *cont) {
     return int(edges_of(cont).size());
 }
 
-const int u = 33867; // a unit in which three thin triangles leave a hole that touches its outline
+const int u = 33867;  // a unit in which three thin triangles leave a hole that touches its outline
 
-TEST(Boolean, configurations)
-{
+TEST(Boolean, configurations) {
     const double disc = pi * 5000 * 5000.0;
     std::vector<Case> cases = {
         {"apart", {rect(1, 0, 0, 1000, 1000), rect(1, 3000, 0, 1000, 1000)}, 2e6, 2, 0, 8},
@@ -34,37 +32,76 @@ TEST(Boolean, configurations)
         {"inside", {rect(1, 0, 0, 3000, 3000), rect(1, 1000, 1000, 1000, 1000)}, 9e6, 1, 0, 4},
         {"a hole", {rect(1, 0, 0, 3000, 3000), rect(3, 1000, 1000, 1000, 1000)}, 8e6, 1, 1, 8},
         {"an island in a hole",
-         {rect(1, 0, 0, 9000, 9000), rect(3, 1000, 1000, 7000, 7000), rect(1, 3000, 3000, 3000, 3000)}, 41e6, 2, 1, 12},
+         {rect(1, 0, 0, 9000, 9000), rect(3, 1000, 1000, 7000, 7000), rect(1, 3000, 3000, 3000, 3000)},
+         41e6,
+         2,
+         1,
+         12},
         {"identical", {rect(1, 0, 0, 1000, 1000), rect(1, 0, 0, 1000, 1000)}, 1e6, 1, 0, 4},
         {"a difference of equals", {circle(1, 0, 0, 5000), circle(3, 0, 0, 5000)}, 0, 0, 0, 0},
         {"equal discs", {circle(1, 0, 0, 5000), circle(1, 0, 0, 5000)}, disc, 1, 0, 1},
         {"a hole touches the outline",
-         {rect(1, 0, 0, 3000, 3000), poly(3, {{0, 1500}, {1000, 2000}, {1000, 1000}})}, 8.5e6, 1, 1, 8},
+         {rect(1, 0, 0, 3000, 3000), poly(3, {{0, 1500}, {1000, 2000}, {1000, 1000}})},
+         8.5e6,
+         1,
+         1,
+         8},
         {"discs touch", {circle(1, 0, 0, 5000), circle(1, 10000, 0, 5000)}, 2 * disc, 2, 0, 2},
         {"a disc touches another inside", {circle(1, 0, 0, 5000), circle(3, 2500, 0, 2500)}, disc * 0.75, 1, 1, 2},
         {"in order: a hole, then an island over it",
-         {rect(1, 0, 0, 3000, 3000), rect(3, 1000, 1000, 1000, 1000), rect(1, 1000, 1000, 1000, 500)}, 8.5e6, 1, 1, 8},
+         {rect(1, 0, 0, 3000, 3000), rect(3, 1000, 1000, 1000, 1000), rect(1, 1000, 1000, 1000, 500)},
+         8.5e6,
+         1,
+         1,
+         8},
         {"in order: an intersection, then a union",
-         {rect(1, 0, 0, 1000, 1000), rect(2, 5000, 0, 1000, 1000), rect(1, 9000, 0, 1000, 1000)}, 1e6, 1, 0, 4},
+         {rect(1, 0, 0, 1000, 1000), rect(2, 5000, 0, 1000, 1000), rect(1, 9000, 0, 1000, 1000)},
+         1e6,
+         1,
+         0,
+         4},
         {"what has no area is passed over, even as an intersection",
-         {rect(1, 0, 0, 1000, 1000), circle(2, 0, 0, 0), line(2, 0, 0, 500, 0, 0)}, 1e6, 1, 0, 4},
+         {rect(1, 0, 0, 1000, 1000), circle(2, 0, 0, 0), line(2, 0, 0, 500, 0, 0)},
+         1e6,
+         1,
+         0,
+         4},
         {"islands of one contour overlap",
          {cont(1, {{{0, 0}, {0, 2000}, {2000, 2000}, {2000, 0}}, {{1000, 0}, {1000, 2000}, {3000, 2000}, {3000, 0}}}),
-          rect(1, 0, 0, 100, 100)}, 6e6, 1, 0, 4},
-        {"a trace over its pad", {circle(1, 0, 0, 1000), line(1, 0, 0, 9000, 0, 500)},
-         0, 1, 0, 4},
-        {"a hole filled again", {rect(1, 0, 0, 90000, 90000), circle(3, 30001, 40003, 7001), circle(1, 30001, 40003, 7001)},
-         8.1e9, 1, 0, 4},
+          rect(1, 0, 0, 100, 100)},
+         6e6,
+         1,
+         0,
+         4},
+        {"a trace over its pad", {circle(1, 0, 0, 1000), line(1, 0, 0, 9000, 0, 500)}, 0, 1, 0, 4},
+        {"a hole filled again",
+         {rect(1, 0, 0, 90000, 90000), circle(3, 30001, 40003, 7001), circle(1, 30001, 40003, 7001)},
+         8.1e9,
+         1,
+         0,
+         4},
         {"an edge cut in three and joined again",
          {rect(1, 0, 0, 9000, 9000), line(3, 1000, 9000, 8000, 8999, 300), line(1, 1000, 9000, 8000, 8999, 300),
-          rect(2, 0, 0, 9000, 9000)}, 81e6, 1, 0, 4},
+          rect(2, 0, 0, 9000, 9000)},
+         81e6,
+         1,
+         0,
+         4},
         {"less a copy with one corner moved",
          {poly(1, {{0, 0}, {12345, 40001}, {50003, 61001}, {70001, 9001}}),
-          poly(3, {{0, 0}, {12345, 40001}, {49003, 57001}, {70001, 9001}})}, 0, 1, 0, 4},
+          poly(3, {{0, 0}, {12345, 40001}, {49003, 57001}, {70001, 9001}})},
+         0,
+         1,
+         0,
+         4},
         {"a circle cut by its own square", {circle(1, 0, 0, 5000), rect(2, -5000, -5000, 10000, 10000)}, disc, 1, 0, 1},
         {"three thin triangles",
          {poly(1, {{5 * u, 2 * u}, {2 * u, 3 * u}, {1 * u, 1 * u}}), poly(1, {{4 * u, 4 * u}, {0, 5 * u}, {0, 2 * u}}),
-          poly(1, {{5 * u, 2 * u}, {3 * u, 5 * u}, {6 * u, 0}})}, 9.97 * u * u, 1, 1, 15},
+          poly(1, {{5 * u, 2 * u}, {3 * u, 5 * u}, {6 * u, 0}})},
+         9.97 * u * u,
+         1,
+         1,
+         15},
     };
     for (Case &c : cases) {
         Result r = combine(c.list);
@@ -84,4 +121,4 @@ TEST(Boolean, configurations)
     }
 }
 
-} // namespace
+}  // namespace

@@ -8,8 +8,7 @@ using namespace quelm_test;
 
 namespace {
 
-mat__qcop_setup_t plain_setup()
-{
+mat__qcop_setup_t plain_setup() {
     mat__qcop_setup_t setup;
     memset(&setup, 0, sizeof setup);
     setup.last_op = setup.cb_interval = INT32_MAX;
@@ -17,29 +16,27 @@ mat__qcop_setup_t plain_setup()
     return setup;
 }
 
-std::vector<mat__qop_t> records(const std::vector<Operand> &list)
-{
+std::vector<mat__qop_t> records(const std::vector<Operand> &list) {
     std::vector<mat__qop_t> ops;
     for (const Operand &o : list)
         ops.push_back(o.op);
     return ops;
 }
 
-double joined(std::vector<mat__qop_t> &ops, const mat__qcop_setup_t &setup)
-{
+double joined(std::vector<mat__qop_t> &ops, const mat__qcop_setup_t &setup) {
     Result r;
     r.status = quelm__mat_dcop_do(ops.data(), int32_t(ops.size()), &r.cont, &setup);
     return r.status ? -r.status : area_of(r.cont);
 }
 
-TEST(Call, joins_the_part_of_the_list_it_is_told_to)
-{
+TEST(Call, joins_the_part_of_the_list_it_is_told_to) {
     auto ops = records({rect(3, 0, 0, 100, 100), rect(1, 200, 0, 100, 100), rect(1, 400, 0, 100, 100),
                         rect(1, 600, 0, 100, 100), rect(1, 800, 0, 100, 100)});
     struct {
         int first, last;
         double area;
-    } cases[] = {{0, INT32_MAX, 50000}, {3, INT32_MAX, 30000}, {0, 3, 30000}, {3, 4, 20000}, {9, 2, 10000}, {0, 1, 10000}};
+    } cases[] = {{0, INT32_MAX, 50000}, {3, INT32_MAX, 30000}, {0, 3, 30000},
+                 {3, 4, 20000},         {9, 2, 10000},         {0, 1, 10000}};
     for (auto &c : cases) {
         mat__qcop_setup_t setup = plain_setup();
         setup.first_op = c.first;
@@ -50,10 +47,9 @@ TEST(Call, joins_the_part_of_the_list_it_is_told_to)
 
 std::vector<std::pair<int, int>> calls;
 
-void note(int32_t operand, int32_t edges)
-{
+void note(int32_t operand, int32_t edges) {
     calls.push_back({operand, edges});
-    if (operand == 2) { // an operation within an operation
+    if (operand == 2) {  // an operation within an operation
         std::vector<Operand> inner{circle(1, 0, 0, 500), circle(3, 0, 0, 400)};
         Result r = combine(inner);
         EXPECT_EQ(r.status, 0);
@@ -61,10 +57,9 @@ void note(int32_t operand, int32_t edges)
     }
 }
 
-TEST(Call, reports_to_the_call_back)
-{
-    auto ops = records({rect(1, 0, 0, 100, 100), rect(1, 200, 0, 100, 100), rect(3, 0, 0, 50, 50), rect(1, 600, 0, 100, 100),
-                        rect(2, 0, 0, 250, 100)});
+TEST(Call, reports_to_the_call_back) {
+    auto ops = records({rect(1, 0, 0, 100, 100), rect(1, 200, 0, 100, 100), rect(3, 0, 0, 50, 50),
+                        rect(1, 600, 0, 100, 100), rect(2, 0, 0, 250, 100)});
     mat__qcop_setup_t setup = plain_setup();
     setup.cb = uint64_t(reinterpret_cast<uintptr_t>(&note));
     using List = std::vector<std::pair<int, int>>;
@@ -80,19 +75,17 @@ TEST(Call, reports_to_the_call_back)
     EXPECT_EQ(calls, (List{{3, 14}}));
 }
 
-TEST(Call, refuses_what_it_does_not_know)
-{
+TEST(Call, refuses_what_it_does_not_know) {
     mat__qcop_setup_t setup = plain_setup();
     auto odd_type = records({rect(1, 0, 0, 100, 100), rect(1, 200, 0, 100, 100)}), odd_op = odd_type, beyond = odd_type;
     odd_type[1].shape.type = 3;
     odd_op[1].op = 4;
-    beyond[1] = circle(1, 2147000000, 0, 1000000).op; // reaches past the last coordinate
+    beyond[1] = circle(1, 2147000000, 0, 1000000).op;  // reaches past the last coordinate
     for (auto *ops : {&odd_type, &odd_op, &beyond})
         EXPECT_LT(joined(*ops, setup), 0);
 }
 
-TEST(Call, an_empty_result_is_a_contour_without_polygons)
-{
+TEST(Call, an_empty_result_is_a_contour_without_polygons) {
     std::vector<Operand> list{rect(1, 0, 0, 100, 100), rect(2, 200, 0, 100, 100)};
     Result r = combine(list);
     ASSERT_EQ(r.status, 0);
@@ -103,8 +96,7 @@ TEST(Call, an_empty_result_is_a_contour_without_polygons)
 
 void ignore(int32_t, int32_t) {}
 
-TEST(Call, survives_failing_allocations)
-{
+TEST(Call, survives_failing_allocations) {
     std::vector<Operand> list{rect(1, 0, 0, 10000, 10000), circle(3, 3000, 3000, 500), line(1, 0, 0, 20000, 3000, 400)};
     auto ops = records(list);
     for (bool staged : {false, true}) {
@@ -114,11 +106,10 @@ TEST(Call, survives_failing_allocations)
         test::expect_survives_failing_allocations([&] {
             mat__qcont_rec_t *cont = nullptr;
             int32_t status = quelm__mat_dcop_do(ops.data(), int32_t(ops.size()), &cont, &setup);
-            if (status == 0)
-                vez__mem_free(cont, 0, __FILE__, __LINE__);
+            if (status == 0) vez__mem_free(cont, 0, __FILE__, __LINE__);
             return status;
         });
     }
 }
 
-} // namespace
+}  // namespace

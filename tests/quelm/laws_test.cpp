@@ -23,26 +23,23 @@ private:
     std::mt19937 engine;
 };
 
-int any_op(Dice &dice)
-{
+int any_op(Dice &dice) {
     static const int ops[6] = {1, 1, 1, 3, 3, 2};
     return ops[dice(6)];
 }
 
-std::vector<mat__qpoint_t> lattice_polygon(Dice &dice, int pitch, int unit, int corners)
-{
+std::vector<mat__qpoint_t> lattice_polygon(Dice &dice, int pitch, int unit, int corners) {
     std::vector<mat__qpoint_t> p;
     for (int i = 0; i < corners; i++) {
         mat__qpoint_t q{dice(pitch + 1) * unit, dice(pitch + 1) * unit};
-        if (i == 0 || q.x != p[0].x || q.y != p[0].y) // back at its start a list may begin another polygon
+        if (i == 0 || q.x != p[0].x || q.y != p[0].y)  // back at its start a list may begin another polygon
             p.push_back(q);
     }
     return p;
 }
 
 // Polygons on a lattice: vertices lie on edges, edges on edges, many edges meet in a point.
-std::vector<Operand> lattice(Dice &dice)
-{
+std::vector<Operand> lattice(Dice &dice) {
     static const int units[5] = {33867, 1000, 100, 40, 1000003};
     int pitch = dice.between(3, 8), unit = units[dice(5)], n = dice.between(2, 6);
     std::vector<Operand> list;
@@ -52,13 +49,13 @@ std::vector<Operand> lattice(Dice &dice)
 }
 
 // Discs, squares, strokes and bands about lattice points, with sizes that make them touch.
-std::vector<Operand> strokes(Dice &dice)
-{
+std::vector<Operand> strokes(Dice &dice) {
     static const int units[4] = {1000, 25400, 101, 30};
     int pitch = dice.between(3, 8), unit = units[dice(4)], n = dice.between(2, 7);
     std::vector<Operand> list;
     for (int i = 0; i < n; i++) {
-        int op = any_op(dice), x = dice(pitch + 1) * unit, y = dice(pitch + 1) * unit, r = dice.between(1, 4) * unit / 2;
+        int op = any_op(dice), x = dice(pitch + 1) * unit, y = dice(pitch + 1) * unit,
+            r = dice.between(1, 4) * unit / 2;
         int x1 = dice(pitch + 1) * unit, y1 = dice(pitch + 1) * unit;
         switch (dice(7)) {
         case 0:
@@ -72,10 +69,11 @@ std::vector<Operand> strokes(Dice &dice)
             list.push_back(cont(op, {{{x, y}, {2 * r, 0}}, {{x, y}, {-r, 0}}}));
             break;
         case 4: {
-            if (unit < 1000) // a short arc is stroked as a line
+            if (unit < 1000)  // a short arc is stroked as a line
                 break;
-            int dx = dice.between(1, 3) * unit, dy = dice(3) * unit; // a quarter of a ring
-            list.push_back(arc(op, x + dx, y + dy, x - dy, y + dx, x, y, dice(2), std::max(1, std::min(r, dx) / 2), dice(2)));
+            int dx = dice.between(1, 3) * unit, dy = dice(3) * unit;  // a quarter of a ring
+            list.push_back(
+                arc(op, x + dx, y + dy, x - dy, y + dx, x, y, dice(2), std::max(1, std::min(r, dx) / 2), dice(2)));
             break;
         }
         default:
@@ -88,10 +86,10 @@ std::vector<Operand> strokes(Dice &dice)
 }
 
 // The same shape again: as it was, shifted by a unit, or with a vertex more.
-std::vector<Operand> copies(Dice &dice)
-{
+std::vector<Operand> copies(Dice &dice) {
     static const int units[3] = {33867, 1000, 77};
-    int unit = units[dice(3)], n = dice.between(2, 5), x = dice(9) * unit, y = dice(9) * unit, r = dice.between(1, 5) * unit;
+    int unit = units[dice(3)], n = dice.between(2, 5), x = dice(9) * unit, y = dice(9) * unit,
+        r = dice.between(1, 5) * unit;
     int x1 = dice(9) * unit, y1 = dice(9) * unit, kind = dice(3);
     std::vector<mat__qpoint_t> corners = lattice_polygon(dice, 6, unit, dice.between(3, 6));
     std::vector<Operand> list;
@@ -101,7 +99,8 @@ std::vector<Operand> copies(Dice &dice)
             list.push_back(circle(op, x + dx, y + dy, r + (dice(4) == 0)));
         } else if (kind == 1) {
             bool turn = dice(2);
-            list.push_back(line(op, (turn ? x1 : x) + dx, (turn ? y1 : y) + dy, (turn ? x : x1) + dx, (turn ? y : y1) + dy, r));
+            list.push_back(
+                line(op, (turn ? x1 : x) + dx, (turn ? y1 : y) + dy, (turn ? x : x1) + dx, (turn ? y : y1) + dy, r));
         } else {
             std::vector<mat__qpoint_t> p = corners;
             for (mat__qpoint_t &q : p)
@@ -111,8 +110,7 @@ std::vector<Operand> copies(Dice &dice)
                 mat__qpoint_t a = p[k], b = p[(k + 1) % p.size()];
                 p.insert(p.begin() + int(k) + 1, {(a.x + b.x) / 2, (a.y + b.y) / 2});
             }
-            if (dice(2))
-                std::reverse(p.begin(), p.end());
+            if (dice(2)) std::reverse(p.begin(), p.end());
             list.push_back(poly(op, p));
         }
     }
@@ -120,8 +118,7 @@ std::vector<Operand> copies(Dice &dice)
 }
 
 // Anything at all, with long thin triangles and strokes a unit wide.
-std::vector<Operand> slivers(Dice &dice)
-{
+std::vector<Operand> slivers(Dice &dice) {
     int size = dice(2) ? 100000 : 2000, n = dice.between(2, 8);
     std::vector<Operand> list;
     auto place = [&] { return dice(size); };
@@ -148,31 +145,27 @@ std::vector<Operand> slivers(Dice &dice)
 }
 
 // Traces with bends: discs of one size at the corners, sides that touch them.
-std::vector<Operand> traces(Dice &dice)
-{
+std::vector<Operand> traces(Dice &dice) {
     std::vector<Operand> list;
     int n = dice.between(1, 4), unit = dice(2) ? 10160 : 2540;
     for (int i = 0; i < n; i++) {
         int x = dice(20) * unit, y = dice(20) * unit, r = dice.between(2, 6) * unit / 4;
         for (int k = dice.between(1, 4); k > 0; k--) {
             static const int dx[8] = {1, 1, 0, -1, -1, -1, 0, 1}, dy[8] = {0, 1, 1, 1, 0, -1, -1, -1};
-            int turn = dice(8), length = dice.between(1, 8) * unit, x1 = x + dx[turn] * length, y1 = y + dy[turn] * length;
-            if (dice(6) == 0)
-                x1 = dice(20) * unit + dice(100), y1 = dice(20) * unit;
+            int turn = dice(8), length = dice.between(1, 8) * unit, x1 = x + dx[turn] * length,
+                y1 = y + dy[turn] * length;
+            if (dice(6) == 0) x1 = dice(20) * unit + dice(100), y1 = dice(20) * unit;
             list.push_back(line(dice(12) ? 1 : 3, x, y, x1, y1, r));
             x = x1, y = y1;
         }
-        if (dice(2))
-            list.push_back(circle(1, x, y, dice(2) ? r : 2 * r));
+        if (dice(2)) list.push_back(circle(1, x, y, dice(2) ? r : 2 * r));
     }
-    if (list.size() < 2)
-        list.push_back(list[0]);
+    if (list.size() < 2) list.push_back(list[0]);
     return list;
 }
 
 // A board that reaches to the ends of the coordinates.
-std::vector<Operand> far_ends(Dice &dice)
-{
+std::vector<Operand> far_ends(Dice &dice) {
     int pitch = dice.between(3, 8), unit = int(3990000000u / uint32_t(pitch)), n = dice.between(2, 6);
     auto place = [&] { return int(-1995000000 + int64_t(dice(pitch + 1)) * unit); };
     std::vector<Operand> list;
@@ -182,8 +175,7 @@ std::vector<Operand> far_ends(Dice &dice)
             std::vector<mat__qpoint_t> p{{x, y}};
             for (int k = dice.between(2, 5); k > 0; k--) {
                 mat__qpoint_t q{place(), place()};
-                if (q.x != x || q.y != y)
-                    p.push_back(q);
+                if (q.x != x || q.y != y) p.push_back(q);
             }
             list.push_back(poly(op, p));
             continue;
@@ -195,8 +187,7 @@ std::vector<Operand> far_ends(Dice &dice)
 }
 
 // Many shapes on little room, and among them what came out of others.
-std::vector<Operand> crowds(Dice &dice)
-{
+std::vector<Operand> crowds(Dice &dice) {
     int size = dice(2) ? 30000 : 3000, n = dice.between(20, 90);
     std::vector<Operand> list;
     for (int i = 0; i < n; i++) {
@@ -226,12 +217,11 @@ struct Family {
 
 const Family families[] = {
     {"lattice", lattice, 400000, 1500}, {"strokes", strokes, 400000, 1500}, {"copies", copies, 200000, 1000},
-    {"slivers", slivers, 200000, 1000}, {"traces", traces, 200000, 800},
-    {"far_ends", far_ends, 100000, 500}, {"crowds", crowds, 5000, 20},
+    {"slivers", slivers, 200000, 1000}, {"traces", traces, 200000, 800},    {"far_ends", far_ends, 100000, 500},
+    {"crowds", crowds, 5000, 20},
 };
 
-double length_of(const std::vector<Operand> &list)
-{
+double length_of(const std::vector<Operand> &list) {
     double sum = 0;
     for (const Operand &o : list) {
         for (const Edge &e : o.outline)
@@ -240,41 +230,33 @@ double length_of(const std::vector<Operand> &list)
     return sum;
 }
 
-std::string breaks_law(std::vector<Operand> &list, Result &result, int seed)
-{
-    bool normal = seed % 8 == 7; // normal precision: low arcs become chords
+std::string breaks_law(std::vector<Operand> &list, Result &result, int seed) {
+    bool normal = seed % 8 == 7;  // normal precision: low arcs become chords
     result = normal ? combine(list, 254, 20) : combine(list);
-    if (result.status)
-        return format("status %d", result.status);
+    if (result.status) return format("status %d", result.status);
     std::string why = illegal(result.cont, normal ? 1.05 : hair);
-    if (why.empty())
-        why = differs(list, result.cont, 24, normal ? 25 : 5.8);
-    if (!why.empty() || normal)
-        return why;
+    if (why.empty()) why = differs(list, result.cont, 24, normal ? 25 : 5.8);
+    if (!why.empty() || normal) return why;
 
     // A union is the same in any order, and every operand adds its own area or less.
     bool only_union = true;
     for (const Operand &o : list)
         only_union = only_union && o.op.op == 1 && !o.skipped;
-    if (!only_union)
-        return "";
+    if (!only_union) return "";
     std::vector<Operand> turned(list.rbegin(), list.rend());
     Result other = combine(turned);
     double one = area_of(result.cont), two = other.status ? -1 : area_of(other.cont);
-    if (std::fabs(one - two) > length_of(list))
-        return format("area %.0f, in reverse order %.0f", one, two);
+    if (std::fabs(one - two) > length_of(list)) return format("area %.0f, in reverse order %.0f", one, two);
     return "";
 }
 
-TEST(Laws, hold_for_random_operands)
-{
+TEST(Laws, hold_for_random_operands) {
     const char *wish = getenv("MAT_LAWS");
     bool full = wish && !strcmp(wish, "full");
     for (const Family &family : families) {
         int first = 0, last = full ? family.all : family.share;
         if (wish && strchr(wish, ':')) {
-            if (strncmp(wish, family.name, strlen(family.name)))
-                continue;
+            if (strncmp(wish, family.name, strlen(family.name))) continue;
             first = atoi(strchr(wish, ':') + 1);
             last = first + 1;
         }
@@ -284,8 +266,7 @@ TEST(Laws, hold_for_random_operands)
             std::vector<Operand> list = family.make(dice);
             Result result;
             std::string why = breaks_law(list, result, seed);
-            if (why.empty())
-                continue;
+            if (why.empty()) continue;
             if (broken++ < 5) {
                 ADD_FAILURE() << family.name << ":" << seed << ": " << why << "\n" << to_text(list);
                 draw("/tmp/quelm_law.svg", list, result.cont);
@@ -295,4 +276,4 @@ TEST(Laws, hold_for_random_operands)
     }
 }
 
-} // namespace
+}  // namespace

@@ -7,8 +7,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 #include <cstdarg>
+#include <cstdint>
 #include <cstdio>
 #include <cstring>
 #include <deque>
@@ -24,7 +24,7 @@ constexpr double pi = 3.141592653589793;
 
 struct Edge {
     double ax, ay, bx, by;
-    int turn = 0; // 0 segment, 1 counter-clockwise, -1 clockwise
+    int turn = 0;  // 0 segment, 1 counter-clockwise, -1 clockwise
     double cx = 0, cy = 0;
 };
 
@@ -34,14 +34,13 @@ struct Operand {
     std::vector<mat__qpoint_t> points;
     std::vector<mat__qcont_rec_t> records;
     std::vector<Edge> outline;
-    bool any_winding = false; // filled where the winding isn't 0, else where it is above 0
-    bool skipped = false;     // has no area
+    bool any_winding = false;  // filled where the winding isn't 0, else where it is above 0
+    bool skipped = false;      // has no area
     std::string text;
 };
 
 inline std::string format(const char *form, ...) __attribute__((format(printf, 1, 2)));
-inline std::string format(const char *form, ...)
-{
+inline std::string format(const char *form, ...) {
     char text[400];
     va_list values;
     va_start(values, form);
@@ -50,17 +49,14 @@ inline std::string format(const char *form, ...)
     return text;
 }
 
-inline void add_polygon(Operand &o, const std::vector<mat__qpoint_t> &p)
-{
+inline void add_polygon(Operand &o, const std::vector<mat__qpoint_t> &p) {
     for (size_t i = 0; i < p.size(); i++) {
         const mat__qpoint_t &a = p[i], &b = p[(i + 1) % p.size()];
-        if (a.x != b.x || a.y != b.y)
-            o.outline.push_back({double(a.x), double(a.y), double(b.x), double(b.y)});
+        if (a.x != b.x || a.y != b.y) o.outline.push_back({double(a.x), double(a.y), double(b.x), double(b.y)});
     }
 }
 
-inline Operand make(int op, uint32_t type)
-{
+inline Operand make(int op, uint32_t type) {
     Operand o;
     memset(static_cast<void *>(&o.op), 0, sizeof o.op);
     o.op.op = uint16_t(op);
@@ -68,8 +64,7 @@ inline Operand make(int op, uint32_t type)
     return o;
 }
 
-inline Operand circle(int op, int x, int y, int r)
-{
+inline Operand circle(int op, int x, int y, int r) {
     Operand o = make(op, 16);
     o.op.shape.s.circle.pc = {x, y};
     o.op.shape.s.circle.r = r;
@@ -79,8 +74,7 @@ inline Operand circle(int op, int x, int y, int r)
     return o;
 }
 
-inline Operand rect(int op, int x, int y, int w, int h)
-{
+inline Operand rect(int op, int x, int y, int w, int h) {
     Operand o = make(op, 64);
     o.op.shape.s.rect.pll = {x, y};
     o.op.shape.s.rect.w = w;
@@ -91,8 +85,7 @@ inline Operand rect(int op, int x, int y, int w, int h)
     return o;
 }
 
-inline Operand square(int op, int x, int y, int r)
-{
+inline Operand square(int op, int x, int y, int r) {
     Operand o = make(op, 32);
     o.op.shape.s.circle.pc = {x, y};
     o.op.shape.s.circle.r = r;
@@ -102,8 +95,7 @@ inline Operand square(int op, int x, int y, int r)
     return o;
 }
 
-inline Operand line(int op, int x0, int y0, int x1, int y1, int r, bool square_cap = false)
-{
+inline Operand line(int op, int x0, int y0, int x1, int y1, int r, bool square_cap = false) {
     Operand o = make(op, 8);
     o.op.shape.s.line.ps = {x0, y0};
     o.op.shape.s.line.pe = {x1, y1};
@@ -115,26 +107,24 @@ inline Operand line(int op, int x0, int y0, int x1, int y1, int r, bool square_c
     double ux = size > 0 ? dx / size * r : r, uy = size > 0 ? dy / size * r : 0;
     double ax = x0, ay = y0, bx = x1, by = y1;
     if (square_cap) {
-        if (dx == 0 || dy == 0) { // the square about the end points, whatever the direction
-            double lx = std::min(ax, bx) - r, ly = std::min(ay, by) - r, hx = std::max(ax, bx) + r, hy = std::max(ay, by) + r;
+        if (dx == 0 || dy == 0) {  // the square about the end points, whatever the direction
+            double lx = std::min(ax, bx) - r, ly = std::min(ay, by) - r, hx = std::max(ax, bx) + r,
+                   hy = std::max(ay, by) + r;
             o.outline = {{lx, ly, lx, hy}, {lx, hy, hx, hy}, {hx, hy, hx, ly}, {hx, ly, lx, ly}};
             return o;
         }
         ax -= ux, ay -= uy, bx += ux, by += uy;
     }
     double px[4] = {ax - uy, bx - uy, bx + uy, ax + uy}, py[4] = {ay + ux, by + ux, by - ux, ay - ux};
-    if (size > 0 || square_cap)
-        o.outline.push_back({px[0], py[0], px[1], py[1]});
+    if (size > 0 || square_cap) o.outline.push_back({px[0], py[0], px[1], py[1]});
     o.outline.push_back({px[1], py[1], px[2], py[2], square_cap ? 0 : -1, bx, by});
-    if (size > 0 || square_cap)
-        o.outline.push_back({px[2], py[2], px[3], py[3]});
+    if (size > 0 || square_cap) o.outline.push_back({px[2], py[2], px[3], py[3]});
     o.outline.push_back({px[3], py[3], px[0], py[0], square_cap ? 0 : -1, ax, ay});
     return o;
 }
 
 // The stroke of an arc with round ends, or cut off straight: its band, and a disc for each end.
-inline Operand arc(int op, int x0, int y0, int x1, int y1, int cx, int cy, bool cw, int r, bool square_cap = false)
-{
+inline Operand arc(int op, int x0, int y0, int x1, int y1, int cx, int cy, bool cw, int r, bool square_cap = false) {
     Operand o = make(op, 128);
     o.op.shape.s.arc.ps = {x0, y0};
     o.op.shape.s.arc.pe = {x1, y1};
@@ -145,23 +135,20 @@ inline Operand arc(int op, int x0, int y0, int x1, int y1, int cx, int cy, bool 
     o.skipped = r == 0;
     o.text = format("arc(%d, %d, %d, %d, %d, %d, %d, %s, %d%s)", op, x0, y0, x1, y1, cx, cy, cw ? "true" : "false", r,
                     square_cap ? ", true" : "");
-    if (!cw)
-        std::swap(x0, x1), std::swap(y0, y1);
+    if (!cw) std::swap(x0, x1), std::swap(y0, y1);
     double radius = std::hypot(double(x0) - cx, double(y0) - cy);
     double a = std::atan2(double(y0) - cy, double(x0) - cx), b = std::atan2(double(y1) - cy, double(x1) - cx);
     double out = radius + r, in = std::max(radius - r, 0.0);
     if (x0 == x1 && y0 == y1) {
         o.outline.push_back({cx + out, double(cy), cx + out, double(cy), -1, double(cx), double(cy)});
-        if (in > 10)
-            o.outline.push_back({cx + in, double(cy), cx + in, double(cy), 1, double(cx), double(cy)});
+        if (in > 10) o.outline.push_back({cx + in, double(cy), cx + in, double(cy), 1, double(cx), double(cy)});
         return o;
     }
     double osx = cx + out * cos(a), osy = cy + out * sin(a), otx = cx + out * cos(b), oty = cy + out * sin(b);
     double isx = cx + in * cos(a), isy = cy + in * sin(a), itx = cx + in * cos(b), ity = cy + in * sin(b);
     o.outline.push_back({osx, osy, otx, oty, -1, double(cx), double(cy)});
     o.outline.push_back({otx, oty, itx, ity});
-    if (in > 0)
-        o.outline.push_back({itx, ity, isx, isy, 1, double(cx), double(cy)});
+    if (in > 0) o.outline.push_back({itx, ity, isx, isy, 1, double(cx), double(cy)});
     o.outline.push_back({isx, isy, osx, osy});
     if (!square_cap) {
         o.outline.push_back({double(x0) - r, double(y0), double(x0) - r, double(y0), -1, double(x0), double(y0)});
@@ -170,16 +157,14 @@ inline Operand arc(int op, int x0, int y0, int x1, int y1, int cx, int cy, bool 
     return o;
 }
 
-inline std::string to_text(const std::vector<mat__qpoint_t> &points)
-{
+inline std::string to_text(const std::vector<mat__qpoint_t> &points) {
     std::string text = "{";
     for (const mat__qpoint_t &p : points)
         text += format("%s{%d, %d}", text.size() > 1 ? ", " : "", p.x, p.y);
     return text + "}";
 }
 
-inline Operand poly(int op, const std::vector<mat__qpoint_t> &points)
-{
+inline Operand poly(int op, const std::vector<mat__qpoint_t> &points) {
     Operand o = make(op, 256);
     o.points = points;
     o.op.shape.s.poly.num_p = int32_t(points.size());
@@ -191,8 +176,7 @@ inline Operand poly(int op, const std::vector<mat__qpoint_t> &points)
 }
 
 // A contour of polygons; one of two points {x, y}, {r, 0} is a full circle, clockwise for r > 0.
-inline Operand cont(int op, const std::vector<std::vector<mat__qpoint_t>> &polygons)
-{
+inline Operand cont(int op, const std::vector<std::vector<mat__qpoint_t>> &polygons) {
     Operand o = make(op, 512);
     mat__qcont_rec_t blank;
     memset(static_cast<void *>(&blank), 0, sizeof blank);
@@ -233,23 +217,22 @@ inline Operand cont(int op, const std::vector<std::vector<mat__qpoint_t>> &polyg
     return o;
 }
 
-inline std::vector<Edge> edges_of(const mat__qcont_rec_t *cont)
-{
+inline std::vector<Edge> edges_of(const mat__qcont_rec_t *cont) {
     std::vector<Edge> edges;
     for (int i = 2; i < cont->e.hdr.nrec; i++) {
         const mat__qcont_rec_t &r = cont[i];
         if (r.type == 3)
             edges.push_back({double(r.e.seg.ps.x), double(r.e.seg.ps.y), double(r.e.seg.pe.x), double(r.e.seg.pe.y)});
         else if (r.type == 4)
-            edges.push_back({double(r.e.curve.ps.x), double(r.e.curve.ps.y), double(r.e.curve.pe.x), double(r.e.curve.pe.y),
-                             r.e.curve.cw ? -1 : 1, double(r.e.curve.pc.x), double(r.e.curve.pc.y)});
+            edges.push_back({double(r.e.curve.ps.x), double(r.e.curve.ps.y), double(r.e.curve.pe.x),
+                             double(r.e.curve.pe.y), r.e.curve.cw ? -1 : 1, double(r.e.curve.pc.x),
+                             double(r.e.curve.pc.y)});
     }
     return edges;
 }
 
 // A result as an operand of the next operation.
-inline Operand cont(int op, const mat__qcont_rec_t *result)
-{
+inline Operand cont(int op, const mat__qcont_rec_t *result) {
     Operand o = make(op, 512);
     o.records.assign(result, result + result->e.hdr.nrec);
     o.outline = edges_of(result);
@@ -262,8 +245,7 @@ struct Result {
     mat__qcont_rec_t *cont = nullptr;
     Result() = default;
     Result(Result &&other) : status(other.status), cont(other.cont) { other.cont = nullptr; }
-    Result &operator=(Result &&other)
-    {
+    Result &operator=(Result &&other) {
         std::swap(status, other.status);
         std::swap(cont, other.cont);
         return *this;
@@ -272,14 +254,11 @@ struct Result {
     ~Result() { vez__mem_free(cont, 0, __FILE__, __LINE__); }
 };
 
-inline Result combine(std::vector<Operand> &list, int prec_a = 0, int prec_b = 1)
-{
+inline Result combine(std::vector<Operand> &list, int prec_a = 0, int prec_b = 1) {
     std::vector<mat__qop_t> ops;
     for (Operand &o : list) {
-        if (o.op.shape.type == 256)
-            o.op.shape.s.poly.p = o.points.data();
-        if (o.op.shape.type == 512)
-            o.op.shape.s.cont = o.records.data();
+        if (o.op.shape.type == 256) o.op.shape.s.poly.p = o.points.data();
+        if (o.op.shape.type == 512) o.op.shape.s.cont = o.records.data();
         ops.push_back(o.op);
     }
     mat__qcop_setup_t setup;
@@ -295,45 +274,40 @@ inline Result combine(std::vector<Operand> &list, int prec_a = 0, int prec_b = 1
 
 // ---- Measures ----
 
-inline double sweep_of(const Edge &e)
-{
+inline double sweep_of(const Edge &e) {
     double a = std::atan2(e.ay - e.cy, e.ax - e.cx), b = std::atan2(e.by - e.cy, e.bx - e.cx);
     double sweep = (b - a) * e.turn;
-    if (e.ax == e.bx && e.ay == e.by)
-        return 2 * pi;
+    if (e.ax == e.bx && e.ay == e.by) return 2 * pi;
     return sweep <= 0 ? sweep + 2 * pi : sweep;
 }
 
 // Clockwise counts above 0.
-inline double area_of(const std::vector<Edge> &edges)
-{
+inline double area_of(const std::vector<Edge> &edges) {
     double sum = 0;
     double ox = edges.empty() ? 0 : edges[0].ax, oy = edges.empty() ? 0 : edges[0].ay;
     for (const Edge &e : edges) {
         sum -= ((e.ax - ox) * (e.by - oy) - (e.bx - ox) * (e.ay - oy)) / 2;
         if (e.turn) {
-            double r = (std::hypot(e.ax - e.cx, e.ay - e.cy) + std::hypot(e.bx - e.cx, e.by - e.cy)) / 2, s = sweep_of(e);
+            double r = (std::hypot(e.ax - e.cx, e.ay - e.cy) + std::hypot(e.bx - e.cx, e.by - e.cy)) / 2,
+                   s = sweep_of(e);
             sum -= e.turn * r * r / 2 * (s - std::sin(s));
         }
     }
     return sum;
 }
 
-inline double area_of(const mat__qcont_rec_t *cont)
-{
+inline double area_of(const mat__qcont_rec_t *cont) {
     return area_of(edges_of(cont));
 }
 
-inline int count_polygons(const mat__qcont_rec_t *cont, int island)
-{
+inline int count_polygons(const mat__qcont_rec_t *cont, int island) {
     int n = 0;
     for (int i = 2; i < cont->e.hdr.nrec; i++)
         n += cont[i].type == 1 && cont[i].e.poly.is_island == island;
     return n;
 }
 
-inline double distance(const Edge &e, double x, double y)
-{
+inline double distance(const Edge &e, double x, double y) {
     double ends = std::min(std::hypot(x - e.ax, y - e.ay), std::hypot(x - e.bx, y - e.by));
     if (!e.turn) {
         double dx = e.bx - e.ax, dy = e.by - e.ay, t = ((x - e.ax) * dx + (y - e.ay) * dy) / (dx * dx + dy * dy);
@@ -341,24 +315,21 @@ inline double distance(const Edge &e, double x, double y)
     }
     Edge part = e;
     part.bx = x, part.by = y;
-    if (sweep_of(part) > sweep_of(e))
-        return ends;
+    if (sweep_of(part) > sweep_of(e)) return ends;
     return std::min(ends, std::fabs(std::hypot(x - e.cx, y - e.cy) - std::hypot(e.ax - e.cx, e.ay - e.cy)));
 }
 
 struct Crossing {
     double x;
-    int owner, up; // up: +1 for an edge that goes up, -1 down
+    int owner, up;  // up: +1 for an edge that goes up, -1 down
 };
 
 // Where the height y meets the edges. False when it passes too close to an end of an arc to tell.
-inline bool cross_line(const std::vector<Edge> &edges, double y, int owner, std::vector<Crossing> &found)
-{
+inline bool cross_line(const std::vector<Edge> &edges, double y, int owner, std::vector<Crossing> &found) {
     for (const Edge &e : edges) {
         bool up = e.ay < y && e.by >= y, down = e.ay >= y && e.by < y;
         if (!e.turn) {
-            if (up || down)
-                found.push_back({e.ax + (y - e.ay) / (e.by - e.ay) * (e.bx - e.ax), owner, up ? 1 : -1});
+            if (up || down) found.push_back({e.ax + (y - e.ay) / (e.by - e.ay) * (e.bx - e.ax), owner, up ? 1 : -1});
             continue;
         }
         double r = (std::hypot(e.ax - e.cx, e.ay - e.cy) + std::hypot(e.bx - e.cx, e.by - e.cy)) / 2, h = y - e.cy;
@@ -369,14 +340,12 @@ inline bool cross_line(const std::vector<Edge> &edges, double y, int owner, std:
             for (int side : {-1, 1}) {
                 Edge part = e;
                 part.bx = e.cx + side * wide, part.by = y;
-                if (sweep_of(part) > sweep_of(e))
-                    continue;
+                if (sweep_of(part) > sweep_of(e)) continue;
                 found.push_back({part.bx, owner, side * e.turn});
                 sum += side * e.turn;
             }
         }
-        if (sum != int(up) - int(down))
-            return false;
+        if (sum != int(up) - int(down)) return false;
     }
     return true;
 }
@@ -387,8 +356,7 @@ inline bool cross_line(const std::vector<Edge> &edges, double y, int owner, std:
 constexpr double hair = 0.5;
 
 // The arc as it is read: about the place nearest to its centre that is equally far from both ends.
-inline Edge centred(Edge e)
-{
+inline Edge centred(Edge e) {
     double dx = e.bx - e.ax, dy = e.by - e.ay, square = dx * dx + dy * dy;
     if (e.turn && square > 0) {
         double t = (((e.ax + e.bx) / 2 - e.cx) * dx + ((e.ay + e.by) / 2 - e.cy) * dy) / square;
@@ -397,73 +365,61 @@ inline Edge centred(Edge e)
     return e;
 }
 
-inline bool on_arc(const Edge &e, double x, double y)
-{
+inline bool on_arc(const Edge &e, double x, double y) {
     Edge part = e;
     part.bx = x, part.by = y;
     return !e.turn || sweep_of(part) <= sweep_of(e);
 }
 
 // How far one would have to be moved so that the two don't cross.
-inline double overlap(const Edge &given_e, const Edge &given_f)
-{
+inline double overlap(const Edge &given_e, const Edge &given_f) {
     Edge e = centred(given_e), f = centred(given_f);
-    if (!e.turn && f.turn)
-        std::swap(e, f);
+    if (!e.turn && f.turn) std::swap(e, f);
     double re = std::hypot(e.ax - e.cx, e.ay - e.cy), rf = std::hypot(f.ax - f.cx, f.ay - f.cy);
     double px[2], py[2], lens = 1e300;
     int n = 0;
     auto found = [&](double x, double y) {
-        if (on_arc(e, x, y) && on_arc(f, x, y))
-            px[n] = x, py[n++] = y;
+        if (on_arc(e, x, y) && on_arc(f, x, y)) px[n] = x, py[n++] = y;
     };
     double dx = f.bx - f.ax, dy = f.by - f.ay, size = std::hypot(dx, dy);
     if (!e.turn) {
         double gx = e.bx - e.ax, gy = e.by - e.ay, turn = dx * gy - dy * gx;
-        if (turn == 0)
-            return 0;
-        double s = ((e.ax - f.ax) * gy - (e.ay - f.ay) * gx) / turn, t = ((e.ax - f.ax) * dy - (e.ay - f.ay) * dx) / turn;
-        if (s <= 0 || s >= 1 || t <= 0 || t >= 1)
-            return 0;
+        if (turn == 0) return 0;
+        double s = ((e.ax - f.ax) * gy - (e.ay - f.ay) * gx) / turn,
+               t = ((e.ax - f.ax) * dy - (e.ay - f.ay) * dx) / turn;
+        if (s <= 0 || s >= 1 || t <= 0 || t >= 1) return 0;
         n = 1;
     } else if (!f.turn) {
-        double t = ((e.cx - f.ax) * dx + (e.cy - f.ay) * dy) / size, off = ((e.cx - f.ax) * dy - (e.cy - f.ay) * dx) / size;
+        double t = ((e.cx - f.ax) * dx + (e.cy - f.ay) * dy) / size,
+               off = ((e.cx - f.ax) * dy - (e.cy - f.ay) * dx) / size;
         double wide = (re - off) * (re + off);
-        if (wide <= 0)
-            return 0;
+        if (wide <= 0) return 0;
         wide = std::sqrt(wide);
         for (double s : {t - wide, t + wide}) {
-            if (s > 0 && s < size)
-                found(f.ax + dx / size * s, f.ay + dy / size * s);
+            if (s > 0 && s < size) found(f.ax + dx / size * s, f.ay + dy / size * s);
         }
         lens = re - std::fabs(off);
     } else {
         double ux = f.cx - e.cx, uy = f.cy - e.cy, apart = std::hypot(ux, uy);
-        if (apart < 1e-9)
-            return 0;
+        if (apart < 1e-9) return 0;
         double along = apart / 2 + (re - rf) * (re + rf) / (2 * apart), wide = (re - along) * (re + along);
-        if (wide <= 0)
-            return 0;
+        if (wide <= 0) return 0;
         wide = std::sqrt(wide);
         ux /= apart, uy /= apart;
         for (double s : {-wide, wide})
             found(e.cx + ux * along - uy * s, e.cy + uy * along + ux * s);
         lens = std::min(re + rf - apart, apart - std::fabs(re - rf));
     }
-    if (n == 0)
-        return 0;
+    if (n == 0) return 0;
     double by = std::min(std::min(distance(f, e.ax, e.ay), distance(f, e.bx, e.by)),
                          std::min(distance(e, f.ax, f.ay), distance(e, f.bx, f.by)));
     return n == 2 ? std::min(by, lens) : by;
 }
 
 // A contour's own rules. `slack` is how far an edge may reach over an arc, or over what was one.
-inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair)
-{
-    if (!cont || cont->type != 0 || cont[1].type != 2)
-        return "no header";
-    if (cont->e.hdr.ndel || cont->e.hdr.is_inh || cont->e.hdr.h_ind_id != -1)
-        return "header fields";
+inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair) {
+    if (!cont || cont->type != 0 || cont[1].type != 2) return "no header";
+    if (cont->e.hdr.ndel || cont->e.hdr.is_inh || cont->e.hdr.h_ind_id != -1) return "header fields";
     int n = cont->e.hdr.nrec, i = 2;
     bool first = true;
     std::vector<int> owner;
@@ -471,26 +427,23 @@ inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair)
     int polygon = 0;
     while (i < n) {
         const mat__qcont_rec_t &p = cont[i], &lim = cont[i + 1];
-        if (p.type != 1 || lim.type != 2)
-            return format("record %d is no polygon", i);
-        if (!p.e.poly.is_checked || p.e.poly.next_isl != -1)
-            return format("polygon %d: flags", i);
-        if (first && !p.e.poly.is_island)
-            return "a hole comes first";
+        if (p.type != 1 || lim.type != 2) return format("record %d is no polygon", i);
+        if (!p.e.poly.is_checked || p.e.poly.next_isl != -1) return format("polygon %d: flags", i);
+        if (first && !p.e.poly.is_island) return "a hole comes first";
         first = false;
         std::vector<Edge> edges;
         for (int k = i + 2; k < i + 2 + p.e.poly.nedge; k++) {
             const mat__qcont_rec_t &e = cont[k], &next = cont[k + 1 < i + 2 + p.e.poly.nedge ? k + 1 : i + 2];
-            if (e.type != 3 && e.type != 4)
-                return format("record %d is no edge", k);
+            if (e.type != 3 && e.type != 4) return format("record %d is no edge", k);
             if (e.e.seg.pe.x != next.e.seg.ps.x || e.e.seg.pe.y != next.e.seg.ps.y)
                 return format("record %d doesn't end where the next one starts", k);
             bool closed = e.e.seg.ps.x == e.e.seg.pe.x && e.e.seg.ps.y == e.e.seg.pe.y;
-            if (closed && (e.type == 3 || p.e.poly.nedge > 1))
-                return format("record %d has no length", k);
+            if (closed && (e.type == 3 || p.e.poly.nedge > 1)) return format("record %d has no length", k);
             if (e.type == 4) {
-                double ra = std::hypot(double(e.e.curve.ps.x) - e.e.curve.pc.x, double(e.e.curve.ps.y) - e.e.curve.pc.y);
-                double rb = std::hypot(double(e.e.curve.pe.x) - e.e.curve.pc.x, double(e.e.curve.pe.y) - e.e.curve.pc.y);
+                double ra =
+                    std::hypot(double(e.e.curve.ps.x) - e.e.curve.pc.x, double(e.e.curve.ps.y) - e.e.curve.pc.y);
+                double rb =
+                    std::hypot(double(e.e.curve.pe.x) - e.e.curve.pc.x, double(e.e.curve.pe.y) - e.e.curve.pc.y);
                 if (std::fabs(ra - rb) > 2.1 || ra == 0 || rb == 0)
                     return format("record %d: radii %.2f and %.2f", k, ra, rb);
             }
@@ -500,22 +453,19 @@ inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair)
         for (int k = i + 2; k < i + 2 + p.e.poly.nedge; k++) {
             const mat__qcont_rec_t &r = cont[k];
             Edge e{double(r.e.seg.ps.x), double(r.e.seg.ps.y), double(r.e.seg.pe.x), double(r.e.seg.pe.y)};
-            if (r.type == 4)
-                e.turn = r.e.curve.cw ? -1 : 1, e.cx = r.e.curve.pc.x, e.cy = r.e.curve.pc.y;
+            if (r.type == 4) e.turn = r.e.curve.cw ? -1 : 1, e.cx = r.e.curve.pc.x, e.cy = r.e.curve.pc.y;
             edges.push_back(e);
             owner.push_back(polygon);
             if (std::min(e.ax, e.bx) < lim.e.lim.x_min || std::max(e.ax, e.bx) > lim.e.lim.x_max ||
                 std::min(e.ay, e.by) < lim.e.lim.y_min || std::max(e.ay, e.by) > lim.e.lim.y_max)
                 return format("record %d lies outside the limits", k);
         }
-        if ((area_of(edges) > 0) != (p.e.poly.is_island != 0))
-            return format("polygon %d runs the wrong way", i);
+        if ((area_of(edges) > 0) != (p.e.poly.is_island != 0)) return format("polygon %d runs the wrong way", i);
         all.insert(all.end(), edges.begin(), edges.end());
         i += p.e.poly.nedge + 2;
         polygon++;
     }
-    if (i != n)
-        return "number of records";
+    if (i != n) return "number of records";
 
     for (size_t a = 0; a < all.size(); a++) {
         for (size_t b = 0; b < a; b++) {
@@ -523,19 +473,17 @@ inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair)
             double by = overlap(e, f);
             if (by > (e.turn || f.turn || slack > hair ? slack : 1e-6))
                 return format("%s (%.0f, %.0f)-(%.0f, %.0f) and %s (%.0f, %.0f)-(%.0f, %.0f) cross, by %.3f",
-                              e.turn ? "arc" : "edge", e.ax, e.ay, e.bx, e.by, f.turn ? "arc" : "edge", f.ax, f.ay, f.bx,
-                              f.by, by);
+                              e.turn ? "arc" : "edge", e.ax, e.ay, e.bx, e.by, f.turn ? "arc" : "edge", f.ax, f.ay,
+                              f.bx, f.by, by);
         }
     }
     return "";
 }
 
-inline bool fold(const std::vector<Operand> &list, const std::vector<int> &winding)
-{
+inline bool fold(const std::vector<Operand> &list, const std::vector<int> &winding) {
     bool in = false, first = true;
     for (size_t i = 0; i < list.size(); i++) {
-        if (list[i].skipped)
-            continue;
+        if (list[i].skipped) continue;
         bool own = list[i].any_winding ? winding[i] != 0 : winding[i] > 0;
         int op = first ? 1 : list[i].op.op;
         first = false;
@@ -546,8 +494,8 @@ inline bool fold(const std::vector<Operand> &list, const std::vector<int> &windi
 
 // Compares a result with the folded list along some horizontal lines: between any two neighbouring crossings, at places
 // more than `near` units from every outline.
-inline std::string differs(const std::vector<Operand> &list, const mat__qcont_rec_t *cont, int lines, double near = 5.8)
-{
+inline std::string differs(const std::vector<Operand> &list, const mat__qcont_rec_t *cont, int lines,
+                           double near = 5.8) {
     double y0 = 1e300, y1 = -1e300;
     for (const Operand &o : list) {
         for (const Edge &e : o.outline) {
@@ -565,21 +513,20 @@ inline std::string differs(const std::vector<Operand> &list, const mat__qcont_re
         bool clear = cross_line(result, y, int(list.size()), found);
         for (size_t i = 0; i < list.size(); i++)
             clear = clear && (list[i].skipped || cross_line(list[i].outline, y, int(i), found));
-        if (!clear)
-            continue;
+        if (!clear) continue;
         std::sort(found.begin(), found.end(), [](const Crossing &a, const Crossing &b) { return a.x < b.x; });
         std::fill(winding.begin(), winding.end(), 0);
         for (size_t i = 0; i + 1 < found.size(); i++) {
             winding[size_t(found[i].owner)] += found[i].up;
-            if (found[i + 1].x - found[i].x < 2 * near || fold(list, winding) == (winding.back() > 0))
-                continue;
+            if (found[i + 1].x - found[i].x < 2 * near || fold(list, winding) == (winding.back() > 0)) continue;
             double x = (found[i].x + found[i + 1].x) / 2, clearance = 1e300;
             for (const Operand &o : list) {
                 for (const Edge &e : o.outline)
                     clearance = o.skipped ? clearance : std::min(clearance, distance(e, x, y));
             }
             if (clearance > near)
-                return format("(%.1f, %.1f) is %s, %.1f from any outline", x, y, winding.back() > 0 ? "in" : "out", clearance);
+                return format("(%.1f, %.1f) is %s, %.1f from any outline", x, y, winding.back() > 0 ? "in" : "out",
+                              clearance);
         }
     }
     return "";
@@ -587,47 +534,47 @@ inline std::string differs(const std::vector<Operand> &list, const mat__qcont_re
 
 // ---- Reports ----
 
-inline std::string to_text(const std::vector<Operand> &list)
-{
+inline std::string to_text(const std::vector<Operand> &list) {
     std::string text;
     for (const Operand &o : list)
         text += "    " + o.text + ",\n";
     return text;
 }
 
-inline void draw(const std::string &path, const std::vector<Operand> &list, const mat__qcont_rec_t *cont)
-{
+inline void draw(const std::string &path, const std::vector<Operand> &list, const mat__qcont_rec_t *cont) {
     double x0 = 1e300, y0 = 1e300, x1 = -1e300, y1 = -1e300;
     for (const Operand &o : list) {
         for (const Edge &e : o.outline) {
-            double r = e.turn ? std::hypot(e.ax - e.cx, e.ay - e.cy) : 0, x = e.turn ? e.cx : e.ax, y = e.turn ? e.cy : e.ay;
+            double r = e.turn ? std::hypot(e.ax - e.cx, e.ay - e.cy) : 0, x = e.turn ? e.cx : e.ax,
+                   y = e.turn ? e.cy : e.ay;
             x0 = std::min(x0, x - r), x1 = std::max(x1, x + r), y0 = std::min(y0, y - r), y1 = std::max(y1, y + r);
         }
     }
     FILE *out = fopen(path.c_str(), "w");
-    if (!out)
-        return;
+    if (!out) return;
     double scale = 1000 / std::max({x1 - x0, y1 - y0, 1.0});
     auto px = [&](double x) { return (x - x0) * scale + 20; };
     auto py = [&](double y) { return (y1 - y) * scale + 20; };
     auto path_of = [&](const std::vector<Edge> &edges) {
         double lx = 1e300, ly = 0;
         for (const Edge &e : edges) {
-            if (e.ax != lx || e.ay != ly)
-                fprintf(out, "M%.3f %.3f ", px(e.ax), py(e.ay));
+            if (e.ax != lx || e.ay != ly) fprintf(out, "M%.3f %.3f ", px(e.ax), py(e.ay));
             double r = std::hypot(e.ax - e.cx, e.ay - e.cy) * scale;
             if (!e.turn) {
                 fprintf(out, "L%.3f %.3f ", px(e.bx), py(e.by));
             } else {
                 double a = std::atan2(e.ay - e.cy, e.ax - e.cx), s = sweep_of(e);
-                double mx = e.cx + r / scale * std::cos(a + e.turn * s / 2), my = e.cy + r / scale * std::sin(a + e.turn * s / 2);
+                double mx = e.cx + r / scale * std::cos(a + e.turn * s / 2),
+                       my = e.cy + r / scale * std::sin(a + e.turn * s / 2);
                 fprintf(out, "A%.3f %.3f 0 %d %d %.3f %.3f ", r, r, s > 2 * pi, e.turn < 0, px(mx), py(my));
                 fprintf(out, "A%.3f %.3f 0 %d %d %.3f %.3f ", r, r, s > 2 * pi, e.turn < 0, px(e.bx), py(e.by));
             }
             lx = e.bx, ly = e.by;
         }
     };
-    fprintf(out, "<svg xmlns='http://www.w3.org/2000/svg' width='%.0f' height='%.0f'><rect width='100%%' height='100%%' fill='white'/>\n",
+    fprintf(out,
+            "<svg xmlns='http://www.w3.org/2000/svg' width='%.0f' height='%.0f'><rect width='100%%' height='100%%' "
+            "fill='white'/>\n",
             (x1 - x0) * scale + 40, (y1 - y0) * scale + 40);
     if (cont) {
         fprintf(out, "<path fill='#fb8' stroke='#c40' stroke-width='4' d='");
@@ -644,6 +591,6 @@ inline void draw(const std::string &path, const std::vector<Operand> &list, cons
     fclose(out);
 }
 
-} // namespace quelm_test
+}  // namespace quelm_test
 
 #endif
