@@ -64,7 +64,7 @@ private:
     void add_piece(uint32_t edge, bool back, Joint joint);
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
     template <class Test>
-    bool any_vertex(Box box, uint32_t but, Test test) const;
+    bool any_edge(Box box, uint32_t but, Test test) const;
     bool may_go(Point a, Point x, Point b, uint32_t source) const;
     bool may_flatten(const Piece &piece, double r) const;
     void add_record(const Piece &piece, Ring &ring);
@@ -92,17 +92,16 @@ void Tracer::join_regions() {
     }
 }
 
-// Whether the test holds for a vertex of the result in the box, that is more than a part of one source.
+// Whether the test holds for an edge of the result in the box that doesn't come from the source `but`.
 template <class Test>
-bool Tracer::any_vertex(Box box, uint32_t but, Test test) const {
+bool Tracer::any_edge(Box box, uint32_t but, Test test) const {
     bool found = false;
     visit_runs(w, box, 0, [&](uint32_t k) {
         const Run &run = w.sorted[k];
         auto look_at = [&](uint32_t i) {
             uint32_t c = w.chain_of[i], master = w.chains[c].master, half = 2 * master;
             if (found || !w.edges[i].box().meets(box) || !(kept(half) || kept(half + 1))) return;
-            if (w.edges[master == c ? i : w.chains[master].first].source != but)
-                found = test(w.edges[i].a) || test(w.edges[i].b);
+            if (w.edges[master == c ? i : w.chains[master].first].source != but) found = test(w.edges[i]);
         };
         each_edge(w, run, look_at);
     });
@@ -118,11 +117,11 @@ bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const {
     box.widen(b);
     Vec ab = from(a, b), ax = from(a, x), xb = from(x, b);
     double bend = cross(ab, ax), way = bend > 0 ? 1 : -1;
-    return bend == 0 || !any_vertex(box, source, [&](Point p) {
-               if (p == a || p == x || p == b) return false;
-               return cross(ab, from(a, p)) * way >= 0 && cross(ax, from(a, p)) * way <= 0 &&
-                      cross(xb, from(x, p)) * way <= 0;
-           });
+    auto between = [&](Point p) {
+        return p != a && p != x && p != b && cross(ab, from(a, p)) * way >= 0 && cross(ax, from(a, p)) * way <= 0 &&
+               cross(xb, from(x, p)) * way <= 0;
+    };
+    return bend == 0 || !any_edge(box, source, [&](const Edge &e) { return between(e.a) || between(e.b); });
 }
 
 // How far x lies from the arc from a to b about c, as that arc is read: its centre as far from a as from b.
@@ -141,10 +140,24 @@ bool Tracer::may_flatten(const Piece &piece, double r) const {
     Box box = arc.box();
     box = {int32_t(std::fmax(double(box.x0) - rise, INT32_MIN)), int32_t(std::fmax(double(box.y0) - rise, INT32_MIN)),
            int32_t(std::fmin(double(box.x1) + rise, INT32_MAX)), int32_t(std::fmin(double(box.y1) + rise, INT32_MAX))};
-    return !any_vertex(box, piece.source, [&](Point p) {
-        if (p == piece.a || p == piece.b) return false;
-        double over_chord = cross(chord, from(piece.a, p)), over_arc = side_of(arc, p);
+    double radius;
+    Vec centre = arc_centre(chord, r, radius);
+    auto between = [&](Vec p) {
+        double over_chord = cross(chord, p), over_arc = (dot(p, p) - 2 * dot(p, centre)) * (r > 0 ? -1 : 1);
         return r > 0 ? over_chord <= 0 && over_arc >= 0 : over_chord >= 0 && over_arc <= 0;
+    };
+    auto vertex_between = [&](Point p) { return p != piece.a && p != piece.b && between(from(piece.a, p)); };
+    Vec middle = chord * 0.5;
+    return !any_edge(box, piece.source, [&](const Edge &e) {
+        if (vertex_between(e.a) || vertex_between(e.b)) return true;
+        if (e.r == 0) return false;
+        // Another arc may pass through without a vertex: where it is nearest to the middle.
+        double other;
+        Vec c = from(piece.a, e.a) + arc_centre(from(e.a, e.b), e.r, other), out = middle - c;
+        double far = length(out);
+        if (far == 0) return false;
+        Vec p = c + out * (other / far);
+        return in_box(e, {round_away(piece.a.x + p.x), round_away(piece.a.y + p.y)}) && between(p);
     });
 }
 
