@@ -20,6 +20,7 @@ constexpr int32_t PLAIN = -1;  // no direction
 struct question_t {
     int32_t mode, direction, bound;
     int32_t farthest = MAT_FAR;  // a distance beyond this needn't be told
+    bool side_only = false;      // only whether something is touched, inside or outside counts
 
     bool meets_only() const { return mode == DIST_MODE_INT_ONLY; }
     // Only edges whose boxes lie this close count; -1: all.
@@ -165,8 +166,10 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
         farthest = vertex_distance(side1, side2);
     }
     TRY(measure_edges(q, side1, side2, farthest, best));
-    if (best->dist == MAT_FAR && !best->intersect && farthest < q.farthest) {
-        TRY(measure_edges(q, side1, side2, q.farthest, best));
+    if (best->dist > farthest && !best->intersect && farthest < q.farthest) {  // a bound left out the vertices' edges
+        farthest = std::min(q.farthest, best->dist);
+        *best = {};
+        TRY(measure_edges(q, side1, side2, farthest, best));
     }
     return 0;
 }
@@ -215,17 +218,46 @@ int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
     return 0;
 }
 
-// Whether the first edge of one contour lies inside another. No edges cross, so this holds for all of it.
-int32_t edge_point_in_cont(const mat_polys_t &polys, const mat__cont_rec_t *cont, int32_t *in) {
+// Whether an edge lies inside a contour; where no edges cross, its polygon does.
+int32_t edge_point_in_cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int32_t *in) {
+    mat__point_t on_edge = middle_of(edge.e.seg.ps, edge.e.seg.pe);
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) TRY(point_on_arc(edge.e.curve, &on_edge));
+    return mat__query_point_in_cont(cont, &on_edge, in);
+}
+
+int32_t first_edge_in_cont(const mat_polys_t &polys, const mat__cont_rec_t *cont, int32_t *in) {
     const mat__cont_rec_t *point = nullptr;
     polys.each([&](const mat__cont_rec_t *poly) {
         if (!point && poly->e.poly.nedge > 0) point = poly + 2;
         return 0;
     });
     CHECK(point != ((void *)0), 15001);
-    mat__point_t on_edge = middle_of(point->e.seg.ps, point->e.seg.pe);
-    if (point->flags.type == MAT_CONT_TYPE_CURVE) TRY(point_on_arc(point->e.curve, &on_edge));
-    TRY(mat__query_point_in_cont(cont, &on_edge, in));
+    TRY(edge_point_in_cont(*point, cont, in));
+    return 0;
+}
+
+// Whether one of the edges near the other contour lies inside it.
+int32_t near_edge_in_cont(const question_t &q, const mat_edge_set &side, const mat_edge_set &other, int32_t *in) {
+    const mat__limits_t near = grown_box(other.limits, q.reach());
+    return side.polys.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            if (!*in && boxes_meet(rough_box(edge), near)) TRY(edge_point_in_cont(edge, other.polys.cont, in));
+        }
+        return 0;
+    });
+}
+
+// Whether two polygons overlap although no pair of edges told so: those may not have been asked whether they cross, or
+// cross by less than their rounding.
+int32_t overlap_unseen(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t *overlap) {
+    constexpr int32_t ROUNDING = 4;
+    if (q.mode != DIST_MODE_NON_INT) {
+        found_t closest;
+        TRY(measure_edges({DIST_MODE_FULL, PLAIN, 0}, side1, side2, ROUNDING, &closest));
+        if (closest.dist > ROUNDING) return 0;
+    }
+    TRY(near_edge_in_cont(q, side1, side2, overlap));
+    if (!*overlap) TRY(near_edge_in_cont(q, side2, side1, overlap));
     return 0;
 }
 
@@ -272,9 +304,13 @@ int32_t measure_polys(const question_t &q, mat_edge_set &side1, mat_edge_set &si
     int32_t in1 = 0, in2 = 0;  // 1: the first polygon of that side lies in the other side
     const int32_t n1 = count_polys(side1.polys), n2 = count_polys(side2.polys);
     if (n1 <= 1 && n2 <= 1) {
-        if (!within(side1.limits, side2.limits) && !within(side2.limits, side1.limits)) return 0;
-        TRY(edge_point_in_cont(side1.polys, side2.polys.cont, &in1));
-        if (!in1) TRY(edge_point_in_cont(side2.polys, side1.polys.cont, &in2));
+        if (!within(side1.limits, side2.limits) && !within(side2.limits, side1.limits)) {
+            if (q.reach() >= 0) TRY(overlap_unseen(q, side1, side2, &result->intersect));
+            if (result->intersect) result->dist = 0;
+            return 0;
+        }
+        TRY(first_edge_in_cont(side1.polys, side2.polys.cont, &in1));
+        if (!in1) TRY(first_edge_in_cont(side2.polys, side1.polys.cont, &in2));
     } else {
         mat_sides_t sides1, sides2;
         TRY(sides1.ask(side1.polys, point_finder_t(side2.polys, n1)));
@@ -294,20 +330,48 @@ int32_t measure_polys(const question_t &q, mat_edge_set &side1, mat_edge_set &si
 
 // ---- Contours with a hole index ----
 
+int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, found_t *result);
+
 // A search of the index goes this far at first, and farther as long as something closer may lie beyond.
 int32_t first_reach(const question_t &q) {
-    return q.reach() >= 0 ? q.reach() : MAT_CELL;
+    return q.reach() >= 0 ? q.reach() : q.side_only ? 0 : MAT_CELL;
 }
 
 bool reach_farther(const question_t &q, const found_t &found, int32_t *around) {
     const int32_t dist = std::abs(found.dist);
-    if (q.reach() >= 0 || found.intersect || dist <= *around) return false;
+    if (q.reach() >= 0 || q.side_only || found.intersect || dist <= *around) return false;
     *around = std::min(dist, sat_i32(int64_t{4} * *around));
     return true;
 }
 
+// One contour, measured with polygons of another one after the other.
+class measured_t {
+public:
+    explicit measured_t(const mat__cont_rec_t *cont) : side({cont}), is_indexed(has_hole_index(cont)) {
+        side.is_kept = true;
+    }
+    const mat__limits_t &limits() const { return side.limits; }
+    bool indexed() const { return is_indexed; }
+
+    int32_t with(question_t q, const mat__cont_rec_t *poly, found_t *result) {
+        if (is_indexed) {
+            q.farthest = MAT_FAR;
+            return measure(q, side.polys.cont, poly, result);
+        }
+        mat_edge_set other({poly});
+        TRY(measure_polys(q, side, other, result));
+        if ((!result->inclusion && !result->intersect) || q.farthest == MAT_FAR) return 0;
+        q.farthest = MAT_FAR;  // its distance counts however far it is
+        return measure_polys(q, side, other, result);
+    }
+
+private:
+    mat_edge_set side;
+    bool is_indexed;
+};
+
 // What the holes say about a contour that lies in their island. Decided: it touches a hole, lies in it, or covers it.
-int32_t measure_near_holes(question_t q, mat_edge_set &side, const mat__cont_rec_t *indinh, const mat_near_holes &holes,
+int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t *indinh, const mat_near_holes &holes,
                            found_t *result, bool *decided) {
     *result = {};
     *decided = true;
@@ -316,13 +380,9 @@ int32_t measure_near_holes(question_t q, mat_edge_set &side, const mat__cont_rec
         if (!is_poly_rec(indinh[h_ind])) continue;
 
         found_t found;
-        mat_edge_set hole({indinh + h_ind});
         q.farthest = result->dist;
-        TRY(measure_polys(q, side, hole, &found));
-        if (found.inclusion && q.farthest != MAT_FAR) {
-            q.farthest = MAT_FAR;
-            TRY(measure_polys(q, side, hole, &found));
-        }
+        q.side_only = true;
+        TRY(cont.with(q, indinh + h_ind, &found));
         if (found.intersect || found.inclusion) {
             *result = found;
             result->inclusion = MAT_DIST_INC_NONE;
@@ -339,18 +399,18 @@ int32_t measure_near_holes(question_t q, mat_edge_set &side, const mat__cont_rec
 int32_t measure_holes(const question_t &q, const mat__cont_rec_t *cont, const mat__cont_rec_t *indinh,
                       found_t *result) {
     found_t in_island;
-    mat_edge_set side({cont}), island({indinh + 2});
-    TRY(measure_polys(q, side, island, &in_island));
+    measured_t measured(cont);
+    TRY(measured.with(q, indinh + 2, &in_island));
     *result = in_island;
     if (in_island.inclusion != MAT_DIST_INC_1_IN_2) return 0;
 
-    static mat_near_holes holes;
+    static mat_near_holes holes_of_one, holes_of_both;  // with two indexed contours the other's are asked for meanwhile
+    mat_near_holes &holes = measured.indexed() ? holes_of_both : holes_of_one;
     int32_t around = first_reach(q);
-    side.is_kept = true;
     do {
         bool decided;
-        TRY(holes.find(indinh, grown_box(side.limits, around)));
-        TRY(measure_near_holes(q, side, indinh, holes, result, &decided));
+        TRY(holes.find(indinh, grown_box(measured.limits(), around)));
+        TRY(measure_near_holes(q, measured, indinh, holes, result, &decided));
         if (decided) return 0;
         if (result->dist < -in_island.dist) {
             result->dist = -result->dist;
@@ -389,13 +449,23 @@ int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__co
         mat_edge_set side1({cont1}), side2({cont2});
         return measure_polys(q, side1, side2, result);
     }
-    const mat__cont_rec_t *indinh = indexed1 ? cont1 : cont2;
-    if ((indexed1 && indexed2) || behind_first_island(indinh) != indinh->e.hdr.nrec) {
-        return measure_without_far_holes(q, cont1, cont2, result);
+    const bool one_island = (!indexed1 || behind_first_island(cont1) == cont1->e.hdr.nrec) &&
+                            (!indexed2 || behind_first_island(cont2) == cont2->e.hdr.nrec);
+    found_t together;
+    if (!one_island || (indexed1 && indexed2 && q.mode != DIST_MODE_NON_INT)) {
+        TRY(measure_without_far_holes(q, cont1, cont2, &together));
+        *result = together;
+        if (!one_island || !together.intersect) return 0;
     }
-    if (indexed2) return measure_holes(q, cont1, cont2, result);
-    TRY(measure_holes(q, cont2, cont1, result));
-    result->exchange();
+
+    // Where they meet is told by the larger one's island first, then by its holes.
+    if (indexed2 && (!indexed1 || cont1->e.hdr.nrec <= cont2->e.hdr.nrec)) {
+        TRY(measure_holes(q, cont1, cont2, result));
+    } else {
+        TRY(measure_holes(q, cont2, cont1, result));
+        result->exchange();
+    }
+    if (together.intersect && !result->intersect) *result = together;
     return 0;
 }
 

@@ -203,8 +203,8 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *be
         limit = int_len(least);
     }
     TRY(measure_edges(q, polys, limit, best));
-    if (limit < q.farthest && best->dist == MAT_FAR && !best->intersect)
-        return measure_edges(q, polys, q.farthest, best);
+    if (best->dist > limit && limit < q.farthest && !best->intersect)  // a bound left out that vertex's edges
+        return measure_edges(q, polys, std::min(q.farthest, best->dist), best);
     return 0;
 }
 
@@ -230,6 +230,8 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t *re
     TRY(measure_edges(q, polys, result));
     if (result->intersect || rec_count(polys.cont) == 2) return 0;
 
+    // A disc tells of each edge whether it lies inside, unless it is only asked whether they meet.
+    const bool told_by_edges = result->dist < 0 || (q.outline.s[0].type == MAT_SHAPE_CIRCLE && !q.meets_only());
     mat__point_t point;
     int32_t inside;
     TRY(a_point_of(q.outline, &point));
@@ -238,7 +240,7 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t *re
         result->dist = -std::abs(result->dist);
         result->inclusion = MAT_DIST_INC_1_IN_2;
         if (q.has_area && !q.meets_only()) TRY(find_covered_hole(q, polys, result));
-    } else if (q.has_area && result->dist >= 0 && boxes_meet(polys.cont[1].e.lim.limits, q.outline.limits)) {
+    } else if (q.has_area && !told_by_edges && boxes_meet(polys.cont[1].e.lim.limits, q.outline.limits)) {
         mat_sides_t sides;
         TRY(sides.ask(
             polys, [&](const mat__point_t &p, int32_t *in) { return mat_query_point_in_outline(&q.outline, &p, in); }));

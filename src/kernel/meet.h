@@ -7,6 +7,10 @@
 
 // ---- Point sets ----
 
+// clang-format off
+#define IS_READY_SET(ip) (IS_PTR(ip) && ((ip)->magic == MAT_INT_MAGIC) && ((ip)->alloc > 0 ) && IS_PTR((ip)->pt))
+// clang-format on
+
 // Empties the set unless appending, and clears `tangent` always.
 int32_t mat_int_reset(mat__ip_t *ip, int32_t append);
 

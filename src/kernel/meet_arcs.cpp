@@ -11,10 +11,6 @@
 #include "kernel/rough.h"
 #include "mat/query.h"
 
-// clang-format off
-#define IS_READY_SET(ip) (IS_PTR(ip) && ((ip)->magic == MAT_INT_MAGIC) && ((ip)->alloc > 0 ) && IS_PTR((ip)->pt))
-// clang-format on
-
 static int32_t first_new(const mat__ip_t *ip, int32_t append) {
     return append ? ip->num : 0;
 }

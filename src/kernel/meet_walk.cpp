@@ -5,7 +5,7 @@
 //     walk            meets the contour's edges one after the other and decides at each vertex what it counts for
 //     sort_along      orders the crossings from the start on
 //     remove_pairs    two crossings in one place are a touch
-//     keep_changes    where vertices were met: takes out what doesn't lead from the inside to the outside or back
+//     keep_changes    where counting at vertices is in doubt: takes out what surely leads from one side to the same
 //     start_side      tells from the first crossing where the start lies
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/meet.h"
@@ -15,15 +15,17 @@
 #include "mat/dist.h"
 #include "mat/query.h"
 
-#define IS_VALID_SET(ip) (IS_PTR(ip) && ((ip)->magic == MAT_INT_MAGIC) && ((ip)->alloc > 0) && IS_PTR((ip)->pt))
+// clang-format off
+#define IS_EDGE_PTR(e) IS_PTR(e)&&IS_EDGE(e)
+// clang-format on
 
 // ---- Two edges ----
 
 static int32_t edge2edge(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip, int32_t append,
                          bool keep_tangent, bool rounded) {
-    CHECK(IS_PTR(edge1) && IS_EDGE(edge1), 16001);
-    CHECK(IS_PTR(edge2) && IS_EDGE(edge2), 16001);
-    CHECK(IS_VALID_SET(ip), 16001);
+    CHECK(IS_EDGE_PTR(edge1), 16001);
+    CHECK(IS_EDGE_PTR(edge2), 16001);
+    CHECK(IS_READY_SET(ip), 16001);
 
     const bool straight1 = edge1->flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2->flags.type == MAT_CONT_TYPE_SEG;
     if (straight1 && straight2) return mat__int_seg2seg(&edge1->e.seg, &edge2->e.seg, ip, append);
@@ -58,6 +60,10 @@ constexpr double ONE_PLACE = 4.0;  // units within which points are one
 
 double rough_len(const mat__point_t &a, const mat__point_t &b) {
     return point_dist(a, b) + 0.5;
+}
+
+bool in_one_place(const mat__point_t &a, const mat__point_t &b) {
+    return std::abs(int64_t{a.x} - b.x) <= 4 && std::abs(int64_t{a.y} - b.y) <= 4;
 }
 
 double cross(const mat__seg_t &a, const mat__seg_t &b) {
@@ -128,7 +134,8 @@ double rise_at_start(const mat__cont_rec_t &edge, const mat__point_t &q) {
 struct vertex_t {
     bool crosses = true;
     bool touches = false;
-    bool at_end = false;  // near the end of the edge at all
+    bool at_end = false;    // near the end of the edge at all
+    bool in_doubt = false;  // an edge leaves the segment so slowly that moving the segment tells little
 };
 
 int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__cont_rec_t &next, const mat__point_t &q,
@@ -142,6 +149,8 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
         vertex->crosses = same_point(ps, pe);
         const double len = rough_len(s.ps, s.pe);
         CHECK(len >= 1 && len < 0x7fffffff, 16001);
+        for (const mat__point_t &end : {ps, next.e.seg.pe})
+            vertex->in_doubt |= std::fabs(cross(s, {pe, end})) < 12 * len;
 
         //      \ /      Moved a little to the left or right, the segment misses an edge pair that turns back.
         //    ---V---
@@ -178,6 +187,8 @@ public:
 
     const mat__cont_rec_t *first_crossed = nullptr;  // the contour edge that is crossed closest to the start
     bool met_vertex = false;
+    bool met_start = false;  // the edge's own
+    bool in_doubt = false;   // a vertex was met with one of its edges only, or the segment runs along an edge
 
     int32_t visit(const mat__cont_rec_t *of_poly, int32_t edge_id) {
         const mat__cont_rec_t &other = of_poly[2 + edge_id];
@@ -185,13 +196,23 @@ public:
             TRY(end_poly());
             poly = of_poly;
             opening = &other;
+            opening_met = false;
             start_count = ip->num;
         }
         if (!at_end && !boxes_meet(box, rough_box(other))) return pass_over();
         const int32_t n_pt_prev = ip->num;
         TRY(edge2edge(&edge, &other, ip, 1, keep_tangent, false));
+        const bool met_its_start = is_met(other.e.seg.ps, n_pt_prev);
+        if (&other == opening) {
+            opening_met = met_its_start;
+        } else {
+            in_doubt |= met_its_start != at_end;
+        }
+        const bool met_twice = ip->num - n_pt_prev == 2;
         if (at_end) TRY(add_vertex(other, n_pt_prev));
-        return sift(edge_id, n_pt_prev);
+        TRY(sift(edge_id, n_pt_prev));
+        in_doubt |= met_twice && (met_its_start || at_end) && (is_straight(other) || !is_level);
+        return 0;
     }
 
     // What is too far away says no more than that the last edge was no tangent.
@@ -202,6 +223,8 @@ public:
 
     // The last edge of a polygon ends where its first one starts.
     int32_t end_poly() {
+        in_doubt |= at_end != opening_met;
+        opening_met = false;
         if (at_end && opening) TRY(add_vertex(*opening, start_count));
         at_end = false;
         return 0;
@@ -212,10 +235,19 @@ private:
     const bool keep_tangent;
     mat__ip_t *const ip;
     const mat__limits_t box = rough_box(edge);
+    const bool is_level = is_straight(edge) && std::abs(int64_t{edge.e.seg.pe.y} - edge.e.seg.ps.y) <= 2;
     const mat__cont_rec_t *poly = nullptr, *opening = nullptr;
     int32_t start_count = 0;
-    bool at_end = false;  // the edge before ended on the segment or arc
+    bool opening_met = false;  // at its start
+    bool at_end = false;       // the edge before ended on the segment or arc
     double min_key = MAT_FAR;
+
+    static bool is_straight(const mat__cont_rec_t &rec) { return rec.flags.type == MAT_CONT_TYPE_SEG; }
+
+    bool is_met(const mat__point_t &vertex, int32_t from) const {
+        return std::any_of(ip->pt + from, ip->pt + ip->num,
+                           [&](const mat__point_t &p) { return rough_len(vertex, p) <= ONE_PLACE; });
+    }
 
     // The start of a contour edge counts even when meeting that edge didn't give it.
     int32_t add_vertex(const mat__cont_rec_t &other, int32_t n_pt_prev) {
@@ -252,6 +284,9 @@ private:
             vertex_t vertex;
             TRY(class_of(local, cur, next, q, &vertex));
             met_vertex |= vertex.at_end;
+            met_start |= in_one_place(q, edge.e.seg.ps);
+            in_doubt |= vertex.in_doubt;
+            in_doubt |= !straight && vertex.at_end && !(is_straight(cur) && is_straight(next));
             if (!vertex.crosses) at_end = true;
             if (!vertex.crosses && !vertex.touches) continue;
             ip->pt[kept] = q;
@@ -283,6 +318,7 @@ int32_t walk_all(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_rec_
 // 32 bits can tell the index is of no use.
 bool keys_fit(const mat__cont_rec_t *cont) {
     const int64_t nrec = cont->e.hdr.nrec;
+    if (nrec < 1) return false;
     if (nrec * (nrec / 3) <= INT32_MAX) return true;
     int64_t polys = 0;
     each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++polys; });
@@ -349,7 +385,8 @@ double along(const mat__cont_rec_t &edge, const mat__ip_t *ip, int32_t i) {
         return turned < 0 ? turned + 2 * MAT_PI : turned;
     };
     const double angle = angle_from_start(ip->dpt[i].x, ip->dpt[i].y);
-    const double sweep = same_point(ps, pe) ? 2 * MAT_PI : angle_from_start(pe.x, pe.y);
+    if (same_point(ps, pe)) return angle == 0 && !flags.cw ? 2 * MAT_PI : angle;  // a circle's start is its end too
+    const double sweep = angle_from_start(pe.x, pe.y);
     const bool before_start = angle > sweep + (2 * MAT_PI - sweep) / 2;  // by its rounding
     return before_start ? angle - 2 * MAT_PI : angle;
 }
@@ -390,11 +427,8 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     return 0;
 }
 
-bool in_one_place(const mat__point_t &a, const mat__point_t &b) {
-    return std::abs(int64_t{a.x} - b.x) <= 4 && std::abs(int64_t{a.y} - b.y) <= 4;
-}
-
-int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one) {
+// With `in_pair` given a pair leaves its first point, and that is noted.
+int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one, mat_vector<uint8_t> *in_pair) {
     TRY(mat_int_add_point(ip, {MAT_FAR, MAT_FAR}));  // behind the last point stands one that is near none
     const int32_t n = ip->num - 1;
     int32_t out = from;
@@ -402,7 +436,8 @@ int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one) {
         ip->pt[out] = ip->pt[k];
         ip->dpt[out] = ip->dpt[k];
         const bool pair = in_one_place(ip->pt[k], ip->pt[k + 1]);
-        if (!pair || keep_one) ++out;
+        if (in_pair) in_pair->push_back(pair);
+        if (!pair || keep_one || in_pair) ++out;
         if (pair) ++k;
     }
     ip->num = out;
@@ -411,37 +446,79 @@ int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one) {
 
 // ---- Inside and outside ----
 
-// Whether the piece from a to b of the edge lies inside; asked in its middle.
-int32_t is_piece_inside(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat__point_t &a,
-                        const mat__point_t &b, int32_t *inside) {
-    mat__point_t middle = {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
-    if (edge.flags.type == MAT_CONT_TYPE_CURVE && !same_point(a, b)) {
+// On which side a piece of the edge lies, told by its middle.
+struct piece_side_t {
+    mat__point_t middle;
+    int32_t inside;  // -1: can't be told
+};
+
+int32_t side_of_piece(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat__point_t &a,
+                      const mat__point_t &b, piece_side_t *side) {
+    constexpr double SHORT = 10;
+    *side = {{mid_i32(a.x, b.x), mid_i32(a.y, b.y)}, -1};
+    if (point_dist(a, b) < SHORT) return 0;
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
         const mat__curve_t piece = {a, b, edge.e.curve.pc, edge.e.curve.flags};
-        TRY(mat__query_curve_mid_pt(&piece, &middle));
+        TRY(mat__query_curve_mid_pt(&piece, &side->middle));
     }
-    return mat__query_point_in_cont(cont, &middle, inside);
+    return mat__query_point_in_cont(cont, &side->middle, &side->inside);
 }
 
-// At a vertex, and along an edge that the segment follows, counting can't tell whether the side changes. The pieces
-// between the points can. The first and the last piece may be too short to ask: their point stays.
-int32_t keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t from) {
-    constexpr double SHORT = 10;
-    const mat__point_t ps = edge.e.seg.ps, pe = edge.e.seg.pe;
-    if (ip->num == from) return 0;
+// What lies on the boundary lies on neither side.
+int32_t forget_if_on_boundary(const mat__cont_rec_t *cont, piece_side_t *side) {
+    const auto [x, y] = side->middle;
+    constexpr int32_t NEAR = 2;
+    for (const mat__point_t &p : {mat__point_t{sat_i32(int64_t{x} - NEAR), y},
+                                  {sat_i32(int64_t{x} + NEAR), y},
+                                  {x, sat_i32(int64_t{y} - NEAR)},
+                                  {x, sat_i32(int64_t{y} + NEAR)}}) {
+        if (side->inside == -1) return 0;
+        int32_t inside;
+        TRY(mat__query_point_in_cont(cont, &p, &inside));
+        if (inside != side->inside) side->inside = -1;
+    }
+    return 0;
+}
 
-    int32_t before = -1, out = from;
-    if (point_dist(ps, ip->pt[from]) >= SHORT) TRY(is_piece_inside(edge, cont, ps, ip->pt[from], &before));
-    for (int32_t i = from; i < ip->num; ++i) {
-        const bool last = i + 1 == ip->num;
-        const mat__point_t end = last ? pe : ip->pt[i + 1];
-        int32_t after = -1;
-        if (!last || point_dist(ip->pt[i], end) >= SHORT) TRY(is_piece_inside(edge, cont, ip->pt[i], end, &after));
-        if (before != after || before == -1) {
-            ip->pt[out] = ip->pt[i];
-            ip->dpt[out] = ip->dpt[i];
-            ++out;
+// Single points are crossings and pairs are touches, unless the pieces between them surely say otherwise.
+//
+//     out  p0  in  p1  ?  p2  out      p1 and p2 have a piece along the boundary between them: they count together
+int32_t keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t from,
+                     const mat_vector<uint8_t> &in_pair) {
+    const size_t n = in_pair.size();
+    if (n == 0) return 0;
+    const mat__point_t *const pt = ip->pt + from;
+    mat_vector<piece_side_t> sides(n + 1);  // sides[i] lies before point i
+    for (size_t i = 0; i <= n; ++i)
+        TRY(side_of_piece(edge, cont, i ? pt[i - 1] : edge.e.seg.ps, i < n ? pt[i] : edge.e.seg.pe, &sides[i]));
+
+    mat_vector<uint8_t> crosses(n);
+    bool agree = true;
+    for (size_t i = 0; i < n; ++i) {
+        crosses[i] = !in_pair[i];
+        const int32_t before = sides[i].inside, after = sides[i + 1].inside;
+        agree &= before == -1 || after == -1 || (before != after) == crosses[i];
+    }
+    if (!agree) {
+        const mat_vector<piece_side_t> seen = sides;
+        for (piece_side_t &side : sides)
+            TRY(forget_if_on_boundary(cont, &side));
+        for (size_t i = 0, next; i < n; i = next) {
+            int32_t changes = crosses[i];
+            for (next = i + 1; next < n && sides[next].inside == -1; ++next)
+                changes += crosses[next];
+            const int32_t before = sides[i].inside, after = sides[next].inside;
+            if (before == -1 || after == -1 || (before != after) == (changes % 2 == 1)) continue;
+            for (size_t k = i; k < next; ++k)
+                crosses[k] = seen[k].inside != seen[k + 1].inside;
         }
-        before = after;
+    }
+    int32_t out = from;
+    for (size_t i = 0; i < n; ++i) {
+        if (!crosses[i]) continue;
+        ip->pt[out] = pt[i];
+        ip->dpt[out] = ip->dpt[static_cast<size_t>(from) + i];
+        ++out;
     }
     ip->num = out;
     return 0;
@@ -482,12 +559,20 @@ int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont
     if (first->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(first->e.seg, seg)) < 4.0) return 0;
 
     bool inside = false;
+    TRY(start_side(seg.ps, *first, ip->pt[from], &inside));
     if (walk.met_vertex) {  // the first crossing may have been a touch
-        int32_t in;
-        TRY(mat__query_point_in_cont(cont, &seg.ps, &in));
-        inside = in;
-    } else {
-        TRY(start_side(seg.ps, *first, ip->pt[from], &inside));
+        piece_side_t start = {seg.ps, 0};
+        TRY(mat__query_point_in_cont(cont, &seg.ps, &start.inside));
+        if (walk.met_start) TRY(forget_if_on_boundary(cont, &start));
+        if (start.inside == -1) {  // then the first piece tells, with a crossing at the start or without
+            const bool at_start = in_one_place(seg.ps, ip->pt[from]);
+            const int32_t next = from + at_start;
+            const mat__point_t end = next < ip->num ? ip->pt[next] : seg.pe;
+            TRY(side_of_piece(edge, cont, at_start ? ip->pt[from] : seg.ps, end, &start));
+            TRY(forget_if_on_boundary(cont, &start));
+            if (start.inside != -1 && at_start) start.inside = !start.inside;
+        }
+        if (start.inside != -1) inside = start.inside;
     }
     *inout = inside ? INSIDE : OUTSIDE;
     return 0;
@@ -512,8 +597,10 @@ int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int3
     }
     TRY(walk.end_poly());
     TRY(sort_along(edge, ip, from));
-    TRY(remove_pairs(ip, from, keep_touches || walk.met_vertex));
-    if (walk.met_vertex && !keep_touches) TRY(keep_changes(edge, cont, ip, from));
+    mat_vector<uint8_t> in_pair;
+    const bool ask = walk.in_doubt && !keep_touches;
+    TRY(remove_pairs(ip, from, keep_touches, ask ? &in_pair : nullptr));
+    if (ask) TRY(keep_changes(edge, cont, ip, from, in_pair));
     if (flags & TELL_SIDE) TRY(where_it_starts(edge, cont, walk, ip, from, inout_p));
     return 0;
 }

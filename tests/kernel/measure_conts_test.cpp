@@ -268,7 +268,9 @@ TEST(measure_conts, plane_over_plane) {
         EXPECT_EQ(d.dist, -10000) << d;
         EXPECT_EQ(d.inclusion, MAT_DIST_INC_1_IN_2);
         EXPECT_EQ(measure(shape_of(below), shape_of(above)).inclusion, MAT_DIST_INC_2_IN_1);
-        EXPECT_EQ(measure(shape_of(covering), shape_of(below)).intersect, 1);
+        const mat__dist_t covers = measure(shape_of(covering), shape_of(below));
+        EXPECT_EQ(covers.intersect, 1);
+        EXPECT_EQ(covers.dist, indexed ? 0 : 10000);  // without the index that of the boundaries
     }
 }
 
@@ -319,6 +321,25 @@ TEST(measure_conts, named) {
     }
     EXPECT_EQ(measure(shape_of(big), shape_of(away), DIST_MODE_BOUNDED, 400).dist, 400);
     EXPECT_EQ(measure(shape_of(big), shape_of(away), DIST_MODE_BOUNDED, 100).dist, MAT_FAR);
+}
+
+TEST(measure_conts, bounds) {
+    // Contours that overlap are near each other, though nobody asks whether their edges cross.
+    const mat_cont_holder square = test::contour("0,0 0,100 100,100 100,0");
+    const mat_cont_holder overlapping = test::contour("50,50 50,150 150,150 150,50");
+    const mat__shape_t a = shape_of(square), b = shape_of(overlapping);
+    uint8_t near = 0;
+    int32_t dist = -1;
+    EXPECT_EQ(mat__dist_near(&a, &b, 10, DIST_MODE_NON_INT, &near, &dist), 0);
+    EXPECT_EQ(near, 1);
+    EXPECT_EQ(dist, 0);
+    EXPECT_EQ(measure(a, b, DIST_MODE_NON_INT).dist, 50);
+
+    // Of the edges that a bound leaves, here by the boxes of their circles, the closest ones count.
+    const mat_cont_holder left =
+        test::contour("-377,-36<-1061,1983 -193,36 -101,-130<1844,-1555 -200,-276 -323,-185>243,104");
+    const mat_cont_holder right = test::contour("-51,37<-72,396 15,47<560,524 60,0 16,-49 -43,-31>221,35");
+    EXPECT_EQ(measure(shape_of(right), shape_of(left), DIST_MODE_BOUNDED, 4).dist, 142);
 }
 
 TEST(measure_conts, shapes_named) {

@@ -36,6 +36,7 @@ bool is_inside(const mat__cont_rec_t *cont, const mat__point_t &p) {
 TEST(meet_walk, named) {
     const mat_cont_holder square = test::contour("0,0 0,1000 1000,1000 1000,0 | 400,400 600,400 600,600 400,600");
     const mat_cont_holder diamond = test::contour("0,0 1000,1000 2000,0 1000,-1000");
+    const mat_cont_holder steps = test::contour("0,0 0,3000 2000,3000 2000,4500 4000,4500 4000,0");
     const mat_cont_holder split_side = test::contour("0,0 0,500 0,1000 1000,1000 1000,500 1000,0");
     using points = std::vector<mat__point_t>;
     const struct {
@@ -63,6 +64,25 @@ TEST(meet_walk, named) {
          2},
         {"level touch", {{0, 1000}, {2000, 1000}}, diamond, {}, {{1000, 1000}}, 4},
         {"upright touch", {{0, -1000}, {0, 1000}}, diamond, {}, {{0, 0}}, 4},
+        {"away from a corner", {{1000, 1000}, {2000, 1700}}, square, {}, {{1000, 1000}}, 4},
+        {"from a corner of the hole",
+         {{400, 400}, {400, 1500}},
+         square,
+         {{400, 400}, {400, 600}, {400, 1000}},
+         {{400, 400}, {400, 600}, {400, 1000}},
+         1},
+        {"along a side, outside before and after",
+         {{0, -500}, {0, 1500}},
+         square,
+         {{0, 0}, {0, 1000}},
+         {{0, 0}, {0, 1000}},
+         4},
+        {"along a side, then inside",
+         {{2000, 6000}, {2000, -1000}},
+         steps,
+         {{2000, 4500}, {2000, 0}},
+         {{2000, 4500}, {2000, 3000}, {2000, 0}},
+         2},
         {"level through a vertex within a side",
          {{-100, 500}, {1100, 500}},
          split_side,
