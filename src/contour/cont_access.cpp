@@ -200,6 +200,7 @@ int32_t mat__cont_get_next_point(const mat__cont_rec_t *cont, int32_t *serial_p,
 int32_t mat__cont_edge2shape(const mat__cont_rec_t *edge, mat__shape_t *shape, const mat__width_t *w) {
     CHECK(IS_PTR(edge) && IS_PTR(shape), 19001);
 
+    if (!IS_PTR(w)) w = nullptr;
     switch (edge->flags.type) {
     case MAT_CONT_TYPE_SEG:
         shape->type = w ? MAT_SHAPE_LINE : MAT_SHAPE_SEG;

@@ -103,13 +103,18 @@ static int32_t grow_to(mat__cont_rec_t **cont_p, int64_t nalloc) {
     return 0;
 }
 
+static bool is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont) {
+    const std::less<> before;
+    return !before(rec, cont) && before(rec, cont + cont->e.hdr.nrec);
+}
+
 // What is appended may be a part of the contour that grows: then it moves along.
 static int32_t append_records(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
     mat__cont_rec_t *cont = *cont_p;
     const int32_t n = poly->e.poly.nedge + 2;
     const int32_t nrec = cont->e.hdr.nrec;
     if (int64_t{nrec} + n > cont->e.hdr.nalloc) {
-        const bool own = !std::less<>()(poly, cont) && std::less<>()(poly, cont + nrec);
+        const bool own = is_part_of(poly, cont);
         const ptrdiff_t at = own ? poly - cont : 0;
         TRY(grow_to(cont_p, int64_t{cont->e.hdr.nalloc} + MORE_RECORDS + n));
         cont = *cont_p;
@@ -181,10 +186,11 @@ static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p
     if (nrec == (*cont_p)->e.hdr.nrec) return 0;
 
     TRY(give_up_order(*cont_p));
-    const bool itself = cont == *cont_p;
+    const bool own = is_part_of(cont, *cont_p);
+    const ptrdiff_t at = own ? cont - *cont_p : 0;
     const int32_t end = rec_count(cont);
     if (nalloc > (*cont_p)->e.hdr.nalloc) TRY(grow_to(cont_p, nalloc));
-    if (itself) cont = *cont_p;
+    if (own) cont = *cont_p + at;
     for (int32_t i = IS_CONT(cont) ? 2 : 0; i < end;) {
         const int32_t n = is_poly_rec(cont[i]) ? cont[i].e.poly.nedge + 2 : 1;
         if (is_poly_rec(cont[i])) TRY(append_poly(cont + i, cont_p));

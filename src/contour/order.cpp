@@ -10,6 +10,7 @@
 
 #include "contour/bands.h"
 #include "contour/cont_parts.h"
+#include "contour/later.h"
 #include "kernel/records.h"
 #include "mat/poly.h"
 #include "vez/midlevel.h"
@@ -147,21 +148,32 @@ struct entry_t {
     const mat__limits_t &box() const { return poly[1].e.lim.limits; }
 };
 
+// Where a polygon begins; one without edges has only its box.
+mat__point_t start_of(const mat__cont_rec_t *poly) {
+    const mat__limits_t &box = poly[1].e.lim.limits;
+    return poly->e.poly.nedge > 0 ? poly[2].e.seg.ps : mat__point_t{box.x_min, box.y_min};
+}
+
 // Sorts polygons into runs of an island and its holes.
 struct sorter_t {
     mat_vector<entry_t> entries;
     mat_vector<mat_poly_bands> islands;
-    mat_cell_table table; // the islands under their boxes
+    mat_cell_table table; // the islands passed so far, under their boxes
     mat_ind_list near;
 
     int32_t sort(const mat__cont_rec_t *cont);
     int32_t write(mat__cont_rec_t **cont_p) const;
 
 private:
-    int32_t place(int32_t hole);
+    int32_t place(int32_t hole, int32_t *container);
+    int32_t place_at_edge(int32_t hole, int32_t *container);
     int32_t innermost(const mat__point_t &point, const mat__limits_t &box, int32_t slack, int32_t *container);
+    void link(int32_t hole, int32_t container) {
+        entries[hole].next = std::exchange(entries[container].next, hole);
+    }
 };
 
+// From the left to the right: what holds a hole begins left of it and has been passed. Holes come out backwards.
 int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         const mat__limits_t &box = poly[1].e.lim.limits;
@@ -169,19 +181,31 @@ int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
     });
     std::sort(entries.begin(), entries.end(), [](const entry_t &a, const entry_t &b) {
         if (a.low.x != b.low.x) return a.low.x < b.low.x;
-        return a.low.y != b.low.y ? a.low.y < b.low.y : a.poly < b.poly;
+        if (a.low.y != b.low.y) return a.low.y < b.low.y;
+        return a.is_island() != b.is_island() ? a.is_island() : a.poly < b.poly;
     });
     const int32_t n = static_cast<int32_t>(entries.size());
     TRY(table.create(n));
     TRY(near.empty(1000, 1000));
+    mat_vector<int32_t> left_over;
+    int32_t container;
     for (int32_t i = 0; i < n; ++i) {
-        if (!entries[i].is_island()) continue;
-        TRY(mat_cont_enter_poly(table.id, entries[i].poly, i));
-        entries[i].island = static_cast<int32_t>(islands.size());
-        islands.emplace_back(entries[i].poly);
+        if (entries[i].is_island()) {
+            TRY(mat_cont_enter_poly(table.id, entries[i].poly, i));
+            entries[i].island = static_cast<int32_t>(islands.size());
+            islands.emplace_back(entries[i].poly);
+            continue;
+        }
+        TRY(place(i, &container));
+        if (container == -1) {
+            left_over.push_back(i);
+        } else {
+            link(i, container);
+        }
     }
-    for (int32_t i = 0; i < n; ++i) {
-        if (!entries[i].is_island()) TRY(place(i));
+    for (const int32_t i : left_over) {
+        TRY(place_at_edge(i, &container));
+        if (container != -1) link(i, container);
     }
     return 0;
 }
@@ -200,29 +224,44 @@ int32_t sorter_t::innermost(const mat__point_t &point, const mat__limits_t &box,
     return 0;
 }
 
-constexpr int32_t SLACK = 100; // units by which a hole may stand out of its island
+constexpr int32_t SLACK = 100; // units from a hole's edge to where it surely lies in its island
 
-// A hole goes to the innermost island that holds its first vertex. Where rounding has put that vertex outside, any
-// other point of the hole will do: a hole is left out only when it lies beside all islands.
-int32_t sorter_t::place(int32_t hole) {
+// The only island near a hole is its own. Of several it is the innermost that holds the hole's first vertex, or a point
+// further inside the hole.
+int32_t sorter_t::place(int32_t hole, int32_t *container) {
     const mat__limits_t &box = entries[hole].box();
+    *container = -1;
+    TRY(find_near(table.id, box, &near));
+    if (near.num == 1) *container = near.ind[0];
+    if (near.num < 2) return 0;
+    TRY(innermost(start_of(entries[hole].poly), box, 0, container));
+    if (*container != -1) return 0;
+
+    mat_cont_holder shrunk;
+    const int32_t status = mat__poly_shrink(const_cast<mat__cont_rec_t *>(entries[hole].poly), -SLACK, &shrunk);
+    if (status || !IS_PTR(shrunk.cont) || !IS_CHECKED_POLY(shrunk.cont)) return 0;
+    return innermost(start_of(shrunk), box, 0, container);
+}
+
+// Where rounding has put a hole's first vertex or a side of its box beyond its island, any other point of it will do: a
+// hole is left out only when it lies beside all islands.
+int32_t sorter_t::place_at_edge(int32_t hole, int32_t *container) {
+    const mat__limits_t &box = entries[hole].box();
+    *container = -1;
     TRY(find_near(table.id, box, &near));
     if (!SOFT_CHECK(near.num > 0)) return 0;
-    int32_t container = near.ind[0];
-    if (near.num > 1) {
-        const auto edges = edges_of(entries[hole].poly);
-        TRY(innermost(edges.first->e.seg.ps, box, 0, &container));
-        for (const mat__cont_rec_t &edge : edges) {
+    for (const int32_t slack : {0, SLACK}) {
+        for (const mat__cont_rec_t &edge : edges_of(entries[hole].poly)) {
             const auto [ps, pe] = edge.e.seg;
-            if (container == -1) TRY(innermost(ps, box, SLACK, &container));
             const bool full = edge.flags.type == MAT_CONT_TYPE_CURVE && same_point(ps, pe);
             const mat__point_t middle = full ? edge.e.curve.pc : mat__point_t{mid_i32(ps.x, pe.x), mid_i32(ps.y, pe.y)};
-            if (container == -1) TRY(innermost(middle, box, SLACK, &container));
-            if (container != -1) break;
+            for (const mat__point_t &point : {ps, middle}) {
+                TRY(innermost(point, box, slack, container));
+                if (*container != -1) return 0;
+            }
         }
-        if (!SOFT_CHECK(container >= 0)) return 0;
     }
-    entries[hole].next = std::exchange(entries[container].next, hole);
+    SOFT_CHECK(*container >= 0);
     return 0;
 }
 
@@ -242,7 +281,7 @@ int32_t holes_in_first(const mat__cont_rec_t *cont, bool *all) {
     mat_poly_bands island(cont + 2);
     int32_t status = 0, inside = 1;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t at) {
-        if (at > 2) status = island.holds(poly[2].e.seg.ps, &inside);
+        if (at > 2) status = island.holds(start_of(poly), &inside);
         return status == 0 && inside;
     });
     *all = inside;
@@ -276,10 +315,6 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
     mat__cont_rec_t *cont = *cont_p;
     if (!IS_CONT(cont) || cont->e.hdr.flags.is_inh || cont->e.hdr.nrec == 2) return 0;
 
-    if (cont[2].flags.type == MAT_CONT_TYPE_DEL) {
-        TRY(mat_cont_compact_deleted(cont, 2));
-        if (cont->e.hdr.nrec == 2) return 0;
-    }
     int32_t poly_num = 0, n_isl = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         ++poly_num;
@@ -291,6 +326,7 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
         cont->e.hdr.ndel = 0;
         return 0;
     }
+    if (cont[2].flags.type == MAT_CONT_TYPE_DEL) TRY(mat_cont_compact_deleted(cont, 2)); // the chain begins there
     return mat_at_door(19002, [&]() -> int32_t {
         bool in_place = n_isl == poly_num;
         if (n_isl == 1 && cont[2].e.poly.flags.is_island) TRY(holes_in_first(cont, &in_place));
@@ -429,7 +465,7 @@ static int32_t append_main_islands(const mat__cont_rec_t *cont, mat__cont_rec_t 
     TRY(near.empty(10, 100));
     TRY(table.create(0));
     const auto join = [&](const mat__cont_rec_t *island) {
-        const mat__point_t start = island[2].e.seg.ps;
+        const mat__point_t start = start_of(island);
         const mat__limits_t at = {start.x, start.y, start.x, start.y};
         TRY(find_near(table.id, at, &near));
         for (int32_t i = 0; i < near.num; ++i) {
@@ -565,6 +601,23 @@ int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) 
     return (*cont_p)[2].e.poly.next_isl == -1 ? mat_cont_append_hole(hole, cont_p) : add_to_its_island(hole, cont_p);
 }
 
+// An island leaves the chain. Where it held holes, or began the chain, the order is gone.
+static int32_t unchain_island(mat__cont_rec_t *cont, int32_t isl) {
+    const int32_t next = cont[isl].e.poly.next_isl, nrec = cont->e.hdr.nrec;
+    bool has_holes = false;
+    each_poly_between(cont, isl + cont[isl].e.poly.nedge + 2, next > isl && next < nrec ? next : nrec,
+                      [&](const mat__cont_rec_t *, int32_t) { has_holes = true; });
+    for (int32_t before = 2, last = 0; !has_holes && before > last && before < isl;) {
+        last = before;
+        before = cont[before].e.poly.next_isl;
+        if (before != isl) continue;
+        cont[last].e.poly.next_isl = next;
+        mat_cont_forget_island(cont);
+        return 0;
+    }
+    return mat_cont_clear_inh(cont);
+}
+
 int32_t mat__cont_del_hole(mat__cont_rec_t *cont, int32_t h_ind) {
     CHECK(IS_PTR(cont) && IS_CONT(cont) && ((cont)->e.hdr.flags.is_inh), 19001);
     CHECK(h_ind < ((cont)->e.hdr.nrec), 19001);
@@ -575,7 +628,7 @@ int32_t mat__cont_del_hole(mat__cont_rec_t *cont, int32_t h_ind) {
     CHECK(n >= 2 && n <= ((cont)->e.hdr.nrec) - h_ind, 19001);
 
     if (hole->e.poly.flags.is_island) {
-        TRY(mat_cont_clear_inh(cont)); // the holes behind it are nobody's now
+        TRY(unchain_island(cont, h_ind));
     } else if (cont->e.hdr.h_ind_id != -1) {
         TRY(vez__2d_remove(cont->e.hdr.h_ind_id, h_ind));
     }

@@ -125,6 +125,12 @@ TEST(cont_store, a_contour_takes_in_parts_of_itself) {
     ASSERT_EQ(mat_cont_append_poly_at(2, &cont), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_TRUE(text_of(cont).ends_with(" | 30,30 60,30 60,60 30,60 | 0,0 0,90 90,90 90,0"));
+
+    mat_cont_holder large; // so large that its old place is gone at once
+    ASSERT_EQ(mat__cont_dup_fn(plane(60), &large, __FILE__, __LINE__), 0);
+    ASSERT_EQ(mat__cont_add_phys_cont(large + 8, &large), 0);
+    EXPECT_EQ(faults_of(large), "");
+    EXPECT_EQ(text_of(large + large->e.hdr.nrec - 3), text_of(large + 8));
 }
 
 // Hosts see nalloc: appending at once gives the room that appending one by one gives.

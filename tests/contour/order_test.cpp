@@ -63,6 +63,8 @@ TEST(order, holes_find_their_islands) {
         {"hole beside its only island", all({a, beside}), all({a, beside})},
         {"hole beside two islands", all({c, a, in_a, beside}), all({a, in_a, c})},
         {"hole near nothing", all({a, far, in_a}), all({a, in_a})},
+        {"hole left of its only island", all({a, hole(-500, 100, 50)}), a},
+        {"hole between two islands, near the first", all({c, a, hole(1100, 0, 50)}), all({a, hole(1100, 0, 50), c})},
         {"holes only", all({in_a, in_b}), ""},
     };
     for (const auto &one : cases) {
@@ -245,13 +247,31 @@ TEST(order, given_up_also_when_shared) {
     EXPECT_FALSE(cont->e.hdr.flags.is_inh);
 }
 
+// An island may be taken out like a hole; the others stay chained as long as nothing was in it.
+TEST(order, islands_go_too) {
+    const std::string a = island(0, 0, 100), b = island(200, 0, 100), c = island(400, 0, 100), d = island(600, 0, 100);
+    mat_cont_holder cont = test::contour(all({a, b, c, hole(410, 10, 50), d}));
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    for (const auto &[at, islands] : {std::pair{8, 3u}, {26, 2u}}) {
+        ASSERT_EQ(mat__cont_del_hole(cont, at), 0);
+        EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
+        uint32_t n = 0;
+        ASSERT_EQ(mat__cont_get_nislands(cont, &n), 0);
+        EXPECT_EQ(n, islands);
+    }
+    ASSERT_EQ(mat__cont_del_hole(cont, 14), 0);
+    EXPECT_FALSE(cont->e.hdr.flags.is_inh);
+    EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
+}
+
 TEST(order, nothing_left) {
     mat_cont_holder cont = test::contour(island(0, 0, 10));
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     ASSERT_EQ(mat__cont_del_hole(cont, 2), 0);
     EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
+    EXPECT_EQ(mat__cont_make_inh(&cont), 19001);
+    ASSERT_EQ(mat_cont_compact_deleted(cont, 2), 0);
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
-    EXPECT_EQ(cont->e.hdr.nrec, 2);
     uint32_t n = 7;
     mat__cont_rec_t *main = nullptr;
     ASSERT_EQ(mat__cont_get_nislands(cont, &n), 0);
