@@ -266,6 +266,6 @@ int32_t mat_int_square2rect(const mat__square_t *square, const mat__rect_t *rect
     CHECK(IS_PTR(square) && IS_PTR(rect), 16001);
     CHECK(square->r >= 0, 16004);
     TRY(mat_int_reset(ip, append));
-    CHECK(rect->w >= 0 && rect->h >= 0, 16001);
+    CHECK_AS(rect->w >= 0 && rect->h >= 0, "rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0", 16001);
     return meet_boxes(rough_box(*square), rough_box(*rect), ip);
 }

@@ -170,6 +170,8 @@ int32_t mat_query_on_curve(const mat__point_t *point, const mat__curve_t *curve,
 int32_t mat_query_on_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, int32_t *on) {
     TRY(mat__query_dpt_in_dcurve(dpt, dcurve, on));
     if (*on) return 0;
+    constexpr double BESIDE_END = 4;  // units; that close to an end rounding tells nothing, and coordinates decide
+    if (std::min(point_dist(*dpt, dcurve->ps), point_dist(*dpt, dcurve->pe)) < BESIDE_END) return 0;
     mat__dpoint_t a = from_centre(dcurve->ps, dcurve->pc);
     mat__dpoint_t b = from_centre(dcurve->pe, dcurve->pc);
     if (!dcurve->flags.cw) std::swap(a, b);

@@ -335,6 +335,15 @@ TEST(measure_conts, bounds) {
     EXPECT_EQ(dist, 0);
     EXPECT_EQ(measure(a, b, DIST_MODE_NON_INT).dist, 50);
 
+    // A disc across a contour is as far from it as its edges say when crossings don't count.
+    const mat_cont_holder crossed = test::contour("-28,-49>657,-61 -21,37>-70,-124 44,0<203,-311");
+    mat__shape_t disc = {};
+    disc.type = MAT_SHAPE_CIRCLE;
+    disc.s.circle = {{55, -7}, 71};
+    const mat__dist_t across = measure(disc, shape_of(crossed), DIST_MODE_NON_INT);
+    EXPECT_EQ(across.dist, 9);
+    EXPECT_EQ(across.inclusion, MAT_DIST_INC_NONE);
+
     // Of the edges that a bound leaves, here by the boxes of their circles, the closest ones count.
     const mat_cont_holder left =
         test::contour("-377,-36<-1061,1983 -193,36 -101,-130<1844,-1555 -200,-276 -323,-185>243,104");

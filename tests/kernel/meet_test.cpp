@@ -234,6 +234,10 @@ TEST(meet, arcs) {
         {"identical", right, right, "0,-100 0,100"},
         {"side by side", right, {{120, 100}, {120, -100}, {120, 0}, {0, 0, 0}}, "60,80 60,-80"},
         {"back to back", right, {{120, -100}, {120, 100}, {120, 0}, {0, 0, 0}}, ""},
+        {"a circle past an end",
+         {{11, 18}, {-18, 8}, {-5, 19}, {1, 0, 0}},
+         {{-18, 13}, {-18, 13}, {-20, 10}, {1, 0, 0}},
+         ""},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
