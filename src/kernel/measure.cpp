@@ -330,7 +330,8 @@ int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *shape2, i
     int64_t d = MAT_FAR;
     bool done = false;
     TRY(quick_clearance(shape1, shape2, dist_mode, &d, &done));
-    if (!done && is_near_cont_pair(shape1->type | shape2->type)) {
+    const bool is_round = has_round_cap(*shape1) && has_round_cap(*shape2);
+    if (!done && is_round && is_near_cont_pair(shape1->type | shape2->type)) {
         TRY(near_cont(shape1, shape2, threshold, dist_mode, &d));
     } else if (!done) {
         mat__dist_t found = {};

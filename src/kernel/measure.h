@@ -56,6 +56,9 @@ inline mat__circle_t mat_dist_circle_rounded(const mat__curve_t &curve) {
 // Circles with rounded radii that cross by no more than this only touch.
 constexpr int32_t MAT_DIST_GRAZE = 2;
 
+// Closest points found the short way stay unless a longer way finds a distance that differs by more than rounding.
+constexpr int32_t MAT_DIST_ROUNDING = 2;
+
 inline mat__rect_t mat_dist_rect_of(const mat__square_t &square) {
     const int32_t side = sat_i32(int64_t{2} * square.r);
     return {{sat_i32(int64_t{square.pc.x} - square.r), sat_i32(int64_t{square.pc.y} - square.r)}, side, side};

@@ -143,6 +143,10 @@ int32_t arc_in_arc(const mat__arc_t &inner, const mat__arc_t &outer, mat__point_
     return 0;
 }
 
+bool is_same_depth(int32_t boundary_dist, int32_t dist) {
+    return std::abs(int64_t{boundary_dist} + dist) <= MAT_DIST_ROUNDING;
+}
+
 // A stroke covers part of the boundary that its centre line would give it when it is wide for its radius, or when it is
 // more than half a turn long and its ends meet.
 bool covers_itself(const mat__arc_t &arc) {
@@ -184,6 +188,7 @@ int32_t mat_dist_pt2arc(const mat__point_t *point, const mat__arc_t *arc, mat__p
 
     mat__dist_t deep;
     TRY(boundary_dist(p, *arc, &deep));
+    if (is_same_depth(deep.dist, *dist)) return 0;
     *p_on_arc = deep.pe;
     *dist = -deep.dist;
     return 0;
@@ -208,10 +213,11 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
     mat__point_t foot;
     TRY(mat_dist_pt2seg_impl(&arc->pc, seg, &foot, &unused));
     *dist = -MAT_FAR;
-    for (const mat__point_t &at : {seg->ps, seg->pe, foot}) {
+    const mat__point_t points[] = {seg->ps, seg->pe, foot};
+    for (const mat__point_t &at : points) {
         mat__point_t q;
         TRY(mat_dist_pt2arc(&at, arc, &q, &d, &unused));
-        if (d <= *dist) continue;
+        if (d <= (&at == &points[2] ? *dist + MAT_DIST_ROUNDING : *dist)) continue;
         *p_on_seg = at;
         *p_on_arc = q;
         *dist = d;
@@ -221,6 +227,7 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
         if (!covers_itself(*arc)) return 0;
         mat__dist_t deep;
         TRY(boundary_dist(*seg, *arc, &deep));
+        if (is_same_depth(deep.dist, *dist)) return 0;
         *p_on_seg = deep.ps;
         *p_on_arc = deep.pe;
         *dist = -deep.dist;
@@ -343,6 +350,10 @@ int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, 
     const mat__point_t shared = *p_on_circle;
     TRY(mat_dist_curve2circle(arc_curve(arc), circle, DIST_MODE_FULL, &q, p_on_circle, dist, &do_cross, &inc));
     if (!do_cross && inc == MAT_DIST_INC_1_IN_2 && -*dist >= half_width(*arc)) {
+        if (!same_point(q, arc->ps) && !same_point(q, arc->pe)) {  // between the ends the radius is rounded, not cut
+            const mat__circle_t middle = mat_dist_circle_rounded(*arc_curve(arc));
+            TRY(mat_dist_circle2circle(&middle, circle, DIST_MODE_NON_INT, &q, p_on_circle, dist, &do_cross, &inc));
+        }
         reach_out(*arc, q, *p_on_circle, p_on_arc, dist);
         if (*dist > 0) {
             *dist = -*dist;
@@ -375,6 +386,26 @@ int32_t mat_dist_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__p
     *p_on_arc = d.ps;
     *dist = related == MAT_DIST_INC_NONE ? d.dist : -d.dist;
     *inclusion = -related;
+
+    // A ring is measured as a contour, and a box that is small beside another stroke from the centre line.
+    mat_dist_scratch_t &scratch = mat_dist_scratch;
+    const int64_t hw = half_width(*arc);
+    int32_t is_ring;
+    TRY(outline_of(*arc, &scratch.outline1));
+    TRY(mat_dist_arc_ring_cont(&scratch.outline1, arc, scratch.ring, &is_ring));
+    if (is_ring) {
+        TRY(mat_dist_outline2cont_noedge(&scratch.outline2, 1, scratch.ring, DIST_MODE_NON_INT, 0, &d));
+    } else if (related != MAT_DIST_INC_1_IN_2 && rect->w < 4 * hw && rect->h < 4 * hw && d.dist < 2 * hw) {
+        d.ps = *p_on_rect;
+        TRY(mat_dist_pt2arc(p_on_rect, arc, &d.pe, &d.dist, &d.inclusion));
+    } else {
+        return 0;
+    }
+    if (d.dist == 0 || std::abs(int64_t{d.dist} - *dist) > MAT_DIST_ROUNDING) return 0;
+    *p_on_rect = d.ps;
+    *p_on_arc = d.pe;
+    *dist = d.dist;
+    *inclusion = d.inclusion;
     return 0;
 }
 

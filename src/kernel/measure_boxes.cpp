@@ -103,10 +103,6 @@ int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_
             *p_on_rect = q2;
             *dist = d2;
         }
-        if (*dist > 0 && mode == DIST_MODE_NON_INT) {  // the crossing that nobody was to look for
-            TRY(mat_dist_seg2rect(&ends, &box, DIST_MODE_FULL, p_on_seg, p_on_rect, dist, intersect, inclusion));
-            return 0;
-        }
         CHECK(*dist <= 0, 15001);
         if (*dist == 0) {
             *inclusion = MAT_DIST_INC_NONE;
@@ -276,7 +272,8 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
         return 0;
     }
 
-    // A depth is negative: the greatest is nearest to the boundary.
+    // A depth is negative: the greatest is nearest to the boundary. Other points than the ends count where they are nearer
+    // by more than rounding.
     mat__point_t q;
     int32_t d, unused;
     TRY(mat_dist_pt2rect(&curve->ps, rect, p_on_rect, dist, inclusion));
@@ -295,7 +292,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
             TRY(mat_query_on_curve(&bulge, curve, &is_on_arc));
             if (!is_on_arc) continue;
             TRY(mat_dist_pt2rect(&bulge, rect, &q, &d, &unused));
-            if (d <= *dist) continue;
+            if (d <= *dist + MAT_DIST_ROUNDING) continue;
             *p_on_rect = q;
             *p_on_curve = bulge;
             *dist = std::min(d, 0);
@@ -306,7 +303,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
     for (const int32_t i : {0, 1, 2, 3}) {
         const mat__point_t at = corner(*rect, i & 1, i & 2);
         TRY(mat_dist_pt2curve_impl(&at, curve, &q, &d));
-        if (d >= *dist) continue;
+        if (d >= *dist - MAT_DIST_ROUNDING) continue;
         *p_on_rect = at;
         *p_on_curve = q;
         *dist = d;

@@ -200,13 +200,7 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
         mat_dist_pt2circle_impl(&ends.ps, &disc, &q1, &d1, &inc1);
         mat_dist_pt2circle_impl(&ends.pe, &disc, &q2, &d2, &inc2);
         const int64_t size1 = size_of(d1), size2 = size_of(d2);
-        if (d1 < 0 && d2 > 0) {
-            // A crossing that nobody was to look for, or one end on the circle but for rounding.
-            if (std::min(size1, size2) > 1 && mode == DIST_MODE_NON_INT) {
-                TRY(mat_dist_seg2circle(&ends, &disc, DIST_MODE_FULL, p_on_seg, p_on_circle, dist, intersect,
-                                        inclusion));
-                return 0;
-            }
+        if (d1 < 0 && d2 > 0) {  // one end on the circle but for rounding, or a crossing that nobody looked for
             CHECK_AS(std::min(size1, size2) <= 1,
                      "((((dist_1)>0 ? (dist_1) : -(dist_1)))<(((*dist)>0 ? (*dist) : -(*dist)))?(((dist_1)>0 ? "
                      "(dist_1) : -(dist_1))):(((*dist)>0 ? (*dist) : -(*dist)))) <= 1",
@@ -231,10 +225,6 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
     const mat__point_t foot = *p_on_seg;
     mat_dist_pt2circle_impl(&foot, &disc, p_on_circle, dist, inclusion);
     if (*inclusion == MAT_DIST_INC_NONE && *dist != 0) return 0;
-    if (*dist < -1 && mode == DIST_MODE_NON_INT) {
-        TRY(mat_dist_seg2circle(&ends, &disc, DIST_MODE_FULL, p_on_seg, p_on_circle, dist, intersect, inclusion));
-        return 0;
-    }
     *inclusion = MAT_DIST_INC_NONE;
     *intersect = 1;
     *p_on_seg = *p_on_circle;
@@ -287,7 +277,9 @@ int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *ci
         *p_on_circle = q2;
         *dist = d2;
     }
-    *inclusion = *dist < 0 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_NONE;
+    // A curve that leaves the disc is in nothing; nobody looked for its crossing.
+    const bool leaves = mode == DIST_MODE_NON_INT && d2 >= 0;
+    *inclusion = *dist < 0 && !leaves ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_NONE;
     return 0;
 }
 

@@ -26,6 +26,11 @@ void meet_at(const mat__point_t &p, mat__dist_t *d) {
     *d = {p, p, 0, 1, MAT_DIST_INC_NONE};
 }
 
+// The same where one shape lies in the other and touches it from inside.
+void touch_at(const mat__point_t &p, mat__dist_t *d) {
+    *d = {p, p, 0, 1, d->inclusion};
+}
+
 // The shapes meet at the first point that an intersection routine left in the scratch.
 bool meet_at_found(mat__dist_t *d) {
     if (mat_dist_scratch.ip.num == 0) return false;
@@ -159,16 +164,24 @@ int32_t find_exit(const mat__seg_t &seg, const mat__line_t &line, int32_t nearer
     return 0;
 }
 
+// Where a segment leaves a cap by more than rounding, it may still lie in the line: then its crossing tells the distance
+// even if nobody asks for crossings.
+int32_t seg_to_cap(const mat__seg_t &seg, const mat__circle_t &cap, int32_t mode, mat__dist_t *d) {
+    const auto beyond = [&](const mat__point_t &end) { return int64_t{int_len(point_dist(end, cap.pc))} - cap.r; };
+    if (beyond(seg.ps) < -1 && beyond(seg.pe) > 1) mode = DIST_MODE_FULL;
+    return seg_to_disc(seg, cap, mode, d);
+}
+
 //      ____________________        The segment's nearest point to the stroke is one of its ends, or the point nearest
 //     (  a--------------b  )       to an end a or b of the middle. Inside the stroke the end nearer to its edge counts.
 //      ````````````````````
 int32_t seg_to_round_line(const mat__seg_t &seg, const mat__line_t &line, int32_t mode, mat__dist_t *d) {
     const mat__circle_t start = {line.seg.ps, half_width(line)}, end = {line.seg.pe, half_width(line)};
-    TRY(seg_to_disc(seg, start, mode, d));
+    TRY(seg_to_cap(seg, start, mode, d));
     bool inside = d->inclusion != MAT_DIST_INC_NONE;
     if (!inside && !d->intersect) {
         mat__dist_t at_end = NOTHING_FOUND;
-        TRY(seg_to_disc(seg, end, mode, &at_end));
+        TRY(seg_to_cap(seg, end, mode, &at_end));
         inside = at_end.inclusion != MAT_DIST_INC_NONE;
         if (inside || at_end.dist < d->dist) *d = at_end;
     }
@@ -191,6 +204,7 @@ int32_t seg_to_round_line(const mat__seg_t &seg, const mat__line_t &line, int32_
         } else if (d->dist == 0) {
             d->intersect = 1;
         } else {
+            CHECK_AS(mode != DIST_MODE_NON_INT, "*dist == 0", 15001);
             return find_exit(seg, line, std::min(d->dist, -pe.dist), d);
         }
         return 0;
@@ -252,7 +266,7 @@ int32_t wide_line_to_circle(const mat__line_t &line, const mat__circle_t &circle
         const int32_t *inclusion = &d->inclusion;
         if (!SOFT_CHECK(*inclusion == MAT_DIST_INC_2_IN_1)) return 15001;  // they cross, and nobody looked for that
     }
-    meet_at(d->pe, d);
+    touch_at(d->pe, d);
     return 0;
 }
 
@@ -262,7 +276,7 @@ int32_t narrow_line_to_circle(const mat__line_t &line, const mat__circle_t &circ
     TRY(disc_to_disc(middle.ps, half_width(line), circle.pc, circle.r, DIST_MODE_NON_INT, d));
     const bool is_apart_or_in = d->dist > 0 || (d->dist < 0 && d->inclusion == MAT_DIST_INC_1_IN_2);
     if (is_apart_or_in || (d->dist < -1 && mode == DIST_MODE_NON_INT)) return 0;
-    meet_at(d->ps, d);
+    touch_at(d->ps, d);
     return 0;
 }
 
@@ -290,6 +304,7 @@ int32_t line_to_circle(const mat__line_t &line, const mat__circle_t &circle, int
         }
         TRY(shape_to_poly(circle, true, square.poly, DIST_MODE_NON_INT, d));
         exchange(d);
+        d->intersect = 0;  // left to who asked for crossings
         return 0;
     }
     return half_width(line) >= circle.r ? wide_line_to_circle(line, circle, mode, d)
@@ -319,8 +334,7 @@ int32_t line_in_rect(const mat__line_t &line, const mat__rect_t &rect, mat__dist
     TRY(mat_dist_pt2circle_impl(&on_rect, &disc, &d->ps, &d->dist, &inclusion));
     d->pe = on_rect;
     d->dist = -d->dist;
-    if (d->dist >= 0) {
-        d->dist = 0;
+    if (d->dist >= 0) {  // the stroke reaches out by that much
         d->intersect = 1;
     } else {
         d->inclusion = MAT_DIST_INC_1_IN_2;
@@ -377,8 +391,9 @@ int32_t line_beside_rect(const mat__line_t &line, const mat__rect_t &rect, mat__
         TRY(seg_to_line(side, line, DIST_MODE_NON_INT, d));
     }
     std::swap(d->ps, d->pe);
+    d->intersect = 0;
     d->inclusion = MAT_DIST_INC_NONE;
-    if (d->dist <= 0) meet_at(d->pe, d);
+    if (d->dist < 0) meet_at(d->pe, d);
     return 0;
 }
 
@@ -466,7 +481,7 @@ int32_t equal_lines(const mat__line_t &line1, const mat__line_t &line2, int32_t 
     mat__point_t q1, q2;
     TRY(mat_dist_seg2seg(&line1.seg, &line2.seg, mode, &q1, &q2, &d->dist, &d->intersect));
     TRY(disc_to_disc(q1, half_width(line1), q2, half_width(line2), mode, d));
-    if (d->dist < 0) meet_at(d->ps, d);  // neither can lie in the other
+    if (d->dist < 0 && mode != DIST_MODE_NON_INT) meet_at(d->ps, d);  // neither can lie in the other
     d->inclusion = MAT_DIST_INC_NONE;
     return 0;
 }
@@ -481,10 +496,11 @@ int32_t line_to_cap(const mat__line_t &line, const mat__point_t &end, int32_t hw
 }
 
 // ps lies on the wide line, pe on the narrow one.
-int32_t wide_to_narrow(const mat__line_t &wide, const mat__line_t &narrow, mat__dist_t *d) {
+int32_t wide_to_narrow(const mat__line_t &wide, const mat__line_t &narrow, int32_t mode, mat__dist_t *d) {
     TRY(line_to_cap(wide, narrow.seg.ps, half_width(narrow), d));
     if (d->dist == 0) {
         d->intersect = 1;
+        d->inclusion = MAT_DIST_INC_NONE;
         return 0;
     }
     mat__dist_t other = NOTHING_FOUND;
@@ -503,26 +519,29 @@ int32_t wide_to_narrow(const mat__line_t &wide, const mat__line_t &narrow, mat__
             *d = crossing;
             return 0;
         }
-        TRY(mat_int_line2line(&wide, &narrow, &mat_dist_scratch.ip, 0));
-        if (!meet_at_found(d)) meet_at(d->pe, d);
+        CHECK_AS(mode != DIST_MODE_NON_INT, "int1", 15001);
+        meet_at(d->pe, d);
         return 0;
     }
     if (other.dist < d->dist) *d = other;
     for (const mat__point_t &end : {wide.seg.ps, wide.seg.pe}) {
         other = NOTHING_FOUND;
-        TRY(line_to_cap(narrow, end, half_width(wide), &other));
+        const mat__circle_t cap = {end, half_width(wide)};
+        TRY(mode == DIST_MODE_NON_INT ? line_to_circle(narrow, cap, mode, &other)
+                                      : line_to_cap(narrow, end, cap.r, &other));
         exchange(&other);
         if (other.dist < d->dist) *d = other;
     }
-    if (d->dist <= 0) meet_at(d->ps, d);
+    if (d->dist < 0 && mode != DIST_MODE_NON_INT) meet_at(d->ps, d);
+    d->intersect = d->dist == 0;
     d->inclusion = MAT_DIST_INC_NONE;
     return 0;
 }
 
 int32_t round_lines(const mat__line_t &line1, const mat__line_t &line2, int32_t mode, mat__dist_t *d) {
     if (line1.w.r == line2.w.r) return equal_lines(line1, line2, mode, d);
-    if (line1.w.r > line2.w.r) return wide_to_narrow(line1, line2, d);
-    TRY(wide_to_narrow(line2, line1, d));
+    if (line1.w.r > line2.w.r) return wide_to_narrow(line1, line2, mode, d);
+    TRY(wide_to_narrow(line2, line1, mode, d));
     exchange(d);
     return 0;
 }

@@ -34,6 +34,13 @@ int32_t gap(int64_t a, int64_t b) {
     return sat_i32(a < b ? b - a : a - b);
 }
 
+// Of lengths that differ by less than a root can tell, the squares still do.
+double sqr_dist(const mat__point_t &a, const mat__point_t &b) {
+    const double dx = static_cast<double>(a.x) - b.x;
+    const double dy = static_cast<double>(a.y) - b.y;
+    return dx * dx + dy * dy;
+}
+
 void take_end(const mat__point_t &point, const mat__point_t &end, mat__point_t *p_on_seg, int32_t *dist) {
     *p_on_seg = end;
     *dist = int_len(point_dist(point, end));
@@ -57,7 +64,7 @@ void pt2hseg(const mat__point_t &point, const mat__seg_t &hseg, mat__point_t *p_
 
 // The foot on a slanted segment, where the perpendicular y = a x + b through the point cuts it. Of a segment that lies
 // almost flat b is so large that y would lose whole units: there the foot is measured from the start.
-constexpr double STEEPEST = 1LL << 50;
+constexpr double STEEPEST = 1LL << 53;
 
 int32_t pt2dseg(const mat__point_t &point, const mat__seg_t &dseg, mat__point_t *p_on_seg, int32_t *dist) {
     const auto [ps, pe] = dseg;
@@ -137,10 +144,10 @@ int32_t mat_dist_pt2curve_impl(const mat__point_t *point, const mat__curve_t *cu
         *dist = gap(d, 0);
         return 0;
     }
-    const double d1 = point_dist(*point, curve->ps);
-    const double d2 = point_dist(*point, curve->pe);
+    const double d1 = sqr_dist(*point, curve->ps);
+    const double d2 = sqr_dist(*point, curve->pe);
     *p_on_curve = d2 > d1 ? curve->ps : curve->pe;
-    *dist = trunc_i32(std::min(d1, d2));
+    *dist = trunc_i32(std::sqrt(std::min(d1, d2)));
     return 0;
 }
 

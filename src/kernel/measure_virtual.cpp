@@ -10,8 +10,8 @@
 namespace {
 
 // The foot's x is cut to an integer and y follows from it, wrong by as much as the line is steep. On lines steeper than
-// this both are computed along the line.
-constexpr double STEEP = 100;
+// this, where that is more than a tenth of a mil, both are computed along the line.
+constexpr double STEEP = 1000;
 
 mat__point_t foot_on_line(const mat__point_t &point, const mat__seg_t &seg) {
     const auto [ps, pe] = seg;
@@ -91,6 +91,8 @@ int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, m
 
 int32_t mat_dist_pt2curve_virt(const mat__point_t *point, const mat__curve_t *curve, mat__point_t *p_on_curve,
                                int32_t *dist, uint8_t *virt) {
+    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist) && IS_PTR(virt), 15001);
+
     *dist = MAT_FAR;
     if (p_on_curve) *p_on_curve = {MAT_FAR, MAT_FAR};
 

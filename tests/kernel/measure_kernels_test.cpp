@@ -171,7 +171,12 @@ TEST_F(measure_kernels, segment_and_circle) {
          {{0, 0}, {200, 0}},
          disc,
          DIST_MODE_NON_INT,
-         {0, {100, 0}, {100, 0}, 0, 1, 0}},
+         {15001}},
+        {"crossing unnoticed: where the foot of the centre lies",
+         {{-200, 60}, {200, 60}},
+         disc,
+         DIST_MODE_NON_INT,
+         {0, {0, 100}, {0, 100}, 0, 1, 0}},
         {"a negative radius", {{0, 0}, {200, 0}}, {{0, 0}, -1}, DIST_MODE_FULL, {15003}},
     };
     for (const auto &c : cases) {
@@ -221,14 +226,18 @@ TEST_F(measure_kernels, box_and_segment) {
     } cases[] = {
         {"inside", {{50, 30}, {90, 30}}, DIST_MODE_FULL, {0, {90, 30}, {100, 30}, -10, 0, IN}},
         {"touching a side", {{50, 60}, {50, 90}}, DIST_MODE_FULL, {0, {50, 60}, {50, 60}, 0, 1, 0}},
-        {"crossing unnoticed", {{50, 30}, {150, 30}}, DIST_MODE_NON_INT, {0, {100, 30}, {100, 30}, 0, 1, 0}},
+        {"crossing unnoticed", {{50, 30}, {150, 30}}, DIST_MODE_NON_INT, {15001}},
         {"past the upper right corner", {{140, 60}, {100, 100}}, DIST_MODE_FULL, {0, {120, 80}, {100, 60}, 28, 0, 0}},
         {"above", {{20, 70}, {80, 75}}, DIST_MODE_FULL, {0, {20, 70}, {20, 60}, 10, 0, 0}},
     };
     for (const auto &c : cases) {
         result r;
         r.status = mat_dist_seg2rect(&c.seg, &box, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-        EXPECT_EQ(r, c.r) << c.what;
+        if (c.r.status) {
+            EXPECT_EQ(r.status, c.r.status) << c.what;
+        } else {
+            EXPECT_EQ(r, c.r) << c.what;
+        }
     }
     const mat__seg_t inside = {{50, 30}, {90, 30}};
     result r;
@@ -236,9 +245,27 @@ TEST_F(measure_kernels, box_and_segment) {
     EXPECT_EQ(r.intersect, 1) << "a segment in the box meets it";
 }
 
+// The corner and the end are the square root of 34 apart: 6, as from the end to the box, not 5, as from the corner to the
+// curve.
+TEST_F(measure_kernels, box_and_curves) {
+    const mat__rect_t box = {{0, 0}, 100, 60};
+    const mat__curve_t curve = {{103, 65}, {303, 65}, {203, 65}, {1, 0, 0}};
+    result r;
+    r.status = mat_dist_rect2curve(&box, &curve, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r, (result{0, {100, 60}, {103, 65}, 6}));
+
+    // From its outline the stroke would be a unit farther away.
+    const mat__rect_t pad = {{-40666, -40666}, 81332, 81332};
+    const mat__arc_t stroke = {
+        {-267201, 264285}, {-470194, 291711}, {-411287, -37226}, {}, {MAT_CAP_ROUND, 174751}};
+    r = {};
+    r.status = mat_dist_rect2arc(&pad, &stroke, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r, (result{0, {-40666, 40666}, {-142836, 141520}, 143563}));
+}
+
 TEST_F(measure_kernels, endless_lines_and_full_circles) {
     const mat__point_t p = {7, 30}, q = {7, 5}, slanted = {0, 10};
-    const mat__seg_t standing = {{0, 0}, {0, 10}}, diagonal = {{0, 0}, {10, 5}}, steep = {{0, 0}, {1, 1000}};
+    const mat__seg_t standing = {{0, 0}, {0, 10}}, diagonal = {{0, 0}, {10, 5}}, steep = {{0, 0}, {1, 2000}};
     const struct {
         const char *what;
         mat__point_t p;
@@ -250,7 +277,7 @@ TEST_F(measure_kernels, endless_lines_and_full_circles) {
         {"beyond its end", p, standing, {0, 30}, 7, 1},
         {"beside it", q, standing, {0, 5}, 7, 0},
         {"a foot that is cut, not rounded", slanted, diagonal, {4, 2}, 9, 0},
-        {"a foot on a steep line", {50, 500}, steep, {0, 500}, 50, 0},
+        {"a foot on a steep line", {50, 1000}, steep, {0, 1000}, 50, 0},
     };
     for (const auto &c : cases) {
         mat__point_t foot;

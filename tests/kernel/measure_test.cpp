@@ -80,6 +80,8 @@ TEST(measure, one_pair_in_each_mode) {
         {"a wider line about one", LYING, line({100, 0}, {900, 0}, 20), DIST_MODE_FULL, -30, 0, -1},
         {"equally wide lines", LYING, line({0, 300}, {1000, 300}, 50), DIST_MODE_FULL, 200, 0, 0},
         {"a circle as wide as the line", LYING, circle(500, 0, 50), DIST_MODE_FULL, 0, 1, 0},
+        {"a circle that touches the line's end from inside", line({0, 0}, {-101600, -304800}, 304800),
+         circle(0, 101600, 203200), DIST_MODE_FULL, 0, 1, -1},
         {"a circle in the line", LYING, circle(500, 0, 20), DIST_MODE_FULL, -30, 0, -1},
         {"a circle that is a point in the line", LYING, circle(500, 0, 0), DIST_MODE_FULL, -50, 0, -1},
         {"a box in the line", LYING, rect(400, -10, 30, 30), DIST_MODE_FULL, -30, 0, -1},
@@ -101,6 +103,27 @@ TEST(measure, one_pair_in_each_mode) {
         if (c.mode == DIST_MODE_INT_ONLY) continue;
         EXPECT_EQ(d.dist, c.dist) << c.what;
         EXPECT_EQ(d.inclusion, c.inclusion) << c.what;
+    }
+}
+
+// Without a look for crossings the distance of shapes that cross has no meaning, and most pairs notice it.
+TEST(measure, crossings_that_nobody_looked_for) {
+    const struct {
+        const char *what;
+        mat__shape_t a, b;
+        int32_t status, dist;
+    } cases[] = {
+        {"discs", circle(0, 0, 100), circle(150, 0, 100), 15001, 0},
+        {"equally wide lines", LYING, line({500, -30}, {500, 900}, 50), 15001, 0},
+        {"lines", LYING, line({500, 0}, {500, 900}, 20), 15001, 0},
+        {"boxes", rect(0, 0, 100, 100), rect(50, -20, 30, 60), 15001, 0},
+        {"a line and a box", LYING, rect(500, 0, 100, 100), 18001, 0},
+        {"segments: the nearest end", seg({0, 0}, {100, 0}), seg({40, -30}, {40, 500}), 0, 30},
+    };
+    for (const auto &c : cases) {
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist(&c.a, &c.b, &d, DIST_MODE_NON_INT), c.status) << c.what;
+        EXPECT_EQ(c.status ? 0 : d.dist, c.dist) << c.what;
     }
 }
 
