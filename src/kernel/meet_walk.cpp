@@ -404,10 +404,11 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
         double key;
         mat__point_t pt;
         mat__dpoint_t dpt;
+        int32_t found;
     };
     mat_vector<entry_t> entries;
     for (int32_t i = from; i < ip->num; ++i)
-        entries.push_back({along(edge, ip, i), ip->pt[i], ip->dpt[i]});
+        entries.push_back({along(edge, ip, i), ip->pt[i], ip->dpt[i], i});
     auto exchange = [&](size_t a, size_t b) {
         if (entries[b].key < entries[a].key) std::swap(entries[a], entries[b]);
     };
@@ -419,6 +420,15 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
         exchange(0, 1);
     } else {
         std::stable_sort(entries.begin(), entries.end(), [](auto &a, auto &b) { return a.key < b.key; });
+    }
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {  // what lies in one place stays as it was found
+        auto is_turned = [](const entry_t &a, const entry_t &b) {
+            return a.found > b.found && in_one_place(a.pt, b.pt);
+        };
+        for (size_t i = 1; i < entries.size(); ++i) {
+            for (size_t k = i; k > 0 && is_turned(entries[k - 1], entries[k]); --k)
+                std::swap(entries[k - 1], entries[k]);
+        }
     }
     for (size_t i = 0; i < entries.size(); ++i) {
         ip->pt[static_cast<size_t>(from) + i] = entries[i].pt;
@@ -564,13 +574,9 @@ int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont
         piece_side_t start = {seg.ps, 0};
         TRY(mat__query_point_in_cont(cont, &seg.ps, &start.inside));
         if (walk.met_start) TRY(forget_if_on_boundary(cont, &start));
-        if (start.inside == -1) {  // then the first piece tells, with a crossing at the start or without
-            const bool at_start = in_one_place(seg.ps, ip->pt[from]);
-            const int32_t next = from + at_start;
-            const mat__point_t end = next < ip->num ? ip->pt[next] : seg.pe;
-            TRY(side_of_piece(edge, cont, at_start ? ip->pt[from] : seg.ps, end, &start));
+        if (start.inside == -1 && !in_one_place(seg.ps, ip->pt[from])) {  // then the first piece tells
+            TRY(side_of_piece(edge, cont, seg.ps, ip->pt[from], &start));
             TRY(forget_if_on_boundary(cont, &start));
-            if (start.inside != -1 && at_start) start.inside = !start.inside;
         }
         if (start.inside != -1) inside = start.inside;
     }
