@@ -129,7 +129,7 @@ static int32_t keep_on_arc(mat__ip_t *ip, int32_t from, const mat__dcurve_t *dcu
         if (rs >= 1.0) {
             CHECK(dp1.y != dcurve->pc.y || dp1.x != dcurve->pc.x, 16001);
             on = at_end(dp1, dcurve->ps) || at_end(dp1, dcurve->pe);
-            if (!on) TRY(mat__query_dpt_in_dcurve(&dp1, dcurve, &on));
+            if (!on) TRY(mat_query_on_dcurve(&dp1, dcurve, &on));
         }
         if (!on) remove_point(ip, i);
     }
@@ -191,7 +191,7 @@ int32_t mat_int_dseg2dcurve_radius(const mat__dseg_t *dseg, const mat__dcurve_t 
         const mat__dpoint_t *dp1 = ip->dpt + i;
         int32_t on;
         CHECK(dp1->y != dcurve->pc.y || dp1->x != dcurve->pc.x, 16001);
-        TRY(mat__query_dpt_in_dcurve(dp1, dcurve, &on));
+        TRY(mat_query_on_dcurve(dp1, dcurve, &on));
         if (!on) remove_point(ip, i);
     }
     return 0;

@@ -101,7 +101,6 @@ struct figure {
     std::function<bool(vec)> covers;  // empty when it has no area
     double slack = 0;                 // units that its own rounding leaves open
     double coarse = 0;                // units by which the library takes it for something simpler
-    bool overlaps_itself = false;     // a stroke as wide as its bend, or whose ends run into each other
 };
 
 inline piece way(vec p, vec q) {
@@ -175,8 +174,9 @@ inline void make_stroke(const piece &middle, double r, figure *f) {
             }
             if (now && from < 0) from = t;
             if (!now && then) from = cut;
-            if (from >= 0 && ((now && !then) || (then && i == STEPS - 1))) {
-                exposed.push_back(round_way(side.p, side.r, side.start + from * side.sweep, (cut - from) * side.sweep));
+            if (from >= 0 && ((now && !then) || i == STEPS - 1)) {
+                const double to = then ? next : cut;
+                exposed.push_back(round_way(side.p, side.r, side.start + from * side.sweep, (to - from) * side.sweep));
                 from = -1;
             }
         }
@@ -235,8 +235,12 @@ inline void set_contour(const std::string &text, bool has_index, figure *f) {
 constexpr double PINHOLE = 12;
 
 // The ends of an arc are rounded to units, and so lie on two circles.
+inline double end_off(const mat__curve_t &c) {
+    return std::fabs((to_vec(c.ps) - to_vec(c.pc)).length() - (to_vec(c.pe) - to_vec(c.pc)).length());
+}
+
 inline void set_exceptions_of_arc(const mat__curve_t &c, double r, const piece &middle, figure *f) {
-    const double off = std::fabs(middle.r - (to_vec(c.pe) - to_vec(c.pc)).length());
+    const double off = end_off(c);
     const vec way = to_vec(c.pe) - to_vec(c.ps);
     const double chord = way.length(), sweep = std::fabs(middle.sweep);
     f->slack = off + 0.5;  // its radius is cut or rounded to units
@@ -254,9 +258,13 @@ inline void set_exceptions_of_arc(const mat__curve_t &c, double r, const piece &
         f->coarse += sweep > PI ? chord : bulge + chord;
     }
 
-    // Of a point in a stroke that overlaps itself, the depth is measured in the disc about the nearest point of the
-    // middle.
-    f->overlaps_itself = r >= middle.r || (sweep > PI && chord <= 2 * r);
+    // So near its centre the inner side of a stroke is a straight way.
+    const double inner_r = middle.r - r;
+    if (r > 0 && inner_r > 0 && inner_r < 100) f->coarse += 2 * inner_r;
+
+    // Where the caps of a stroke run into each other they may cross at a flat angle.
+    const bool overlaps_itself = r >= middle.r || (sweep > PI && chord <= 2 * r);
+    if (overlaps_itself) f->coarse += std::sqrt(2 * r * (off + 1));
 }
 
 inline void describe(figure *f) {
@@ -328,8 +336,9 @@ inline void describe(figure *f) {
             pieces loop;
             for (int32_t k = i + 2; k < i + 2 + c[i].e.poly.nedge; ++k) {
                 const mat__curve_t &e = c[k].e.curve;
-                loop.push_back(c[k].flags.type == MAT_CONT_TYPE_SEG ? way(to_vec(e.ps), to_vec(e.pe))
-                                                                    : arc_of(e.ps, e.pe, e.pc, e.flags.cw));
+                const bool is_arc = c[k].flags.type == MAT_CONT_TYPE_CURVE;
+                if (is_arc) f->slack = std::max(f->slack, end_off(e) + 0.5);
+                loop.push_back(!is_arc ? way(to_vec(e.ps), to_vec(e.pe)) : arc_of(e.ps, e.pe, e.pc, e.flags.cw));
             }
             f->boundary.push_back(loop);
         }

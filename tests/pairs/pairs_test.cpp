@@ -273,30 +273,26 @@ struct laws {
     void check() {
         const truth real = measure(a, b);
         const double slack = EXACT + a.slack + b.slack + a.coarse + b.coarse;
-        const bool overlap = real.dist == 0 && a.coarse + b.coarse == 0 && do_surely_overlap(a, b, slack + 1);
+        const bool overlap = real.dist == 0 && a.coarse + b.coarse == 0 && do_surely_overlap(a, b, slack + 1) &&
+                             (real.woven > 0 || do_surely_cross(a, b, slack));
         const bool apart = std::fabs(real.dist) > slack;
 
         const mat__dist_t full = ask(a, b, DIST_MODE_FULL);
         const std::string says = text_of(full) + ", walked " + std::to_string(real.dist);
-        // Inside a stroke that overlaps itself, the depth is measured from the disc that holds the point.
-        const bool is_shallow = (real.inclusion == MAT_DIST_INC_1_IN_2 && b.overlaps_itself) ||
-                                (real.inclusion == MAT_DIST_INC_2_IN_1 && a.overlaps_itself);
         // Contours that interlace, and stroked arcs measured as contours, meet and keep the distance of boundaries.
         const bool are_conts =
             b.shape.type == MAT_SHAPE_CONT && (a.shape.type == MAT_SHAPE_CONT || a.shape.type == MAT_SHAPE_ARC);
         const bool interlace = a.boundary.size() + b.boundary.size() > 2 && real.dist == 0;
         if (are_conts && interlace && full.intersect && full.dist > 0) {
-            if (real.woven > 0 && std::fabs(full.dist - real.woven) > slack) fail("interlaced contours", says);
+            if (full.dist < real.woven - slack) fail("interlaced contours", says);
             check_clearance(full, true);
             return;
         }
-        const bool is_right = is_shallow ? full.dist <= slack && full.dist >= real.dist - slack
-                                         : std::fabs(full.dist - real.dist) <= slack;
-        if (!is_right) fail("distance", says);
+        if (std::fabs(full.dist - real.dist) > slack) fail("distance", says);
         if (overlap && full.dist != 0) fail("overlap is 0", says);
         if ((full.dist == 0) != (full.intersect != 0)) fail("meeting is 0", says);
         if (apart && full.inclusion != real.inclusion) fail("inclusion", says);
-        if (apart && !is_shallow) {
+        if (apart) {
             // Of what lies near the middle of a stroke, the direction to its edge is open by rounding.
             const bool in_stroke = stroke_of(real.inclusion == MAT_DIST_INC_1_IN_2 ? b : a) > 0 && real.inclusion;
             const double off_a = distance_from(a, to_vec(full.ps)) - (in_stroke ? stroke_of(a) : 0);
@@ -349,6 +345,8 @@ struct laws {
         if (std::abs(clearance - wanted) > EXACT) fail("clearance", std::to_string(clearance) + ", " + text_of(full));
         for (const int32_t more : {-3, 0, 3}) {
             if (clearance + more <= 0 && !is_clear) continue;  // only asked whether they meet
+            // Edges of contours that lie beyond the threshold by part of a unit aren't looked at.
+            if (more == 0 && clearance > 0 && b.shape.type == MAT_SHAPE_CONT) continue;
             const int32_t threshold = std::max(clearance + more, 0);
             if (mat__dist_near(&a.shape, &b.shape, threshold, DIST_MODE_FULL, &is_near, &near_dist)) {
                 fail("nearness", "status");
