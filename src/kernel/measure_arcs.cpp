@@ -13,6 +13,7 @@
 #include "kernel/inside.h"
 #include "kernel/measure.h"
 #include "kernel/meet.h"
+#include "kernel/memory.h"
 #include "kernel/records.h"
 #include "mat/int.h"
 #include "mat/query.h"
@@ -147,11 +148,17 @@ bool is_same_depth(int32_t boundary_dist, int32_t dist) {
     return std::abs(int64_t{boundary_dist} + dist) <= MAT_DIST_ROUNDING;
 }
 
+// The ends are no farther apart than the stroke is wide.
+bool is_short(const mat__arc_t &arc) {
+    return int_len(point_dist(arc.ps, arc.pe)) <= 2 * int64_t{half_width(arc)};
+}
+
 // A stroke covers part of the boundary that its centre line would give it when it is wide for its radius, or when it is
 // more than half a turn long and its ends meet.
 bool covers_itself(const mat__arc_t &arc) {
+    constexpr int32_t SMALLEST_HOLE = 4;  // outlines leave out smaller ones
     const double hw = arc.w.r;
-    if (hw >= point_dist(arc.ps, arc.pc)) return true;
+    if (point_dist(arc.ps, arc.pc) - hw < SMALLEST_HOLE) return true;
     if (same_point(arc.ps, arc.pe) || point_dist(arc.ps, arc.pe) >= 2 * hw) return false;
     const mat__point_t beyond_pc = {sat_i32(int64_t{2} * arc.pc.x - mid_i32(arc.ps.x, arc.pe.x)),
                                     sat_i32(int64_t{2} * arc.pc.y - mid_i32(arc.ps.y, arc.pe.y))};
@@ -209,7 +216,8 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
     TRY(mat_dist_pt2arc(p_on_seg, arc, p_on_arc, dist, inclusion));
     if (*dist >= 0) return 0;
 
-    // In the stroke: an end comes nearest to its boundary, or the point nearest to the centre, to its inner side.
+    // In the stroke: an end comes nearest to its boundary, or the point nearest to the centre, to its inner side. Where that
+    // point is outside, the hole is too small for a boundary that could have been crossed.
     mat__point_t foot;
     TRY(mat_dist_pt2seg_impl(&arc->pc, seg, &foot, &unused));
     *dist = -MAT_FAR;
@@ -217,7 +225,8 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
     for (const mat__point_t &at : points) {
         mat__point_t q;
         TRY(mat_dist_pt2arc(&at, arc, &q, &d, &unused));
-        if (d <= (&at == &points[2] ? *dist + MAT_DIST_ROUNDING : *dist)) continue;
+        const bool is_foot = &at == &points[2];
+        if (is_foot ? d >= 0 || d <= *dist + MAT_DIST_ROUNDING : d <= *dist) continue;
         *p_on_seg = at;
         *p_on_arc = q;
         *dist = d;
@@ -321,6 +330,18 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
     } else {
         meet_at(shared, p_on_arc1, p_on_arc2, dist, intersect, inclusion);
     }
+    if (*dist == 0 || !is_short(*arc1) || !is_short(*arc2)) return 0;
+
+    // Two short strokes are measured as contours.
+    mat_cont_holder cont1, cont2;
+    mat__dist_t by_conts;
+    TRY(mat__cont_arc(arc1, &cont1));
+    TRY(mat__cont_arc(arc2, &cont2));
+    TRY(mat_dist_cont2cont_euclid(cont1, cont2, &by_conts, DIST_MODE_FULL, 0));
+    if (by_conts.inclusion != *inclusion || !is_same_depth(-by_conts.dist, *dist)) return 0;
+    *p_on_arc1 = by_conts.ps;
+    *p_on_arc2 = by_conts.pe;
+    *dist = by_conts.dist;
     return 0;
 }
 

@@ -59,6 +59,9 @@ mat__shape_t cont(const mat_cont_holder &c) {
 const mat__shape_t LYING = line({0, 0}, {1000, 0}, 50), SLANTED = line({0, 0}, {300, 400}, 50);
 
 TEST(measure, one_pair_in_each_mode) {
+    mat__shape_t dot = {};
+    dot.type = MAT_SHAPE_ARC;
+    dot.s.arc = {{1000, 0}, {1000, 0}, {0, 0}, {}, {MAT_CAP_ROUND, 1000}};
     const struct {
         const char *what;
         mat__shape_t a, b;
@@ -76,6 +79,8 @@ TEST(measure, one_pair_in_each_mode) {
         {"a dot without width", line({3, 4}, {3, 4}, 0), point(0, 0), DIST_MODE_FULL, 5, 0, 0},
         {"a segment in a line", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_FULL, -20, 0, 1},
         {"the same, not asked for crossings", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_NON_INT, -20, 0, 1},
+        {"a segment through the middle of an arc that leaves no hole", seg({-3, 0}, {97, 0}), dot, DIST_MODE_FULL, -1903,
+         0, 1},
         {"a line in a wider one", line({100, 0}, {900, 0}, 20), LYING, DIST_MODE_FULL, -30, 0, 1},
         {"a wider line about one", LYING, line({100, 0}, {900, 0}, 20), DIST_MODE_FULL, -30, 0, -1},
         {"equally wide lines", LYING, line({0, 300}, {1000, 300}, 50), DIST_MODE_FULL, 200, 0, 0},
@@ -187,6 +192,14 @@ TEST(measure, near_up_to_the_threshold) {
         int32_t dist = -1;
         EXPECT_EQ(mat__dist_near(&s1, &s2, 50, DIST_MODE_INT_ONLY, &is_near, &dist), 15001);
     }
+
+    // With square caps the distance is the true one, however far.
+    const mat__shape_t far_line = line({1090, 0}, {1090, 90}, 30, MAT_CAP_SQUARE);
+    uint8_t is_near = 7;
+    int32_t dist = -1;
+    EXPECT_EQ(mat__dist_near(&far_line, &c, 10, DIST_MODE_FULL, &is_near, &dist), 0);
+    EXPECT_EQ(is_near, 0);
+    EXPECT_EQ(dist, 970);
 }
 
 TEST(measure, endless_lines) {
