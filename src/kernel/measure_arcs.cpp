@@ -411,9 +411,11 @@ int32_t mat_dist_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__p
     // A ring is measured as a contour, and a box that is small beside another stroke from the centre line.
     mat_dist_scratch_t &scratch = mat_dist_scratch;
     const int64_t hw = half_width(*arc);
-    int32_t is_ring;
-    TRY(outline_of(*arc, &scratch.outline1));
-    TRY(mat_dist_arc_ring_cont(&scratch.outline1, arc, scratch.ring, &is_ring));
+    int32_t is_ring = 0;
+    if (scratch.outline1.num != 4) {  // more or less than two sides and two caps
+        TRY(outline_of(*arc, &scratch.outline1));
+        TRY(mat_dist_arc_ring_cont(&scratch.outline1, arc, scratch.ring, &is_ring));
+    }
     if (is_ring) {
         TRY(mat_dist_outline2cont_noedge(&scratch.outline2, 1, scratch.ring, DIST_MODE_NON_INT, 0, &d));
     } else if (related != MAT_DIST_INC_1_IN_2 && rect->w < 4 * hw && rect->h < 4 * hw && d.dist < 2 * hw) {
