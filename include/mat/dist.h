@@ -17,7 +17,7 @@ typedef enum mat__dist_inc_t {
 typedef enum mat__dist_mode_t {
     DIST_MODE_FULL = 0,
     DIST_MODE_INT_ONLY = 1, /* only whether the shapes meet */
-    DIST_MODE_NON_INT = 2,  /* without looking for crossings */
+    DIST_MODE_NON_INT = 2,  /* for shapes that don't cross: most that do are refused */
     DIST_MODE_BOUNDED = 3   /* full, with an upper bound passed in `dist` */
 } mat__dist_mode_t;
 
