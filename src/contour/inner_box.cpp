@@ -6,7 +6,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/meet.h"
 #include "kernel/memory.h"
-#include "kernel/records.h"
+#include "kernel/rough.h"
 #include "mat/dist.h"
 #include "mat/query.h"
 
@@ -121,6 +121,7 @@ struct rect_fitter_t {
 
 private:
     int32_t draw_in(side_t side, mat__ip_t *ip, bool *moved);
+    double crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const;
     int32_t push_out(side_t side);
     static bool is_upper(side_t side) { return side == &mat__limits_t::x_max || side == &mat__limits_t::y_max; }
     static bool is_upright(side_t side) { return side == &mat__limits_t::x_min || side == &mat__limits_t::x_max; }
@@ -191,19 +192,98 @@ int32_t rect_fitter_t::fit_side(side_t side, mat__ip_t *ip) {
     return moved ? 0 : push_out(side);
 }
 
+// A line that moves along an axis, u, and reaches over a part of the other one, v. For an edge that crosses it now: where the
+// edge leaves it.
+//
+//       high ---+            The arc is followed from p to the first of these: the line's end, the top of the circle,
+//     v         | p-.        the edge's own end.
+//       low  ---+    '.
+//              at -->
+struct sweep_t {
+    double at, low, high;
+    bool along_x, forward;
+
+    double u(const mat__point_t &p) const { return along_x ? p.x : p.y; }
+    double v(const mat__point_t &p) const { return along_x ? p.y : p.x; }
+    bool reaches(double across) const { return low <= across && across <= high; }
+    bool is_ahead(double a, double of) const { return forward ? a > of : a < of; }
+    void stop(double where, double *end) const {
+        if (is_ahead(where, at) && is_ahead(*end, where)) *end = where;
+    }
+
+    double leaves(const mat__seg_t &seg) const {
+        const double u1 = u(seg.ps), v1 = v(seg.ps), du = u(seg.pe) - u1, dv = v(seg.pe) - v1;
+        const double part = (at - u1) / du;
+        if (du == 0 || part < 0 || part > 1 || !reaches(v1 + dv * part)) return at;
+        double end = forward == (du > 0) ? u1 + du : u1;
+        for (const double limit : {low, high}) {
+            if (dv != 0) stop(u1 + du * ((limit - v1) / dv), &end);
+        }
+        return end;
+    }
+
+    double leaves(const mat__curve_t &arc) const {
+        const double uc = u(arc.pc), vc = v(arc.pc), r = point_dist(arc.ps, arc.pc);
+        const double cx = static_cast<double>(arc.pe.x) - arc.ps.x, cy = static_cast<double>(arc.pe.y) - arc.ps.y;
+        const bool is_full = same_point(arc.ps, arc.pe);
+        double farthest = at;
+        if (std::fabs(at - uc) >= r) return at;
+        for (const double side : {1.0, -1.0}) {
+            const double across = vc + side * std::sqrt(r * r - (at - uc) * (at - uc));
+            const double x = along_x ? at : across, y = along_x ? across : at;
+            const double turn = cx * (y - arc.ps.y) - cy * (x - arc.ps.x); // above 0 left of the chord
+            const bool is_on = is_full || (arc.flags.cw ? turn > 0 : turn < 0);
+            if (!is_on || !reaches(across)) continue;
+            double end = forward ? uc + r : uc - r;
+            stop(uc, &end);
+            if (!is_full) stop(u(arc.ps), &end);
+            if (!is_full) stop(u(arc.pe), &end);
+            for (const double limit : {low, high}) {
+                const double du = std::sqrt(std::max(0.0, r * r - (limit - vc) * (limit - vc)));
+                stop(uc - du, &end);
+                stop(uc + du, &end);
+            }
+            if (is_ahead(end, farthest)) farthest = end;
+        }
+        return farthest;
+    }
+};
+
+// Where a probe that crosses the contour will still cross the same edge: nothing in between needs to be looked at.
+double rect_fitter_t::crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const {
+    constexpr double SURE = 8; // units from where the edge leaves within which the test itself decides
+    const mat__limits_t line = rough_box(probe);
+    const sweep_t sweep = {moves_along_x ? line.x_min * 1.0 : line.y_min, moves_along_x ? line.y_min * 1.0 : line.x_min,
+                           moves_along_x ? line.y_max * 1.0 : line.x_max, moves_along_x, forward};
+    double until = sweep.at;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            const double end =
+                edge.flags.type == MAT_CONT_TYPE_SEG ? sweep.leaves(edge.e.seg) : sweep.leaves(edge.e.curve);
+            const double sure = forward ? end - SURE : end + SURE;
+            if (sweep.is_ahead(sure, until)) until = sure;
+        }
+    });
+    return until;
+}
+
 // A probe along the side goes toward the seed until it crosses nothing; the side follows it.
 int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
     int64_t at = rect.*side + (is_upper(side) ? -MARGIN : MARGIN);
     const int64_t way = (is_upright(side) ? seed.x : seed.y) - at;
     const int64_t steps = std::max<int64_t>(1, std::abs(way) / TOLERANCE);
-    for (int64_t i = 1; i < steps; ++i) {
+    const int64_t step = way / steps;
+    for (int64_t i = 1; i < steps;) {
         const mat__seg_t probe = is_upright(side) ? seg_between(at, rect.y_min + MARGIN, at, rect.y_max - MARGIN)
                                                   : seg_between(rect.x_min + MARGIN, at, rect.x_max - MARGIN, at);
         int32_t start_side = 0;
         TRY(mat__int_seg2cont(&probe, cont, 0, 0, -1, ip, &start_side));
         if (ip->num == 0) break;
         *moved = true;
-        at += way / steps;
+        const double sure = crossed_until(probe, is_upright(side), step > 0) - static_cast<double>(at);
+        const int64_t n = std::min(steps - i, 1 + static_cast<int64_t>(sure / static_cast<double>(step)));
+        at += n * step;
+        i += n;
     }
     if (!*moved) return 0;
     const int64_t least = is_upright(side) ? rect.x_min : rect.y_min, most = is_upright(side) ? rect.x_max : rect.y_max;
@@ -220,7 +300,9 @@ int32_t rect_fitter_t::push_out(side_t side) {
 
     const mat__shape_t region = shape_of(cont);
     bool meets = false;
-    for (int64_t left = max_dist / TOLERANCE; left > 0 && (max_dist - min_dist > TOLERANCE || meets); --left) {
+    for (int64_t left = max_dist / TOLERANCE; left > 0; --left) {
+        const int64_t open = max_dist - min_dist;
+        if (open <= 1 || (open <= TOLERANCE && !meets)) break;
         const int64_t middle = (min_dist + max_dist) / 2;
         rect.*side = sat_i32(from + sign * middle);
         mat__shape_t shape;
