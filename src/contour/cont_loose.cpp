@@ -38,13 +38,9 @@ static int32_t combine(operands_t &operands, mat__cont_rec_t **cont_p) {
     return 0;
 }
 
-// A closed polygon of the edges; null when they enclose nothing.
+// A closed polygon of the edges; null when they make none.
 static int32_t close_chain(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **poly_p) {
     *poly_p = nullptr;
-    const bool flat = n < 3 && std::none_of(edges, edges + n, [](const mat__cont_rec_t &edge) {
-        return edge.flags.type == MAT_CONT_TYPE_CURVE;
-    });
-    if (flat) return 0;
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
     TRY(mat__poly_add_edges(&poly, edges, n));

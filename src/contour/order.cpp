@@ -13,6 +13,7 @@
 #include "contour/later.h"
 #include "kernel/records.h"
 #include "mat/poly.h"
+#include "mat/query.h"
 #include "vez/midlevel.h"
 
 constexpr int32_t FEW_HOLES = 10; // so many are looked through faster than looked up
@@ -541,25 +542,23 @@ int32_t mat__cont_get_touching_rough(const mat__cont_rec_t *cont, const mat__lim
 
 // ---- Single holes ----
 
-void mat_cont_move_before_trailing(mat__cont_rec_t *cont, int32_t from) {
-    const int32_t to = cont[2].e.poly.next_isl;
+void mat_cont_move_into_run(mat__cont_rec_t *cont, int32_t from, int32_t isl) {
+    const int32_t to = cont[isl].e.poly.next_isl;
     if (to == -1) return;
     const int32_t n = cont->e.hdr.nrec - from;
     mat_cont_forget_island(cont);
     std::rotate(cont + to, cont + from, cont + from + n);
-    for (int32_t isl = 2; cont[isl].e.poly.next_isl != -1; isl = cont[isl].e.poly.next_isl) {
-        cont[isl].e.poly.next_isl += n;
-    }
+    for (; cont[isl].e.poly.next_isl != -1; isl = cont[isl].e.poly.next_isl) cont[isl].e.poly.next_isl += n;
 }
 
-int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p) {
+int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p, int32_t isl) {
     const int32_t nrec = (*cont_p)->e.hdr.nrec;
-    const int32_t trailing = (*cont_p)[2].e.poly.next_isl;
-    const int32_t at = trailing == -1 ? nrec : trailing;
+    const int32_t next = (*cont_p)[isl].e.poly.next_isl;
+    const int32_t at = next == -1 ? nrec : next;
     const mat__limits_t box = (*cont_p)[1].e.lim.limits;
     TRY(mat_cont_append_poly_keep(hole, cont_p));
     mat__cont_rec_t *cont = *cont_p;
-    if (const int32_t id = cont->e.hdr.h_ind_id; id != -1) {
+    if (const int32_t id = cont->e.hdr.h_ind_id; id != -1 && isl == 2) {
         const int32_t status = mat_cont_enter_poly(id, cont + nrec, at);
         if (status) { // out again: the index must know every hole
             cont->e.hdr.nrec = nrec;
@@ -567,26 +566,33 @@ int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont
         }
         TRY(status);
     }
-    mat_cont_move_before_trailing(cont, nrec);
+    mat_cont_move_into_run(cont, nrec, isl);
     return 0;
 }
 
-// Behind several islands a hole would belong to the last one: the order is made anew, or everything stays as it was.
-static int32_t add_to_its_island(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p) {
-    const mat__cont_rec_t header = (*cont_p)[0], limits = (*cont_p)[1];
-    TRY(mat_cont_append_poly_keep(hole, cont_p));
-    (*cont_p)->e.hdr.flags.is_inh = 0;
-    (*cont_p)->e.hdr.h_ind_id = -1;
-    if (const int32_t status = mat__cont_make_inh(cont_p)) {
-        mat__cont_rec_t &now = (*cont_p)[0];
-        now.e.hdr.nrec = header.e.hdr.nrec;
-        now.e.hdr.flags = header.e.hdr.flags;
-        now.e.hdr.h_ind_id = header.e.hdr.h_ind_id;
-        (*cont_p)[1] = limits;
-        TRY(status);
+// The innermost island that holds a vertex of a hole, the first one if possible. One whose box doesn't hold the hole's
+// counts only when there is no other; a hole beside all islands goes to the last.
+static int32_t find_island_of(const mat__cont_rec_t *cont, const mat__cont_rec_t *hole, int32_t *isl) {
+    const mat__limits_t &box = hole[1].e.lim.limits;
+    for (const bool over_edge : {false, true}) {
+        for (const mat__cont_rec_t &edge : edges_of(hole)) {
+            *isl = -1;
+            int32_t status = 0;
+            const auto look_into = [&](int32_t at) {
+                const mat__limits_t &around = cont[at + 1].e.lim.limits;
+                if (!over_edge && !box_holds(around, box)) return 0;
+                if (*isl != -1 && box_holds(around, cont[*isl + 1].e.lim.limits)) return 0;
+                int32_t inside = 0;
+                TRY(mat__query_point_in_cont_poly(cont + at, &edge.e.seg.ps, &inside));
+                if (inside) *isl = at;
+                return 0;
+            };
+            TRY(along_chain(cont, [&](int32_t at) { status = status ? status : look_into(at); }));
+            TRY(status);
+            if (*isl != -1) return 0;
+        }
     }
-    if (header.e.hdr.h_ind_id != -1) TRY(vez__2d_delete(header.e.hdr.h_ind_id));
-    return 0;
+    return along_chain(cont, [&](int32_t at) { *isl = at; });
 }
 
 int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) {
@@ -598,7 +604,9 @@ int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) 
     TRY(mat__cont_shape(shape, &hole));
     CHECK(boxes_meet(hole[1].e.lim.limits, (*cont_p)[1].e.lim.limits), 19001);
     TRY(mat__poly_change_dir(hole));
-    return (*cont_p)[2].e.poly.next_isl == -1 ? mat_cont_append_hole(hole, cont_p) : add_to_its_island(hole, cont_p);
+    int32_t isl = 2;
+    if ((*cont_p)[2].e.poly.next_isl != -1) TRY(find_island_of(*cont_p, hole, &isl));
+    return mat_cont_append_hole(hole, cont_p, isl);
 }
 
 // An island leaves the chain. Where it held holes, or began the chain, the order is gone.

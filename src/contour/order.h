@@ -17,11 +17,11 @@ int32_t mat_cont_fill_hole_index(mat__cont_rec_t *cont, int32_t index_id);
 // Enters a polygon into a cell table under its box.
 int32_t mat_cont_enter_poly(int32_t index_id, const mat__cont_rec_t *poly, int32_t key);
 
-// Puts a hole behind those of the first island and enters it in the hole index, where there is one.
-int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p);
+// Puts a hole behind those of an island, and enters it in the hole index where that knows the island.
+int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p, int32_t isl = 2);
 
-// Moves the records that were appended from an index on to the end of the first island's run, before the trailing islands.
-void mat_cont_move_before_trailing(mat__cont_rec_t *cont, int32_t from);
+// Moves the records that were appended from an index on to the end of an island's run.
+void mat_cont_move_into_run(mat__cont_rec_t *cont, int32_t from, int32_t isl = 2);
 
 // Gives up the order and its index.
 int32_t mat_cont_clear_inh(mat__cont_rec_t *cont);

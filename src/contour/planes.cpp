@@ -334,7 +334,7 @@ int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_re
             const int32_t nrec = cont->e.hdr.nrec;
             TRY(mat_cont_append_poly_keep(poly, cont_p));
             cont = *cont_p;
-            mat_cont_move_before_trailing(cont, nrec);
+            mat_cont_move_into_run(cont, nrec);
             room += n;
         }
         const int32_t next_isl = cont[2].e.poly.next_isl;

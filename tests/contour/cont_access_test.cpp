@@ -156,6 +156,8 @@ TEST(cont_loose, one_chain) {
     EXPECT_EQ(from_edges({curve_rec({900, 0}, {900, 0}, {0, 0}, false)}), "900,0>0,0") << "one edge";
     EXPECT_EQ(from_edges(chained({{0, 0}, {0, 50}, {0, 900}, {900, 900}, {900, 0}, {0, 0}})), "0,50 0,900 900,900 900,0")
         << "a first edge that is as short as the gap";
+    EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}})), "0,0") << "an edge alone";
+    EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}, {0, 0}})), "0,0 900,0") << "there and back";
     mat__cont_rec_t lim = {};
     lim.flags.type = MAT_CONT_TYPE_LIM;
     mat__cont_rec_t *none = nullptr;

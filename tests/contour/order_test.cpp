@@ -228,6 +228,13 @@ TEST(order, a_hole_for_one_of_several_islands) {
     ASSERT_EQ(mat__cont_add_hole(&cont, &shape), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(text_of(cont), all({island(0, 0, 1000), hole(490, 490, 20), island(2000, 0, 1000)}));
+
+    const std::string right = island(2000, 0, 1000), left = island(0, 0, 1000);
+    mat_cont_holder backwards = test::contour(all({right, left}));
+    ASSERT_EQ(mat__cont_make_inh(&backwards), 0);
+    ASSERT_EQ(mat__cont_add_hole(&backwards, &shape), 0);
+    EXPECT_EQ(faults_of(backwards), "");
+    EXPECT_EQ(text_of(backwards), all({right, left, hole(490, 490, 20)})) << "the last island's hole needs no new order";
     test::expect_survives_failing_allocations([&] {
         mat_cont_holder copy;
         const int32_t status = mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__);
