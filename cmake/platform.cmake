@@ -14,7 +14,7 @@ endfunction()
 
 function(mat_platform target folder define names)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/platform/${folder}/*.cpp)
-  add_library(${target} SHARED ${sources} ${CMAKE_BINARY_DIR}/empty.cpp)
+  add_library(${target} SHARED ${sources})
   target_compile_definitions(${target} PRIVATE ${define})
   target_include_directories(${target} PUBLIC $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/platform/${folder}>
                                               $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
