@@ -1,10 +1,11 @@
 // The road through Quelm: operands into exchange records, the call, the result back into a contour.
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop_parts.h"
+#include "boolean/far_polys.h"
 #include "kernel/check.h"
 #include "kernel/memory.h"
 
-int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+static int32_t run_quelm(const mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                          const mat__cop_setup_t *setup) {
     *res_cont_p = nullptr;
     mat__qcop_setup_t qsetup;
@@ -21,6 +22,23 @@ int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec
     mat_cop_quelm_free(qops, count, qresult);
     TRY(status);
     return 0;
+}
+
+int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+                         const mat__cop_setup_t *setup) {
+    *res_cont_p = nullptr;
+    const int32_t status = mat_at_door(21002, [&]() -> int32_t {
+        mat_far_polys far;
+        if (!mat_cop_find_far(cont_op, count, setup, far)) return -1;
+        mat_vector<mat__cop_shape_t> ops(cont_op, cont_op + count);
+        ops[0].shape.s.cont = far.rest;
+        mat_cont_holder result;
+        TRY(run_quelm(ops.data(), count, &result, setup));
+        if (!mat_cop_add_far(cont_op[0].shape.s.cont, far, result)) return -1;
+        *res_cont_p = result.release();
+        return 0;
+    });
+    return status == -1 ? run_quelm(cont_op, count, res_cont_p, setup) : status;
 }
 
 // Quelm numbers its failures in ranges of its own.

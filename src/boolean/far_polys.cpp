@@ -1,0 +1,662 @@
+// Tells polygons that pass through a boolean operation untouched.
+//
+//     +--------------------------+     A trace meets a plane of many holes: only those in cells that the trace or the
+//     |  o   o   o   o   o   o   |     outline touches (x) have to go through the engine. The others have to be what the
+//     |  o   x===x===x   o   o   |     engine would make of them: simple polygons, clear of their neighbours, whose inside
+//     |  o   o   o   o   o   o   |     and outside differ.
+//     +--------------------------+
+//
+// Every test errs to one side: what is not plainly clear goes through the engine.
+#define MAT_MODULE "mat/mat_cop"
+#include "boolean/far_polys.h"
+
+#include "kernel/records.h"
+
+namespace {
+
+constexpr int32_t least_polys = 200;  // below this the engine is fast enough
+constexpr int32_t most_edges = 40;    // of a polygon that may pass: its edges are compared with each other
+constexpr int32_t most_cells = 16;    // under its box
+constexpr int32_t most_in_cell = 24;
+constexpr double clear = 64;  // units around other operands and large outlines
+constexpr double apart = 8;   // units between edges; rounding moves them by one at most
+constexpr double least_radius = 80;
+
+struct vec_t {
+    double x, y;
+};
+vec_t operator-(vec_t a, vec_t b) {
+    return {a.x - b.x, a.y - b.y};
+}
+vec_t operator+(vec_t a, vec_t b) {
+    return {a.x + b.x, a.y + b.y};
+}
+vec_t operator*(vec_t a, double k) {
+    return {a.x * k, a.y * k};
+}
+double cross(vec_t a, vec_t b) {
+    return a.x * b.y - a.y * b.x;
+}
+double dot(vec_t a, vec_t b) {
+    return a.x * b.x + a.y * b.y;
+}
+double length(vec_t a) {
+    return std::sqrt(dot(a, a));
+}
+vec_t to_vec(const mat__point_t &p) {
+    return {double(p.x), double(p.y)};
+}
+
+struct extent_t {
+    double x_min = 1e300, y_min = 1e300, x_max = -1e300, y_max = -1e300;
+    void add(vec_t p, double r = 0) {
+        x_min = std::min(x_min, p.x - r), x_max = std::max(x_max, p.x + r);
+        y_min = std::min(y_min, p.y - r), y_max = std::max(y_max, p.y + r);
+    }
+    void add(const extent_t &e) {
+        x_min = std::min(x_min, e.x_min), x_max = std::max(x_max, e.x_max);
+        y_min = std::min(y_min, e.y_min), y_max = std::max(y_max, e.y_max);
+    }
+    bool near(const extent_t &e, double d) const {
+        return x_min <= e.x_max + d && e.x_min <= x_max + d && y_min <= e.y_max + d && e.y_min <= y_max + d;
+    }
+};
+
+// An edge of up to half a turn.
+struct edge_t {
+    vec_t a, b, c;
+    double r;
+    int32_t turn;  // 0 segment, 1 counter-clockwise, -1 clockwise
+    extent_t box;
+
+    // Of a point on the edge's line or circle: whether it may lie on the edge, or within d of it.
+    bool may_hold(vec_t p, double d) const {
+        if (turn) return cross(b - a, p - a) * -turn > -d * length(b - a);
+        return p.x > box.x_min - d && p.x < box.x_max + d && p.y > box.y_min - d && p.y < box.y_max + d;
+    }
+    bool is_near(vec_t p) const {
+        if (turn) return std::fabs(length(p - c) - r) < apart && may_hold(p, apart);
+        const vec_t d = b - a;
+        const double k = std::clamp(dot(p - a, d) / dot(d, d), 0.0, 1.0);
+        return length(p - a - d * k) < apart;
+    }
+    // The direction in which the edge leaves one of its ends.
+    vec_t leaves(bool start) const {
+        const vec_t end = start ? a : b;
+        if (!turn) return ((start ? b : a) - end) * (1 / length(b - a));
+        const vec_t out = (end - c) * (1 / length(end - c));
+        return vec_t{-out.y, out.x} * (start ? turn : -turn);
+    }
+};
+
+// Where the lines or circles of two edges meet, or nearly touch. `reach` is how far along them they stay close there.
+int32_t meeting_points(const edge_t &e, const edge_t &f, vec_t *at, double &reach) {
+    reach = apart;
+    if (!e.turn && !f.turn) {
+        const vec_t d = e.b - e.a, g = f.b - f.a;
+        const double turn = cross(d, g);
+        if (std::fabs(turn) < 1e-9 * length(d) * length(g)) return 0;
+        at[0] = e.a + d * (cross(f.a - e.a, g) / turn);
+        return 1;
+    }
+    vec_t foot, along;
+    double off, square;
+    if (!e.turn || !f.turn) {
+        const edge_t &line = e.turn ? f : e, &arc = e.turn ? e : f;
+        along = (line.b - line.a) * (1 / length(line.b - line.a));
+        foot = line.a + along * dot(arc.c - line.a, along);
+        off = length(foot - arc.c) - arc.r;
+        if (off > apart) return 0;
+        square = -off * (2 * arc.r + off);
+        if (off > -apart) reach = 3 * std::sqrt(2 * arc.r * apart);
+    } else {
+        const vec_t d = f.c - e.c;
+        const double far = length(d), sum = e.r + f.r, rest = std::fabs(e.r - f.r);
+        if (far > sum + apart || far < rest - apart) return 0;
+        if (far < 0.5 && rest < 3) return 0;  // one circle: the ends tell
+        if (far < rest + apart || far > sum - apart) {
+            reach = INFINITY;
+            at[0] = e.a;
+            return 1;
+        }
+        const double x = (far * far + (e.r - f.r) * sum) / (2 * far);
+        foot = e.c + d * (x / far);
+        along = vec_t{-d.y, d.x} * (1 / far);
+        square = (e.r - x) * (e.r + x);
+    }
+    const double half = std::sqrt(std::max(square, 0.0));
+    at[0] = foot + along * half;
+    at[1] = foot - along * half;
+    return 2;
+}
+
+// Whether two edges of a polygon keep clear of each other but for the vertices that they share as neighbours.
+bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
+    if (!joined && !closing) {
+        if (!e.box.near(f.box, apart)) return true;
+    } else {
+        for (const bool start : {false, true}) {
+            if ((start ? closing : joined) && dot(e.leaves(start), f.leaves(!start)) > 0.97) return false;
+        }
+        if (e.turn && e.turn == f.turn && length(e.c - f.c) < 0.5 && joined && closing) return true;  // a circle
+    }
+    if (!closing && (f.is_near(e.a) || e.is_near(f.b))) return false;
+    if (!joined && (f.is_near(e.b) || e.is_near(f.a))) return false;
+    vec_t at[2];
+    double reach;
+    const int32_t n = meeting_points(e, f, at, reach);
+    for (int32_t i = 0; i < n; ++i) {
+        // Neighbours that go on in the same direction touch in their vertex as a matter of course.
+        const auto is_vertex = [&](bool start) {
+            const double d = length(at[i] - (start ? e.a : e.b));
+            return d < apart || (d < reach && reach < 1e300 && dot(e.leaves(start), f.leaves(!start)) < -0.9);
+        };
+        if ((joined && is_vertex(false)) || (closing && is_vertex(true))) continue;
+        if (reach > 1e300 || (e.may_hold(at[i], reach) && f.may_hold(at[i], reach))) return false;
+    }
+    return true;
+}
+
+struct small_t {
+    int32_t at;
+    bool clockwise, passes;
+    extent_t box, slant;  // slant: in axes turned by 45 degrees
+};
+
+vec_t slanted(vec_t p) {
+    return {(p.x + p.y) * 0.70710678118654752, (p.y - p.x) * 0.70710678118654752};
+}
+
+// An edge as the engine would leave it; false when the engine would change it.
+bool load_edge(const mat__cont_rec_t &rec, double flat, edge_t &e, extent_t &slant) {
+    e.a = to_vec(rec.e.seg.ps);
+    e.b = to_vec(rec.e.seg.pe);
+    e.turn = 0;
+    e.box = {};
+    e.box.add(e.a);
+    e.box.add(e.b);
+    slant.add(slanted(e.b));
+    const vec_t chord = e.b - e.a;
+    const double square = dot(chord, chord);
+    if (square < 4 * apart * apart) return false;
+    if (rec.flags.type == MAT_CONT_TYPE_SEG) return true;
+    e.turn = rec.e.curve.flags.cw ? -1 : 1;
+    e.c = to_vec(rec.e.curve.pc);
+    const vec_t p = e.a - e.c, q = e.b - e.c;
+    const double ra = length(p), rb = length(q);
+    e.r = (ra + rb) / 2;
+    if (std::fabs(ra - rb) > 1.6 || e.r < least_radius || cross(p, q) * e.turn < -1e-5 * e.r * e.r) return false;
+    const double low = std::sqrt(std::max(0.0, e.r * e.r - square / 4));
+    if (square / 4 / (e.r + low) < flat + 1 && square < 0.6 * e.r * e.r) return false;  // would become its chord
+    for (const vec_t axis : {vec_t{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
+        const vec_t top = e.c + axis * e.r;
+        if (cross(chord, top - e.a) * -e.turn > 0) e.box.add(top);
+        const vec_t corner = e.c + vec_t{axis.x - axis.y, axis.x + axis.y} * (e.r * 0.70710678118654752);
+        if (cross(chord, corner - e.a) * -e.turn > 0) slant.add(slanted(corner));
+    }
+    return true;
+}
+
+// Whether one side of the recorded limits is right: exactly at a vertex, within a unit at an arc.
+bool side_is(int32_t side, double reached, double vertices) {
+    return side == reached || (reached != vertices && std::fabs(side - reached) <= 1);
+}
+
+// Whether the engine would leave a polygon as it is, if nothing else came near.
+bool is_final(const mat__cont_rec_t *poly, double flat, small_t &small) {
+    const int32_t n = poly->e.poly.nedge;
+    edge_t edges[most_edges];
+    extent_t vertices;
+    bool fine = n >= 2 && poly[1].flags.type == MAT_CONT_TYPE_LIM;
+    double area = 0, caps = 0;
+    for (int32_t i = 0; i < n; ++i) {
+        const mat__cont_rec_t &rec = poly[2 + i];
+        fine &= same_point(rec.e.seg.pe, poly[2 + (i + 1 < n ? i + 1 : 0)].e.seg.ps);
+        edge_t &e = edges[i];
+        fine &= load_edge(rec, flat, e, small.slant);
+        small.box.add(e.box);
+        vertices.add(e.a);
+        area -= cross(e.a - edges[0].a, e.b - edges[0].a) / 2;
+        if (!e.turn) continue;
+        const double wide = length(e.b - e.a);
+        const double high = e.r - std::sqrt(std::max(0.0, e.r * e.r - wide * wide / 4));
+        area -= e.turn * 0.72 * wide * high;
+        caps += wide * high;
+    }
+    small.clockwise = area > 0;
+    const mat__limits_t &lim = poly[1].e.lim.limits;
+    const extent_t &box = small.box;
+    const int32_t top = poly->e.poly.ntop;
+    fine = fine && std::fabs(area) > 0.1 * caps + 1 && box.x_max - box.x_min > 16 && box.y_max - box.y_min > 16 &&
+           side_is(lim.x_min, box.x_min, vertices.x_min) && side_is(lim.x_max, box.x_max, vertices.x_max) &&
+           side_is(lim.y_min, box.y_min, vertices.y_min) && side_is(lim.y_max, box.y_max, vertices.y_max) &&
+           poly->e.poly.ytop == lim.y_max && top >= 0 && top < n && edges[top].box.y_max >= lim.y_max - 1.0;
+    for (int32_t i = 0; fine && i < n; ++i) {
+        for (int32_t j = i + 1; fine && j < n; ++j)
+            fine = are_clear(edges[i], edges[j], j == i + 1, i == 0 && j == n - 1);
+    }
+    return fine;
+}
+
+// How often a polygon winds clockwise around a point that keeps clear of its edges; false when that can't be told.
+bool add_winding(const mat__cont_rec_t *poly, const mat__point_t &p, int32_t &winding) {
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        const mat__point_t &a = edge.e.seg.ps, &b = edge.e.seg.pe;
+        const bool arc = edge.flags.type == MAT_CONT_TYPE_CURVE;
+        const bool up = a.y <= p.y && p.y < b.y, down = b.y <= p.y && p.y < a.y;
+        if (!up && !down && !arc) continue;
+        const __int128 turn =
+            __int128(int64_t{b.x} - a.x) * (int64_t{p.y} - a.y) - __int128(int64_t{b.y} - a.y) * (int64_t{p.x} - a.x);
+        winding += down && turn < 0;
+        winding -= up && turn > 0;
+        if (!arc) continue;
+        // Between an arc and its chord.
+        const mat__curve_t &c = edge.e.curve;
+        const bool whole = same_point(a, b);
+        if (turn == 0 && !whole) return false;
+        const double r = (point_dist(a, c.pc) + point_dist(b, c.pc)) / 2;
+        if (point_dist(p, c.pc) >= r) continue;
+        if (whole || (turn > 0) == bool(c.flags.cw)) winding += c.flags.cw ? 1 : -1;
+    }
+    return true;
+}
+
+// A box that holds an operand; false when the operand has no area, or none that is easily told: then `known` is false.
+bool box_of(const mat__shape_t &shape, extent_t &box, bool &known) {
+    switch (shape.type) {
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+        return false;
+    case MAT_SHAPE_LINE:
+        for (const mat__point_t &p : {shape.s.line.seg.ps, shape.s.line.seg.pe})
+            box.add(to_vec(p), 1.5 * shape.s.line.w.r);
+        return shape.s.line.w.r > 0;
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE:
+        box.add(to_vec(shape.s.circle.pc), shape.s.circle.r);
+        return shape.s.circle.r > 0;
+    case MAT_SHAPE_RECT: {
+        const mat__rect_t &r = shape.s.rect;
+        box.add(to_vec(r.pll));
+        box.add(to_vec(r.pll) + vec_t{double(r.w), double(r.h)});
+        return r.w > 0 && r.h > 0;
+    }
+    case MAT_SHAPE_ARC: {
+        const mat__arc_t &a = shape.s.arc;
+        const double r = std::max(point_dist(a.ps, a.pc), point_dist(a.pe, a.pc));
+        box.add(to_vec(a.pc), r + 1.5 * a.w.r);
+        box.add(to_vec(a.ps), 1.5 * a.w.r);
+        box.add(to_vec(a.pe), 1.5 * a.w.r);
+        return a.w.r > 0;
+    }
+    case MAT_SHAPE_CONT: {
+        const mat__cont_rec_t *cont = shape.s.cont;
+        if (!IS_PTR(cont) || !IS_CONT_OR_POLY(cont)) break;
+        const int32_t n = rec_count(cont);
+        for (int32_t i = 0; i < n; ++i) {
+            if (!is_edge_rec(cont[i])) continue;
+            const mat__curve_t &c = cont[i].e.curve;
+            box.add(to_vec(c.ps));
+            box.add(to_vec(c.pe));
+            if (cont[i].flags.type == MAT_CONT_TYPE_CURVE)
+                box.add(to_vec(c.pc), std::max(point_dist(c.ps, c.pc), point_dist(c.pe, c.pc)) + 2);
+        }
+        return true;
+    }
+    default:
+        break;
+    }
+    known = false;
+    return false;
+}
+
+// The polygons of a contour in plain order; false when other records lie between them.
+bool list_polys(const mat__cont_rec_t *cont, mat_vector<int32_t> &polys, extent_t &all) {
+    const int32_t n = cont->e.hdr.nrec;
+    for (int32_t i = 2; i < n;) {
+        if (is_deleted_rec(cont[i])) {
+            ++i;
+            continue;
+        }
+        if (!is_poly_rec(cont[i])) return false;
+        const int32_t nedge = cont[i].e.poly.nedge;
+        if (nedge < 1 || nedge > n - i - 2) return false;
+        for (const mat__cont_rec_t &edge : edges_of(cont + i)) {
+            if (!is_edge_rec(edge)) return false;
+            all.add(to_vec(edge.e.seg.ps));
+        }
+        polys.push_back(i);
+        i += nedge + 2;
+    }
+    return true;
+}
+
+class finder {
+public:
+    finder(const mat__cont_rec_t *first, const mat_area_cells &over, double flat_arc)
+        : cont(first), cells(over), flat(flat_arc), taken(size_t(over.nx) * over.ny, 0) {}
+
+    void take(const extent_t &box) {
+        cells.each(range(box, clear), [&](int32_t i) { taken[i] = 1; });
+    }
+    bool add(int32_t at);
+    void find(mat_vector<mat_far_polys::poly_t> &kept, mat_vector<int32_t> &dropped);
+
+private:
+    const mat__cont_rec_t *cont;
+    const mat_area_cells &cells;
+    double flat;
+    mat_vector<uint8_t> taken;  // by other operands, or by the outline of a large polygon
+    mat_vector<int32_t> large;
+    mat_vector<small_t> small;
+    int64_t steps = 0;
+
+    mat_area_cells::range_t range(const extent_t &box, double d) const {
+        return cells.range(box.x_min - d, box.y_min - d, box.x_max + d, box.y_max + d);
+    }
+    void part_neighbours();
+    bool is_free(const small_t &s) const {
+        bool all = true;
+        cells.each(range(s.box, apart), [&](int32_t i) { all &= !taken[i]; });
+        return all;
+    }
+    bool trace(const mat__cont_rec_t &edge);
+};
+
+// Takes the cells along an edge of a large polygon.
+bool finder::trace(const mat__cont_rec_t &edge) {
+    const vec_t a = to_vec(edge.e.seg.ps), b = to_vec(edge.e.seg.pe);
+    const mat__curve_t &arc = edge.e.curve;
+    const bool is_arc = edge.flags.type == MAT_CONT_TYPE_CURVE;
+    double way = length(b - a), r = 0, from = 0, sweep = 0;
+    if (is_arc) {
+        const vec_t p = a - to_vec(arc.pc), q = b - to_vec(arc.pc);
+        r = (length(p) + length(q)) / 2;
+        if (std::fabs(length(p) - length(q)) > 4) return false;
+        from = std::atan2(p.y, p.x);
+        sweep = std::atan2(cross(p, q), dot(p, q)) * (arc.flags.cw ? -1 : 1);
+        if (sweep <= 1e-9) sweep += 2 * MAT_PI;
+        way = sweep * r;
+        if (arc.flags.cw) sweep = -sweep;
+    }
+    const double parts = std::floor(way / cells.side) + 1;
+    steps += int64_t(parts);
+    if (steps > 40 * int64_t(taken.size()) + 100000) return false;
+    const auto at = [&](double k) {
+        if (!is_arc) return a + (b - a) * (k / parts);
+        const double angle = from + sweep * (k / parts);
+        return to_vec(arc.pc) + vec_t{std::cos(angle), std::sin(angle)} * r;
+    };
+    vec_t before = at(0);
+    for (double k = 1; k <= parts; ++k) {
+        const vec_t next = at(k);
+        extent_t box;
+        box.add(before, is_arc ? std::min(r, way / parts / 2) : 0);
+        box.add(next, is_arc ? std::min(r, way / parts / 2) : 0);
+        take(box);
+        before = next;
+    }
+    return true;
+}
+
+bool finder::add(int32_t at) {
+    const mat__cont_rec_t *poly = cont + at;
+    if (poly->e.poly.nedge <= most_edges) {
+        small_t s{at, false, false, {}, {}};
+        s.passes = is_final(poly, flat, s);
+        const auto r = range(s.box, apart);
+        if ((r.x2 - r.x1 + 1) * (r.y2 - r.y1 + 1) <= most_cells) {
+            small.push_back(s);
+            return true;
+        }
+    }
+    large.push_back(at);
+    const mat__cont_rec_t *last = poly + 1 + poly->e.poly.nedge;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (!same_point(last->e.seg.pe, edge.e.seg.ps) || !trace(edge)) return false;
+        last = &edge;
+    }
+    return true;
+}
+
+// Small polygons that are not plainly clear of each other go through the engine.
+void finder::part_neighbours() {
+    mat_vector<int32_t> first(taken.size() + 1, 0);
+    for (const small_t &s : small)
+        cells.each(range(s.box, apart), [&](int32_t i) { ++first[i]; });
+    int32_t sum = 0;
+    for (int32_t &n : first)
+        n = sum += n;
+    mat_vector<int32_t> in(sum);
+    for (int32_t k = 0; k < int32_t(small.size()); ++k)
+        cells.each(range(small[k].box, apart), [&](int32_t i) { in[--first[i]] = k; });
+    for (size_t i = 0; i + 1 < first.size(); ++i) {
+        const bool crowded = first[i + 1] - first[i] > most_in_cell;
+        for (int32_t k = first[i]; k < first[i + 1]; ++k) {
+            small_t &s = small[in[k]];
+            if (crowded) s.passes = false;
+            for (int32_t m = k + 1; m < first[i + 1] && !crowded; ++m) {
+                small_t &t = small[in[m]];
+                if ((s.passes || t.passes) && s.box.near(t.box, clear) && s.slant.near(t.slant, clear))
+                    s.passes = t.passes = false;
+            }
+        }
+    }
+}
+
+void finder::find(mat_vector<mat_far_polys::poly_t> &kept, mat_vector<int32_t> &dropped) {
+    part_neighbours();
+    // Free cells side by side lie in the same large polygons.
+    constexpr int32_t unknown = INT32_MIN, unsure = INT32_MAX;
+    mat_vector<int32_t> winding(taken.size(), unknown), path;
+    for (const small_t &s : small) {
+        if (!s.passes || !is_free(s)) continue;
+        const int32_t start = cells.row(s.box.y_min) * cells.nx + cells.column(s.box.x_min);
+        if (winding[start] == unknown) {
+            int32_t sum = 0;
+            bool sure = true;
+            for (const int32_t at : large)
+                sure = sure && add_winding(cont + at, cont[s.at + 2].e.seg.ps, sum);
+            winding[start] = sure ? sum : unsure;
+            path.assign(1, start);
+            while (!path.empty()) {
+                const int32_t i = path.back(), x = i % cells.nx, y = i / cells.nx;
+                path.pop_back();
+                const auto go = [&](bool inside, int32_t next) {
+                    if (!inside || taken[next] || winding[next] != unknown) return;
+                    winding[next] = winding[start];
+                    path.push_back(next);
+                };
+                go(x > 0, i - 1);
+                go(x + 1 < cells.nx, i + 1);
+                go(y > 0, i - cells.nx);
+                go(y + 1 < cells.ny, i + cells.nx);
+            }
+        }
+        const int32_t outside = winding[start];
+        if (outside == unsure) continue;
+        const int32_t inside = outside + (s.clockwise ? 1 : -1);
+        if ((inside > 0) != (outside > 0))
+            kept.push_back({s.at, inside > 0});
+        else
+            dropped.push_back(s.at);
+    }
+}
+
+void copy_poly(const mat__cont_rec_t *poly, mat__cont_rec_t *to, bool island) {
+    const int32_t n = poly->e.poly.nedge;
+    to[0] = to[1] = {};
+    to[0].flags.type = MAT_CONT_TYPE_POLY;
+    to[0].e.poly.nedge = n;
+    to[0].e.poly.nalloc = n + 2;
+    to[0].e.poly.ntop = poly->e.poly.ntop;
+    to[0].e.poly.ytop = poly->e.poly.ytop;
+    to[0].e.poly.next_isl = -1;
+    to[0].e.poly.flags = {island, 1, 0};
+    to[1].flags.type = MAT_CONT_TYPE_LIM;
+    to[1].e.lim.limits = poly[1].e.lim.limits;
+    for (int32_t i = 2; i < n + 2; ++i) {
+        const mat__curve_t &c = poly[i].e.curve;
+        to[i] = poly[i].flags.type == MAT_CONT_TYPE_SEG ? seg_rec(c.ps, c.pe) : curve_rec(c.ps, c.pe, c.pc, c.flags.cw);
+    }
+}
+
+mat__cont_rec_t *new_cont(int64_t nrec) {
+    if (nrec > INT32_MAX) throw std::bad_alloc();
+    auto *cont = static_cast<mat__cont_rec_t *>(
+        vez__mem_malloc(size_t(nrec) * sizeof(mat__cont_rec_t), 1, MAT_MODULE, __LINE__));
+    if (!IS_PTR(cont)) throw std::bad_alloc();
+    cont[0] = cont[1] = {};
+    cont[0].e.hdr.nrec = cont[0].e.hdr.nalloc = int32_t(nrec);
+    cont[0].e.hdr.h_ind_id = -1;
+    cont[1].flags.type = MAT_CONT_TYPE_LIM;
+    cont[1].e.lim.limits = MAT_NO_LIMITS;
+    return cont;
+}
+
+int32_t size_of(const mat__cont_rec_t *poly) {
+    return poly->e.poly.nedge + 2;
+}
+
+}  // namespace
+
+bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop_setup_t *setup, mat_far_polys &far) {
+    const mat__cont_rec_t *cont = ops[0].shape.s.cont;
+    if (ops[0].shape.type != MAT_SHAPE_CONT || !IS_PTR(cont) || !IS_CONT(cont)) return false;
+    if (cont->e.hdr.nrec < 4 * least_polys || setup->cb || setup->first_op > 1 || setup->last_op < count) return false;
+    mat_vector<int32_t> polys;
+    extent_t all;
+    if (!list_polys(cont, polys, all) || int32_t(polys.size()) < least_polys) return false;
+
+    const double wide = all.x_max - all.x_min, high = all.y_max - all.y_min, n = double(polys.size());
+    mat_area_cells &cells = far.cells;
+    cells.x0 = all.x_min;
+    cells.y0 = all.y_min;
+    cells.side = std::max({std::sqrt(wide * high / n), std::max(wide, high) / n, 1.0});
+    cells.nx = int32_t(wide / cells.side) + 1;
+    cells.ny = int32_t(high / cells.side) + 1;
+
+    finder find(cont, cells, std::max(setup->prec_b, 1));
+    double covered = 0;
+    for (int32_t i = 1; i < count; ++i) {
+        extent_t box;
+        bool known = true;
+        const bool has_area = box_of(ops[i].shape, box, known);
+        if (!known || ops[i].op < MAT_COP_OP_UNION || ops[i].op > MAT_COP_OP_DIFF) return false;
+        if (!has_area) continue;
+        if (ops[i].op == MAT_COP_OP_INTERSECT) return false;
+        if (box.x_min > box.x_max) continue;
+        covered += (std::min(box.x_max, all.x_max) - std::max(box.x_min, all.x_min) + cells.side) *
+                   (std::min(box.y_max, all.y_max) - std::max(box.y_min, all.y_min) + cells.side);
+        if (covered > wide * high / 2) return false;
+        find.take(box);
+    }
+    for (const int32_t at : polys) {
+        if (!find.add(at)) return false;
+    }
+    mat_vector<int32_t> dropped;
+    find.find(far.kept, dropped);
+    if (far.kept.size() + dropped.size() < polys.size() / 4) return false;
+
+    // What is left for the engine.
+    int64_t left = 2;
+    for (const int32_t at : polys)
+        left += size_of(cont + at);
+    for (const auto &poly : far.kept)
+        left -= size_of(cont + poly.at);
+    for (const int32_t at : dropped)
+        left -= size_of(cont + at);
+    far.rest.reset(new_cont(left));
+    mat__cont_rec_t *to = far.rest + 2;
+    size_t k = 0, d = 0;
+    for (const int32_t at : polys) {
+        if (k < far.kept.size() && far.kept[k].at == at) {
+            ++k;
+        } else if (d < dropped.size() && dropped[d] == at) {
+            ++d;
+        } else {
+            to = std::copy_n(cont + at, size_of(cont + at), to);
+        }
+    }
+    return true;
+}
+
+bool mat_cop_add_far(const mat__cont_rec_t *first, const mat_far_polys &far, mat_cont_holder &result) {
+    const mat__cont_rec_t *near = result;
+    mat_vector<int32_t> islands;
+    int32_t widest = -1;
+    const auto box = [&](int32_t island) -> const mat__limits_t & { return near[islands[island] + 1].e.lim.limits; };
+    const auto size = [&](int32_t island) {
+        const mat__limits_t &b = box(island);
+        return (double(b.x_max) - b.x_min) * (double(b.y_max) - b.y_min);
+    };
+    each_poly(near, [&](const mat__cont_rec_t *poly, int32_t at) {
+        if (!poly->e.poly.flags.is_island) return;
+        islands.push_back(at);
+        if (const int32_t last = int32_t(islands.size()) - 1; widest < 0 || size(last) > size(widest)) widest = last;
+    });
+
+    // A hole belongs to the innermost island around it: mostly the widest one, where no other is about.
+    const mat_area_cells &cells = far.cells;
+    mat_vector<uint8_t> others(size_t(cells.nx) * cells.ny, 0);
+    int64_t steps = 0;
+    constexpr int64_t most_steps = 4000000;
+    for (int32_t i = 0; i < int32_t(islands.size()); ++i) {
+        if (i == widest) continue;
+        const auto r = cells.range(box(i).x_min, box(i).y_min, box(i).x_max, box(i).y_max);
+        steps += int64_t{r.x2 - r.x1 + 1} * (r.y2 - r.y1 + 1);
+        if (steps > most_steps) return false;
+        cells.each(r, [&](int32_t c) { others[c] = 1; });
+    }
+    const auto island_around = [&](int32_t at) {
+        const mat__limits_t &own = first[at + 1].e.lim.limits;
+        if (widest < 0) return -1;
+        if (!others[cells.row(own.y_min) * cells.nx + cells.column(own.x_min)]) {
+            return box_holds(box(widest), own) ? widest : -1;
+        }
+        int32_t best = -1;
+        for (int32_t i = 0; i < int32_t(islands.size()); ++i) {
+            if (!box_holds(box(i), own) || (best >= 0 && size(i) >= size(best))) continue;
+            int32_t winding = 0;
+            const mat__cont_rec_t *island = near + islands[i];
+            steps += island->e.poly.nedge;
+            if (steps > most_steps || !add_winding(island, first[at + 2].e.seg.ps, winding)) return -1;
+            if (winding > 0) best = i;
+        }
+        steps += int64_t(islands.size());
+        return best;
+    };
+
+    mat_vector<int32_t> next(far.kept.size(), -1), holes(islands.size(), -1);
+    int64_t nrec = near->e.hdr.nrec;
+    for (int32_t k = int32_t(far.kept.size()); k-- > 0;) {
+        nrec += size_of(first + far.kept[k].at);
+        if (far.kept[k].island) continue;
+        const int32_t island = island_around(far.kept[k].at);
+        if (island < 0) return false;
+        next[k] = holes[island];
+        holes[island] = k;
+    }
+
+    mat_cont_holder whole(new_cont(nrec));
+    mat__cont_rec_t *to = whole + 2;
+    whole[1].e.lim.limits = near[1].e.lim.limits;
+    const auto add = [&](const mat_far_polys::poly_t &poly) {
+        copy_poly(first + poly.at, to, poly.island);
+        to += size_of(to);
+    };
+    for (size_t i = 0; i < islands.size(); ++i) {
+        const int32_t end = i + 1 < islands.size() ? islands[i + 1] : near->e.hdr.nrec;
+        to = std::copy(near + islands[i], near + end, to);
+        for (int32_t k = holes[i]; k >= 0; k = next[k])
+            add(far.kept[k]);
+    }
+    for (const auto &poly : far.kept) {
+        if (!poly.island) continue;
+        widen(whole[1].e.lim.limits, first[poly.at + 1].e.lim.limits);
+        add(poly);
+    }
+    result.reset(whole.release());
+    return true;
+}
