@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"
 
@@ -273,7 +274,9 @@ TEST(measure, contours_along_a_direction) {
     const mat_cont_holder a = test::contour("0,0 0,100 100,100 100,0");
     const mat_cont_holder b = test::contour("20,400 20,500 90,500 90,400");
     const std::string before = test::text_of(a) + test::text_of(b);
-    const struct { int32_t direction, dist; } cases[] = {{270, 300}, {90, 2147483647}, {0, 2147483647}, {180, 2147483647}};
+    const struct {
+        int32_t direction, dist;
+    } cases[] = {{270, 300}, {90, 2147483647}, {0, 2147483647}, {180, 2147483647}};
     for (const auto &c : cases) {
         mat__dist_t d = {};
         EXPECT_EQ(mat__dist_cont2cont_direction(a, b, &d, DIST_MODE_FULL, c.direction, 0), 0);
@@ -299,6 +302,31 @@ TEST(measure, interlaced_shapes) {
     }
     uint8_t interlace;
     EXPECT_EQ(mat__dist_interlace(&LYING, &LYING, 0, &interlace), 15001);
+}
+
+TEST(measure, survives_failing_allocations) {
+    const mat__shape_t slanted = line({0, 0}, {300, 400}, 50, MAT_CAP_SQUARE), other = line({0, 90}, {500, 0}, 9, 1);
+    const mat_cont_holder plate = test::contour("0,0 0,90 90,90 90,0");
+    for (const mat__shape_t &shape :
+         {LYING, SLANTED, other, circle(9, 9, 9), square(9, 9, 9), point(1, 2), cont(plate)}) {
+        for (const int32_t mode : {DIST_MODE_FULL, DIST_MODE_INT_ONLY}) {
+            test::expect_survives_failing_allocations([&] {
+                mat__dist_t d;
+                return mat__dist(&slanted, &shape, &d, mode);
+            });
+        }
+    }
+    test::expect_survives_failing_allocations([&] {
+        mat__dist_t d;
+        return mat__dist_cont2cont_direction(plate, plate, &d, DIST_MODE_FULL, 45, 0);
+    });
+    test::expect_survives_failing_allocations([&] {
+        const mat__point_t p = {-5, 5};
+        const mat__limits_t box = {0, 0, 10, 10};
+        mat__dist_t d;
+        mat__seg_t side;
+        return mat__dist_pt2limits(&p, &box, &d, &side, nullptr);
+    });
 }
 
 }  // namespace

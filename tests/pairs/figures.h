@@ -307,6 +307,7 @@ inline void describe(figure *f) {
         if (r == 0) {
             f->boundary = {{way(a, b)}};
         } else if (s.line.w.cap == MAT_CAP_ROUND) {
+            if (d.x != 0 && d.y != 0) f->slack = 0.5;  // the ends of its sides are rounded
             make_stroke(way(a, b), r, f);
         } else {
             if (d.x != 0 && d.y != 0) f->slack = 1.5;  // its corners are rounded, its ends cut to units

@@ -314,8 +314,7 @@ struct laws {
 
         const figure a2 = moved(a, quarter_turn), b2 = moved(b, quarter_turn);
         const mat__dist_t turn = ask(a2, b2, DIST_MODE_FULL);
-        if (std::abs(turn.dist - full.dist) > EXACT + a.coarse + b.coarse ||
-            (apart && turn.inclusion != full.inclusion)) {
+        if (std::abs(turn.dist - full.dist) > slack || (apart && turn.inclusion != full.inclusion)) {
             fail("turned", says + "; " + text_of(turn));
         }
 
