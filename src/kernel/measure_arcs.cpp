@@ -226,7 +226,7 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
         mat__point_t q;
         TRY(mat_dist_pt2arc(&at, arc, &q, &d, &unused));
         const bool is_foot = &at == &points[2];
-        if (is_foot ? d >= 0 || d <= *dist + MAT_DIST_ROUNDING : d <= *dist) continue;
+        if (is_foot ? d >= 0 || d <= int64_t{*dist} + MAT_DIST_ROUNDING : d <= *dist) continue;
         *p_on_seg = at;
         *p_on_arc = q;
         *dist = d;

@@ -292,7 +292,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
             TRY(mat_query_on_curve(&bulge, curve, &is_on_arc));
             if (!is_on_arc) continue;
             TRY(mat_dist_pt2rect(&bulge, rect, &q, &d, &unused));
-            if (d <= *dist + MAT_DIST_ROUNDING) continue;
+            if (d <= int64_t{*dist} + MAT_DIST_ROUNDING) continue;
             *p_on_rect = q;
             *p_on_curve = bulge;
             *dist = std::min(d, 0);
@@ -303,7 +303,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
     for (const int32_t i : {0, 1, 2, 3}) {
         const mat__point_t at = corner(*rect, i & 1, i & 2);
         TRY(mat_dist_pt2curve_impl(&at, curve, &q, &d));
-        if (d >= *dist - MAT_DIST_ROUNDING) continue;
+        if (d >= int64_t{*dist} - MAT_DIST_ROUNDING) continue;
         *p_on_rect = at;
         *p_on_curve = q;
         *dist = d;

@@ -136,7 +136,7 @@ int32_t inner_points(const mat__seg_t &seg, const mat__curve_t &curve, int32_t d
         TRY(mat__query_pt_in_curve(&bulge, &curve, &is_on_arc));
         if (!is_on_arc) continue;
         TRY(mat_dist_pt2seg_dir(bulge, seg, opposite(direction), &hit, &d));
-        if (d < best->dist - MAT_DIST_ROUNDING) best->take(hit, bulge, d);
+        if (d < int64_t{best->dist} - MAT_DIST_ROUNDING) best->take(hit, bulge, d);
     }
     return 0;
 }
