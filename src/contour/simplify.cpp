@@ -193,14 +193,13 @@ int32_t smoothen_lines(mat__shape_t **shapes_p, int32_t *nshapes_p, int32_t dev)
     TRY(mat__poly_add_mat_shapes(&chain, *shapes_p, *nshapes_p));
     mat_smooth_edges edges;
     int32_t num_ignored;
-    TRY(mat_poly_smooth_pipeline(chain, {dev, 40, MAT_FAR, 1}, edges, &num_ignored));
+    TRY(mat_poly_smooth_pipeline(chain, {dev, 40, MAT_FAR, 1, true}, edges, &num_ignored));
     if (num_ignored == 0) return 0;
 
     // One more edge closes the chain; it stays behind the last shape, uncounted.
-    const auto last = std::find_if(edges.rbegin(), edges.rend(), [](const auto &e) { return !e.is_ignored(); });
     mat__poly_smooth_edge_t closing = {};
     closing.type = MAT_CONT_TYPE_SEG;
-    closing.ps = last->pe;
+    closing.ps = edges.back().pe;
     edges.push_back(closing);
     TRY(mat_poly_from_edge_array(edges, &smooth));
     mat__shape_t *shapes = nullptr;

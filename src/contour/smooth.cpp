@@ -230,6 +230,10 @@ int32_t join_pass(const mat__cont_rec_t *poly, const mat_smooth_how_t &how, mat_
                     mat_check_failed_softly("edges[ne].cw == edges[prv_valid].cw", MAT_MODULE, __LINE__);
                     return 20001;
                 }
+                if (how.is_path) {  // drawn twice, but drawn
+                    at = i;
+                    continue;
+                }
                 ignore(prev);
                 ignore(cur);
                 absorbed = 0;
@@ -343,6 +347,37 @@ int32_t common_arc(const mat__poly_smooth_edge_t &prev, const mat__poly_smooth_e
     return 0;
 }
 
+// The angle that an edge turns about a centre, counter-clockwise positive.
+double turn_about(const mat__point_t &pc, const mat__poly_smooth_edge_t &e) {
+    constexpr int STEPS = 4;  // less than half a turn each
+    mat__dpoint_t points[STEPS + 1] = {to_dpoint(e.ps)};
+    for (int i = 1; i <= STEPS; ++i)
+        points[i] = to_dpoint(e.pe);
+    mat__curve_t arc = e.curve();
+    double w, ang, sweep;
+    if (e.is_arc() && mat__trans_curve_representation(0, &arc, &w, &ang, &sweep) == 0) {
+        for (int i = 1; i < STEPS; ++i) {
+            const double to = ang + sweep * i / STEPS;
+            points[i] = {arc.pc.x + w / 2 * std::cos(to), arc.pc.y + w / 2 * std::sin(to)};
+        }
+    }
+    double turn = 0;
+    for (int i = 0; i < STEPS; ++i) {
+        const double ax = points[i].x - pc.x, ay = points[i].y - pc.y;
+        const double bx = points[i + 1].x - pc.x, by = points[i + 1].y - pc.y;
+        turn += std::atan2(ax * by - ay * bx, ax * bx + ay * by);
+    }
+    return turn;
+}
+
+// Whether an arc runs the other way round its circle than the edges that it would replace: those almost fold back, and
+// the arc would be the rest of the circle.
+bool goes_round(mat__curve_t arc, const mat__poly_smooth_edge_t &prev, const mat__poly_smooth_edge_t &cur) {
+    double w, ang, sweep;
+    if (mat__trans_curve_representation(0, &arc, &w, &ang, &sweep) != 0) return false;
+    return std::fabs(sweep - turn_about(arc.pc, prev) - turn_about(arc.pc, cur)) > MAT_PI;
+}
+
 int32_t extend_pass(const mat__cont_rec_t *poly, int32_t tol, mat_smooth_edges &edges, int32_t *num_ignored) {
     const int32_t n = int32_t(edges.size());
     int32_t at = next_kept(edges, -1);
@@ -368,7 +403,9 @@ int32_t extend_pass(const mat__cont_rec_t *poly, int32_t tol, mat_smooth_edges &
             if (found) {
                 int32_t r;
                 TRY(settle(arc, &r));
-                TRY(mat_poly_smooth_arc_band(poly, at, next, arc, r, tol, &count, &stop));
+                if (!goes_round(arc, prev, cur)) {
+                    TRY(mat_poly_smooth_arc_band(poly, at, next, arc, r, tol, &count, &stop));
+                }
             }
             if (count == 0 || stop != next) {
                 at = i;

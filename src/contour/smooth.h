@@ -38,6 +38,7 @@ struct mat_smooth_how_t {
     int32_t factor;      // centres of one arc lie within tol * factor
     int32_t max_radius;  // of a fitted arc
     int32_t mode;        // 1: nearly parallel edges give no centre, arcs are concentric within tol / 2 rather than 100
+    bool is_path = false;  // a path to be stroked, not an outline
 };
 
 // Runs all passes; *num_ignored is 0 when they changed nothing that counts. Throws when memory runs out.

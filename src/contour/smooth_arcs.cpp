@@ -116,7 +116,7 @@ private:
                 e.pc = crossing(*ref, cur);
                 widen(box, e.pc);
                 const int64_t spread = std::max(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min);
-                if (spread > most) return k;
+                if (num > 0 && spread > most) return k;
                 take(k, 1);
             }
             ref = cur;
@@ -202,6 +202,15 @@ private:
             TRY(mat_poly_smooth_arc_band(poly, k, s, arc, r, how.tol, &count, &stop));
         }
         if (num < 2 || count < 2) return 0;
+        // Not within a run of segments that became one entry: the rest of the run would be lost.
+        int32_t next = stop;
+        while (next < end && edges[next].is_ignored())
+            ++next;
+        if (point_dist(poly[1 + stop].e.seg.pe, poly[1 + next].e.seg.pe) > how.tol) {
+            while (stop > k && edges[stop].is_ignored())
+                --stop;
+            if (stop - 1 <= k) return 0;
+        }
         TRY(settle(&diameter, &sweep));
         const double turn = std::fabs(sweep);
         const double sag = turn < MAT_PI / 4 ? (1 - std::cos(turn / 2)) * diameter / 2 : diameter;
@@ -274,19 +283,21 @@ int32_t mat_poly_smooth_fit_arcs(const mat__cont_rec_t *poly, const mat_smooth_h
             reset();
             continue;
         }
-        const int32_t end = is_last && dir * turn > 0 && size <= MOST_TURN ? n : i;
+        const bool goes_on = dir * turn > 0 && size <= MOST_TURN;
+        const bool would_be_lost = edges[i].is_ignored() && edges[i].len > how.tol;
+        const int32_t end = is_last && (goes_on || would_be_lost) ? n : i;
         std::optional<fit_t> fit;
         TRY(try_fit(start, end, &fit));
         if (!fit && end - start > 3) {
-            // Once more without an edge at either end that is much longer than the others.
-            const double most = 1.5 * trunc_i32(edges[start].len + (end - start) / 2);
+            // Once more without an edge at either end that is much longer than the middle one.
+            const double most = 1.5 * trunc_i32(edges[start + (end - start) / 2].len);
             int32_t from = start, to = end;
             from += edges[start].len > most ? 1 : edges[start + 1].len > most ? 2 : 0;
             to -= edges[end - 1].len > most ? 1 : edges[end - 2].len > most ? 2 : 0;
             const bool is_trimmed = from != start || to != end;
             while (from < end && edges[from].is_ignored())
                 ++from;
-            while (to > from && edges[to - 1].is_ignored())
+            while (to > from && to < n && edges[to].is_ignored())
                 --to;
             if (is_trimmed && from < to) TRY(try_fit(from, to, &fit));
         }
@@ -312,6 +323,8 @@ int32_t mat_poly_smooth_fit_arcs(const mat__cont_rec_t *poly, const mat_smooth_h
         if (is_arc) {
             e.pc = fit->pc;
             e.state = dir < 0 ? MAT_SMOOTH_FITTED_CW : MAT_SMOOTH_FITTED_CCW;
+        } else if (e.is_ignored() && point_dist(e.ps, e.pe) > how.tol) {  // it would be lost
+            e.state = MAT_SMOOTH_REWRITTEN;
         }
         e.measure();
         for (int32_t k = fit->act_start + 1; k <= fit->act_end; ++k) {

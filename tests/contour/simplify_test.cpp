@@ -6,11 +6,11 @@
 
 #include "contour/poly_parts.h"
 #include "kernel/records.h"
-#include "mat/dist.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/print.h"
+#include "support/truth.h"
 
 namespace {
 
@@ -25,23 +25,70 @@ void make_ring(int32_t n, int32_t r, mat__point_t pc, bool cw, mat_cont_holder &
     EXPECT_EQ(mat_poly_from_edges(edges.data(), n, &poly), 0);
 }
 
-// How far any start point of an edge of `a` lies from the outline of `b`.
-double farthest(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
-    double most = 0;
-    for (const mat__cont_rec_t &from : edges_of(a)) {
-        double least = 1e18;
-        for (const mat__cont_rec_t &edge : edges_of(b)) {
-            mat__shape_t point = {}, shape;
-            point.type = MAT_SHAPE_POINT;
-            point.s.point = from.e.seg.ps;
-            mat__cont_edge2shape(&edge, &shape, nullptr);
-            mat__dist_t d = {};
-            EXPECT_EQ(mat__dist(&point, &shape, &d, DIST_MODE_FULL), 0);
-            least = std::min(least, double(std::abs(d.dist)));
+std::vector<test::edge_t> walks_of(const mat__cont_rec_t *poly) {
+    std::vector<test::edge_t> walks;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+            walks.emplace_back(edge.e.curve);
+        } else {
+            walks.emplace_back(edge.e.seg);
         }
-        most = std::max(most, least);
+    }
+    return walks;
+}
+
+// How far points along either outline lie from the other one.
+double moved(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
+    constexpr int STEPS = 8;
+    const std::vector<test::edge_t> walks[2] = {walks_of(a), walks_of(b)};
+    double most = 0;
+    for (int from : {0, 1}) {
+        for (const test::edge_t &walk : walks[from]) {
+            for (int i = 0; i < STEPS; ++i) {
+                const auto [x, y] = walk.at(double(i) / STEPS);
+                double least = 1e300;
+                for (const test::edge_t &edge : walks[1 - from])
+                    least = std::min(least, edge.from(x, y));
+                most = std::max(most, least);
+            }
+        }
     }
     return most;
+}
+
+// Rounded corners between long sides in several pieces, none shorter than 500, from any start. Some chords are arcs.
+void make_rounded(std::mt19937 &random, bool with_arcs, mat_cont_holder &poly) {
+    const auto number = [&](double low, double high) {
+        return std::uniform_real_distribution<double>(low, high)(random);
+    };
+    const int corners = 3 + random() % 5;
+    const double half = MAT_PI / corners, side = number(5000, 60000), r = number(3000, 30000);
+    const double far = side / 2 / std::sin(half), chord = number(900, 2500), step = 2 * std::asin(chord / 2 / r);
+    std::vector<mat__cont_rec_t> edges;
+    const auto add = [&](double x, double y) {
+        const mat__point_t p = round_point({x, y});
+        edges.push_back(seg_rec(p, p));
+    };
+    for (int corner = 0; corner < corners; ++corner) {
+        const double out = -2 * half * corner, along = out - half - MAT_PI / 2;
+        const double x = far * std::cos(out), y = far * std::sin(out);
+        for (double turn = half; turn >= -half; turn -= step)
+            add(x + r * std::cos(out + turn), y + r * std::sin(out + turn));
+        const mat__point_t from = edges.back().e.seg.ps;
+        for (double at = 0; random() % 4 && at < side - 1500;) {
+            at += random() % 2 ? chord : number(900, side / 2);
+            if (at < side - 1500) add(from.x + at * std::cos(along), from.y + at * std::sin(along));
+        }
+    }
+    std::rotate(edges.begin(), edges.begin() + random() % edges.size(), edges.end());
+    for (size_t i = 0; with_arcs && i < edges.size(); ++i) {
+        if (random() % 3) continue;
+        const mat__dpoint_t a = to_dpoint(edges[i].e.seg.ps), b = to_dpoint(edges[(i + 1) % edges.size()].e.seg.ps);
+        const double height = number(0.1, 6) * (random() % 2 ? 1 : -1);  // of the centre over the chord
+        const mat__dpoint_t pc = {(a.x + b.x) / 2 + height * (b.y - a.y), (a.y + b.y) / 2 - height * (b.x - a.x)};
+        edges[i] = curve_rec(edges[i].e.seg.ps, {}, round_point(pc), height > 0);
+    }
+    ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
 }
 
 }  // namespace
@@ -100,29 +147,30 @@ TEST(smoothen, near_circles_become_circles) {
     EXPECT_EQ(square.cont, before);
 }
 
-// 15 chords of one circle between straight sides.
+// 15 chords of one circle between straight sides. A long side that turns on into the chords doesn't keep them from it.
 TEST(smoothen, chords_become_an_arc) {
-    std::vector<mat__cont_rec_t> edges;
-    const double r = 20000;
-    for (int i = 0; i <= 15; ++i) {
-        const double a = MAT_PI / 2 + 0.75 - 0.1 * i;
-        const mat__point_t p = round_point({r * std::cos(a), r * std::sin(a)});
-        edges.push_back(seg_rec(p, p));
+    for (const mat__point_t &last : {mat__point_t{-60000, -50000}, {-60000, -29000}}) {
+        std::vector<mat__cont_rec_t> edges = {seg_rec(last, {})};
+        const double r = 20000;
+        for (int i = 0; i <= 15; ++i) {
+            const double a = MAT_PI / 2 + 0.75 - 0.1 * i;
+            const mat__point_t p = round_point({r * std::cos(a), r * std::sin(a)});
+            edges.push_back(seg_rec(p, p));
+        }
+        edges.push_back(seg_rec({60000, -50000}, {}));
+        mat_cont_holder poly;
+        ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
+        ASSERT_EQ(mat__poly_simplify_and_smoothen(&poly, 1000, 40, 10160000, 0), 0);
+        EXPECT_EQ(test::faults_of(poly), "");
+        EXPECT_EQ(poly->e.poly.nedge, 4) << test::text_of(poly);
+        int arcs = 0;
+        for (const mat__cont_rec_t &edge : edges_of(poly.cont)) {
+            if (edge.flags.type != MAT_CONT_TYPE_CURVE) continue;
+            ++arcs;
+            EXPECT_NEAR(point_dist(edge.e.curve.pc, {0, 0}), 0, 300);
+        }
+        EXPECT_EQ(arcs, 1) << test::text_of(poly);
     }
-    edges.push_back(seg_rec({60000, -50000}, {}));
-    edges.push_back(seg_rec({-60000, -50000}, {}));
-    mat_cont_holder poly;
-    ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
-    ASSERT_EQ(mat__poly_simplify_and_smoothen(&poly, 1000, 40, 10160000, 0), 0);
-    EXPECT_EQ(test::faults_of(poly), "");
-    EXPECT_LE(poly->e.poly.nedge, 6);
-    int arcs = 0;
-    for (const mat__cont_rec_t &edge : edges_of(poly.cont)) {
-        if (edge.flags.type != MAT_CONT_TYPE_CURVE) continue;
-        ++arcs;
-        EXPECT_NEAR(point_dist(edge.e.curve.pc, {0, 0}), 0, 300);
-    }
-    EXPECT_EQ(arcs, 1);
 }
 
 TEST(smoothen, open_chains) {
@@ -152,6 +200,20 @@ TEST(smoothen, open_chains) {
     FREE_ARRAY(shapes);
 }
 
+// An outline that runs along an arc and back has nothing there; a path drawn so has.
+TEST(smoothen, an_arc_there_and_back_is_drawn) {
+    auto *shapes = NEW_ARRAY(mat__shape_t, 2);
+    for (const uint32_t back : {0, 1}) {
+        shapes[back].type = MAT_SHAPE_ARC;
+        shapes[back].s.arc = {{-9000, 0}, {9000, 0}, {0, 0}, {!back, 0, 0}, {MAT_CAP_ROUND, 50}};
+    }
+    std::swap(shapes[1].s.arc.ps, shapes[1].s.arc.pe);
+    int32_t n = 2;
+    EXPECT_EQ(mat__poly_simplify_lines(&shapes, &n, 1000), 0);
+    EXPECT_EQ(n, 2);
+    FREE_ARRAY(shapes);
+}
+
 // Whatever the outline, no vertex moves farther than the tolerance allows.
 TEST(smoothen, keeps_to_the_outline) {
     std::mt19937 random(3);
@@ -171,7 +233,36 @@ TEST(smoothen, keeps_to_the_outline) {
         ASSERT_EQ(mat__cont_dup_fn(poly, &smooth, "test", 0), 0);
         ASSERT_EQ(mat__poly_simplify_and_smoothen(&smooth, tol, 40, 10160000, 0), 0);
         EXPECT_EQ(test::faults_of(smooth), "");
-        EXPECT_LE(farthest(poly, smooth), std::max(tol, 200) + 3) << test::text_of(poly) << "\ntol " << tol;
+        EXPECT_LE(moved(poly, smooth), std::max(tol, 200) + 3) << test::text_of(poly) << "\ntol " << tol;
+    }
+}
+
+// An arc and a segment that flattens an arc may add up to a quarter of the tolerance.
+TEST(smoothen, keeps_rounded_outlines) {
+    std::mt19937 random(7);
+    for (int round = 0; round < 2000 && !HasFailure(); ++round) {
+        const int32_t tol = round % 4 ? 501 + random() % 500 : 20 + random() % 480;
+        mat_cont_holder poly, smooth;
+        make_rounded(random, round % 2, poly);
+        ASSERT_EQ(mat__cont_dup_fn(poly, &smooth, "test", 0), 0);
+        ASSERT_EQ(mat__poly_simplify_and_smoothen(&smooth, tol, round % 3 ? 40 : tol, 10160000, round % 5 < 2), 0);
+        EXPECT_EQ(test::faults_of(smooth), "");
+        EXPECT_LE(moved(poly, smooth), std::max(tol, 200) * 1.25 + 3) << test::text_of(poly) << "\ntol " << tol;
+    }
+}
+
+TEST(simplify, keeps_to_the_outline) {
+    std::mt19937 random(8);
+    for (int round = 0; round < 200 && !HasFailure(); ++round) {
+        mat_cont_holder poly, joined, within;
+        make_rounded(random, round % 2, poly);
+        ASSERT_EQ(mat__cont_dup_fn(poly, &joined, "test", 0), 0);
+        ASSERT_EQ(mat__cont_dup_fn(poly, &within, "test", 0), 0);
+        ASSERT_EQ(mat__poly_simplify(&joined), 0);
+        EXPECT_LE(moved(poly, joined), 1) << test::text_of(poly);
+        // Each vertex is measured once, from a side that later moves on.
+        ASSERT_EQ(mat__poly_simplify_dev_based(&within, 20), 0);
+        EXPECT_LE(moved(poly, within), 4 * 20) << test::text_of(poly);
     }
 }
 
