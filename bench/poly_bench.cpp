@@ -1,4 +1,4 @@
-// Closing and measuring polygons of 100 to 100,000 edges, every fourth one an arc.
+// Closing, measuring, searching and smoothing polygons of 100 to 100,000 edges, every fourth one an arc.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -91,3 +91,33 @@ static void poly_check_shapes(benchmark::State &state) {
     state.SetComplexityN(state.range(0));
 }
 BENCHMARK(poly_check_shapes)->RangeMultiplier(10)->Range(100, 100000)->Complexity();
+
+static void poly_self_intersections(benchmark::State &state) {
+    std::vector<mat__cont_rec_t> edges = ring(static_cast<int32_t>(state.range(0)));
+    mat__cont_rec_t *poly = closed(edges);
+    int32_t n = 0;
+    for (auto _ : state)
+        mat__poly_si(poly, 0, nullptr, &n);
+    mat__poly_free(poly);
+    state.SetComplexityN(state.range(0));
+}
+BENCHMARK(poly_self_intersections)->RangeMultiplier(10)->Range(100, 100000)->Complexity();
+
+// A straight side in many pieces, and an outline that waves.
+static void poly_smooth(benchmark::State &state) {
+    const int32_t n = static_cast<int32_t>(state.range(0));
+    std::vector<mat__cont_rec_t> edges;
+    for (int32_t i = 0; i < n; ++i) {
+        const double angle = -2 * MAT_PI * i / n, r = n * 160.0 + 20000 * std::sin(i * 0.05);
+        const mat__point_t on_ring = {round_i32(r * std::cos(angle)), round_i32(r * std::sin(angle))};
+        edges.push_back(seg_rec(state.range(1) ? on_ring : mat__point_t{i * 1000, i == n - 1 ? -1000 : i % 2 * 40}, {}));
+    }
+    for (auto _ : state) {
+        mat__cont_rec_t *poly = closed(edges);
+        mat__poly_simplify_and_smoothen(&poly, 1000, 40, 10160000, 0);
+        mat__poly_free(poly);
+    }
+    state.SetComplexityN(n);
+}
+BENCHMARK(poly_smooth)->ArgsProduct({benchmark::CreateRange(100, 100000, 10), {0}})->Complexity();
+BENCHMARK(poly_smooth)->ArgsProduct({benchmark::CreateRange(100, 100000, 10), {1}})->Complexity();

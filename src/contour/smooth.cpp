@@ -54,6 +54,12 @@ int32_t settle(mat__curve_t &arc, int32_t *r) {
     return 0;
 }
 
+// How far anything in a strip may lie from a segment.
+double strip_reach(const mat_strip_t &strip, const mat__seg_t &seg) {
+    const mat__dpoint_t ps = to_dpoint(seg.ps), pe = to_dpoint(seg.pe);
+    return std::max(dist_from_seg(strip.a, ps, pe), dist_from_seg(strip.z, ps, pe)) + strip.width;
+}
+
 // Whether an edge lies inside a stroke of half width tol.
 int32_t is_inside_stroke(const mat__shape_t &stroke, const mat__shape_t &edge, bool *inside) {
     mat__dist_t d = {};
@@ -62,19 +68,20 @@ int32_t is_inside_stroke(const mat__shape_t &stroke, const mat__shape_t &edge, b
     return 0;
 }
 
-int32_t line_band(const mat__cont_rec_t *poly, int32_t first, int32_t last, const mat__seg_t &seg, int32_t tol,
-                  int32_t *count, int32_t *stop) {
-    mat__shape_t stroke = {}, edge = {};
+// Whether input edges lie inside a segment stroked with tol.
+int32_t line_band(mat_strips &input, int32_t first, int32_t last, const mat__seg_t &seg, int32_t tol, bool *inside) {
+    mat__shape_t stroke = {};
     stroke.type = MAT_SHAPE_LINE;
     stroke.s.line = {seg, {MAT_CAP_ROUND, uint32_t(std::max(tol, 0))}};
-    *count = 0;
-    for (*stop = first; *stop < last; ++*stop) {
-        TRY(mat__cont_edge2shape(poly + 2 + *stop, &edge, nullptr));
-        bool inside;
-        TRY(is_inside_stroke(stroke, edge, &inside));
-        if (!inside) break;
-        ++*count;
-    }
+    const auto surely = [&](const mat_strip_t &strip) { return strip_reach(strip, seg) < tol - MAT_STRIP_SLACK; };
+    const auto fits = [&](int32_t i, bool *ok) {
+        mat__shape_t edge = {};
+        TRY(mat__cont_edge2shape(input.poly + 2 + i, &edge, nullptr));
+        return is_inside_stroke(stroke, edge, ok);
+    };
+    int32_t stop;
+    TRY(input.first_misfit(first, last, surely, fits, &stop));
+    *inside = stop == last;
     return 0;
 }
 
@@ -101,20 +108,21 @@ int32_t extract(const mat__cont_rec_t *poly, mat_smooth_edges &edges) {
 
 // ---- Segment merging ----
 
-// The largest distance of the joints of entries first to last from the chord over them.
-int32_t run_deviation(const mat_smooth_edges &edges, int32_t first, int32_t last, int32_t *deviation) {
+// Whether the joints of entries first to last, all segments, lie within maxdev of the chord over them.
+int32_t keeps_to_chord(mat_strips &input, const mat_smooth_edges &edges, int32_t first, int32_t last, int32_t maxdev,
+                       bool *keeps) {
     const mat__seg_t chord = {edges[first].ps, edges[last].pe};
-    *deviation = 0;
-    for (int32_t i = first; i != last; ++i) {
-        if (!SOFT_CHECK(edges[i].type == 3)) {
-            *deviation = MAT_FAR;
-            return 0;
-        }
+    const auto surely = [&](const mat_strip_t &strip) { return strip_reach(strip, chord) < maxdev - MAT_STRIP_SLACK; };
+    const auto fits = [&](int32_t i, bool *ok) {
         mat__point_t closest;
-        int32_t d;
-        TRY(mat__dist_pt2seg(&edges[i].pe, &chord, &closest, &d));
-        *deviation = std::max(*deviation, d);
-    }
+        int32_t deviation;
+        TRY(mat__dist_pt2seg(&edges[i].pe, &chord, &closest, &deviation));
+        *ok = deviation <= maxdev;
+        return 0;
+    };
+    int32_t stop;
+    TRY(input.first_misfit(first, last, surely, fits, &stop));
+    *keeps = stop == last;
     return 0;
 }
 
@@ -122,7 +130,7 @@ bool is_same_way(double turn, double len1, double len2) {
     return turn < std::max(5 / std::min(len1, len2), SAME_DIR);
 }
 
-int32_t merge_segs(mat_smooth_edges &edges, int32_t maxdev, int32_t *num_ignored) {
+int32_t merge_segs(mat_strips &input, int32_t maxdev, mat_smooth_edges &edges, int32_t *num_ignored) {
     const int32_t n = int32_t(edges.size());
     int32_t head = -1;  // of the open run
     for (int32_t i = 1; i < n; ++i) {
@@ -133,11 +141,7 @@ int32_t merge_segs(mat_smooth_edges &edges, int32_t maxdev, int32_t *num_ignored
         if (head >= 0 && turn > 2 * MAT_PI - SAME_DIR) turn = 2 * MAT_PI - turn;
         bool joins = !cur.is_arc() && (head >= 0 || (!prev.is_arc() && prev.len >= RUN_HEAD)) &&
                      is_same_way(turn, cur.len, from.len);
-        if (joins) {
-            int32_t deviation;
-            TRY(run_deviation(edges, first, i, &deviation));
-            joins = deviation <= maxdev;
-        }
+        if (joins) TRY(keeps_to_chord(input, edges, first, i, maxdev, &joins));
         if (joins) {
             cur.state = MAT_SMOOTH_IGNORED;
             ++*num_ignored;
@@ -198,7 +202,7 @@ int32_t cut_crossing(mat__poly_smooth_edge_t &prev, mat__poly_smooth_edge_t &cur
     return 0;
 }
 
-int32_t join_pass(const mat__cont_rec_t *poly, const mat_smooth_how_t &how, mat_smooth_edges &edges,
+int32_t join_pass(mat_strips &input, const mat_smooth_how_t &how, mat_smooth_edges &edges,
                   int32_t *num_ignored) {
     const int32_t n = int32_t(edges.size());
     static mat_ip_static kept;
@@ -240,11 +244,11 @@ int32_t join_pass(const mat__cont_rec_t *poly, const mat_smooth_how_t &how, mat_
                 at = previous_kept(edges, at);
             } else {
                 mat__curve_t arc = {prev.ps, cur.pe, prev.pc, {prev.cw, 0, 0}};
-                int32_t r, count, stop;
+                int32_t r, stop;
                 TRY(settle(arc, &r));
                 const int32_t next = next_kept(edges, i);
-                TRY(mat_poly_smooth_arc_band(poly, at, next, arc, r, how.tol, &count, &stop));
-                if (count > 0 && stop == next) {
+                TRY(mat_poly_smooth_arc_band(input, at, next, arc, r, how.tol, &stop));
+                if (stop == next) {
                     ignore(cur);
                     absorbed = 0;
                     prev.state = MAT_SMOOTH_REWRITTEN;
@@ -378,45 +382,43 @@ bool goes_round(mat__curve_t arc, const mat__poly_smooth_edge_t &prev, const mat
     return std::fabs(sweep - turn_about(arc.pc, prev) - turn_about(arc.pc, cur)) > MAT_PI;
 }
 
-int32_t extend_pass(const mat__cont_rec_t *poly, int32_t tol, mat_smooth_edges &edges, int32_t *num_ignored) {
+int32_t extend_pass(mat_strips &input, int32_t tol, mat_smooth_edges &edges, int32_t *num_ignored) {
     const int32_t n = int32_t(edges.size());
     int32_t at = next_kept(edges, -1);
     for (int32_t i = next_kept(edges, at); i < n; i = next_kept(edges, i)) {
         mat__poly_smooth_edge_t &prev = edges[at], &cur = edges[i];
-        const int32_t next = next_kept(edges, i);
-        int32_t count = 0, stop = 0;
+        bool joins = false;
         if (!prev.is_arc() && !cur.is_arc()) {
             const double turn = std::fabs(prev.angle - cur.angle);
             if (turn < JOIN_DIR || std::fabs(turn - 2 * MAT_PI) < JOIN_DIR) {
-                TRY(line_band(poly, at, next, {prev.ps, cur.pe}, tol, &count, &stop));
+                TRY(line_band(input, at, i + 1, {prev.ps, cur.pe}, tol, &joins));
             }
-            if (count == 0 || stop <= i) {
-                at = i;
-                continue;
+            if (joins) {
+                prev.pe = cur.pe;
+                prev.measure();
             }
-            prev.pe = cur.pe;
-            prev.measure();
         } else {
             mat__curve_t arc;
-            bool found;
-            TRY(common_arc(prev, cur, tol, &arc, &found));
-            if (found) {
-                int32_t r;
+            TRY(common_arc(prev, cur, tol, &arc, &joins));
+            if (joins) {
+                int32_t r, stop;
+                const int32_t next = next_kept(edges, i);
                 TRY(settle(arc, &r));
-                if (!goes_round(arc, prev, cur)) {
-                    TRY(mat_poly_smooth_arc_band(poly, at, next, arc, r, tol, &count, &stop));
-                }
+                TRY(mat_poly_smooth_arc_band(input, at, next, arc, r, tol, &stop));
+                joins = stop == next && !goes_round(arc, prev, cur);
             }
-            if (count == 0 || stop != next) {
-                at = i;
-                continue;
+            if (joins) {
+                prev.ps = arc.ps;
+                prev.pe = arc.pe;
+                prev.pc = arc.pc;
+                prev.cw = arc.flags.cw;
+                prev.type = MAT_CONT_TYPE_CURVE;
+                prev.is_short = false;
             }
-            prev.ps = arc.ps;
-            prev.pe = arc.pe;
-            prev.pc = arc.pc;
-            prev.cw = arc.flags.cw;
-            prev.type = MAT_CONT_TYPE_CURVE;
-            prev.is_short = false;
+        }
+        if (!joins) {
+            at = i;
+            continue;
         }
         prev.state = MAT_SMOOTH_REWRITTEN;
         cur.state = MAT_SMOOTH_IGNORED;
@@ -436,32 +438,49 @@ void mat__poly_smooth_edge_t::measure() {
     is_short = is_arc() ? reach > 0 && reach < SHORT_ARC : reach < SHORT_SEG;
 }
 
-int32_t mat_poly_smooth_arc_band(const mat__cont_rec_t *poly, int32_t first, int32_t last, const mat__curve_t &arc,
-                                 int32_t r, int32_t tol, int32_t *count, int32_t *stop) {
-    mat__shape_t centre = {}, disc = {}, stroke = {}, edge = {};
+int32_t mat_poly_smooth_arc_band(mat_strips &input, int32_t first, int32_t last, const mat__curve_t &arc, int32_t r,
+                                 int32_t tol, int32_t *stop) {
+    mat__shape_t centre = {}, disc = {}, stroke = {};
     centre.type = MAT_SHAPE_POINT;
     centre.s.point = arc.pc;
     disc.type = MAT_SHAPE_CIRCLE;
     disc.s.circle = {arc.pc, sat_i32(int64_t{r} + tol)};
     stroke.type = MAT_SHAPE_ARC;
     stroke.s.arc = {arc.ps, arc.pe, arc.pc, arc.flags, {MAT_CAP_ROUND, uint32_t(std::max(tol, 0))}};
+    const mat__dpoint_t pc = to_dpoint(arc.pc);
+    const double inner = double(r) - tol, outer = disc.s.circle.r;
     const auto is_in_disc = [&](const mat__point_t &p) {
-        const double dx = double(p.x) - arc.pc.x, dy = double(p.y) - arc.pc.y, reach = disc.s.circle.r;
-        return dx * dx + dy * dy < reach * reach;
+        const double dx = double(p.x) - arc.pc.x, dy = double(p.y) - arc.pc.y;
+        return dx * dx + dy * dy < outer * outer;
     };
 
-    *count = 0;
-    for (*stop = first; *stop < last; ++*stop) {
-        TRY(mat__cont_edge2shape(poly + 2 + *stop, &edge, nullptr));
+    // Between the two circles; the edges at the ends beside the arc too.
+    const auto surely = [&](const mat_strip_t &strip) {
+        const double reach = strip.width + MAT_STRIP_SLACK;
+        return std::max(point_dist(strip.a, pc), point_dist(strip.z, pc)) + reach < outer &&
+               dist_from_seg(pc, strip.a, strip.z) - reach > inner;
+    };
+    const auto fits = [&](int32_t i, bool *ok) {
+        mat__shape_t edge = {};
         mat__dist_t d = {};
+        TRY(mat__cont_edge2shape(input.poly + 2 + i, &edge, nullptr));
         TRY(mat__dist(&centre, &edge, &d, DIST_MODE_FULL));
-        bool inside = int64_t{d.dist} > int64_t{r} - tol;
-        if (inside && edge.type == MAT_SHAPE_SEG) inside = is_in_disc(edge.s.seg.ps) && is_in_disc(edge.s.seg.pe);
-        if (inside && edge.type == MAT_SHAPE_CURVE) TRY(is_inside_stroke(disc, edge, &inside));
-        if (inside && (*stop == first || *stop == last - 1)) TRY(is_inside_stroke(stroke, edge, &inside));
-        if (!inside) break;
-        ++*count;
-    }
+        *ok = d.dist > inner;
+        if (*ok && edge.type == MAT_SHAPE_SEG) *ok = is_in_disc(edge.s.seg.ps) && is_in_disc(edge.s.seg.pe);
+        if (*ok && edge.type == MAT_SHAPE_CURVE) TRY(is_inside_stroke(disc, edge, ok));
+        if (*ok && (i == first || i == last - 1)) TRY(is_inside_stroke(stroke, edge, ok));
+        return 0;
+    };
+    *stop = first;
+    if (first >= last) return 0;
+    bool ok;
+    TRY(fits(first, &ok));
+    if (!ok) return 0;
+    TRY(input.first_misfit(first + 1, last - 1, surely, fits, stop));
+    if (*stop < last - 1) return 0;
+    *stop = last - 1;
+    if (last - 1 > first) TRY(fits(last - 1, &ok));
+    *stop += ok;
     return 0;
 }
 
@@ -469,10 +488,11 @@ int32_t mat_poly_smooth_pipeline(const mat__cont_rec_t *poly, const mat_smooth_h
                                  int32_t *num_ignored) {
     *num_ignored = 0;
     TRY(extract(poly, edges));
-    TRY(merge_segs(edges, std::max(how.tol, 200), num_ignored));
-    if (how.tol > 500) TRY(mat_poly_smooth_fit_arcs(poly, how, how.tol / 4, edges, num_ignored));
-    TRY(join_pass(poly, how, edges, num_ignored));
-    TRY(extend_pass(poly, how.tol, edges, num_ignored));
+    mat_strips input(poly);
+    TRY(merge_segs(input, std::max(how.tol, 200), edges, num_ignored));
+    if (how.tol > 500) TRY(mat_poly_smooth_fit_arcs(input, how, how.tol / 4, edges, num_ignored));
+    TRY(join_pass(input, how, edges, num_ignored));
+    TRY(extend_pass(input, how.tol, edges, num_ignored));
     return 0;
 }
 

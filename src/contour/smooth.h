@@ -1,6 +1,7 @@
 // Smoothing: the edges of a polygon or chain as entries that passes merge, replace by arcs, and join.
 #pragma once
 
+#include "contour/strips.h"
 #include "kernel/memory.h"
 #include "mat/poly.h"
 
@@ -45,13 +46,13 @@ struct mat_smooth_how_t {
 int32_t mat_poly_smooth_pipeline(const mat__cont_rec_t *poly, const mat_smooth_how_t &how, mat_smooth_edges &edges,
                                  int32_t *num_ignored);
 
-// The passes after the merging of segments and before the joining: arcs in place of chains of chords.
-int32_t mat_poly_smooth_fit_arcs(const mat__cont_rec_t *poly, const mat_smooth_how_t &how, int32_t sag_min,
+// The pass after the merging of segments and before the joining: arcs in place of chains of chords.
+int32_t mat_poly_smooth_fit_arcs(mat_strips &input, const mat_smooth_how_t &how, int32_t sag_min,
                                  mat_smooth_edges &edges, int32_t *num_ignored);
 
-// How many edges from `first` on lie within tol of an arc of radius r, and where the first one lies that does not.
-int32_t mat_poly_smooth_arc_band(const mat__cont_rec_t *poly, int32_t first, int32_t last, const mat__curve_t &arc,
-                                 int32_t r, int32_t tol, int32_t *count, int32_t *stop);
+// The first input edge from `first` on that lies farther than tol from an arc of radius r, or `last`.
+int32_t mat_poly_smooth_arc_band(mat_strips &input, int32_t first, int32_t last, const mat__curve_t &arc, int32_t r,
+                                 int32_t tol, int32_t *stop);
 
 // A closed polygon of the entries that are not ignored.
 int32_t mat_poly_from_edge_array(const mat_smooth_edges &edges, mat__cont_rec_t **l_poly);

@@ -51,9 +51,8 @@ mat__point_t crossing(const bisector_t &ref, const bisector_t &cur) {
 // Fits one arc to the entries first to last - 1.
 class run_fit {
 public:
-    run_fit(const mat__cont_rec_t *of, const mat_smooth_how_t &with, mat_smooth_edges &in, int32_t from, int32_t to,
-            int32_t sense)
-        : poly(of), how(with), edges(in), first(from), last(to), dir(sense), counted(to - from, 0) {}
+    run_fit(mat_strips &of, const mat_smooth_how_t &with, mat_smooth_edges &in, int32_t from, int32_t to, int32_t sense)
+        : input(of), poly(of.poly), how(with), edges(in), first(from), last(to), dir(sense), counted(to - from, 0) {}
 
     int32_t run(std::optional<fit_t> *fit) {
         fit->reset();
@@ -72,7 +71,8 @@ public:
     }
 
 private:
-    const mat__cont_rec_t *poly;
+    mat_strips &input;
+    const mat__cont_rec_t *const poly;
     const mat_smooth_how_t &how;
     mat_smooth_edges &edges;
     const int32_t first, last, dir;
@@ -171,10 +171,10 @@ private:
     // Keeps the part of the arc whose input edges lie in its band.
     int32_t verify(int32_t end, std::optional<fit_t> *fit) {
         double diameter, sweep;
-        int32_t k = first, count = 0, stop = first;
+        int32_t k = first, stop = first;
         while (k < end) {
-            TRY(mat_poly_smooth_arc_band(poly, k, end, arc, r, how.tol, &count, &stop));
-            if (count > 0) break;
+            TRY(mat_poly_smooth_arc_band(input, k, end, arc, r, how.tol, &stop));
+            if (stop > k) break;
             const int32_t failing = k;
             for (++k; k < end && edges[k].is_ignored(); ++k) {
             }
@@ -199,9 +199,9 @@ private:
             arc.ps = poly[2 + k].e.seg.ps;
             arc.pe = poly[2 + s].e.seg.ps;
             TRY(settle(&diameter, &sweep));
-            TRY(mat_poly_smooth_arc_band(poly, k, s, arc, r, how.tol, &count, &stop));
+            TRY(mat_poly_smooth_arc_band(input, k, s, arc, r, how.tol, &stop));
         }
-        if (num < 2 || count < 2) return 0;
+        if (num < 2 || stop - k < 2) return 0;
         // Not within a run of segments that became one entry: the rest of the run would be lost.
         int32_t next = stop;
         while (next < end && edges[next].is_ignored())
@@ -221,8 +221,9 @@ private:
 
 }  // namespace
 
-int32_t mat_poly_smooth_fit_arcs(const mat__cont_rec_t *poly, const mat_smooth_how_t &how, int32_t sag_min,
+int32_t mat_poly_smooth_fit_arcs(mat_strips &input, const mat_smooth_how_t &how, int32_t sag_min,
                                  mat_smooth_edges &edges, int32_t *num_ignored) {
+    const mat__cont_rec_t *const poly = input.poly;
     const int32_t n = int32_t(edges.size());
     int32_t start = 0;
     while (start < n && edges[start].is_short)
@@ -248,7 +249,7 @@ int32_t mat_poly_smooth_fit_arcs(const mat__cont_rec_t *poly, const mat_smooth_h
         is_retry = true;
     };
     const auto try_fit = [&](int32_t first, int32_t last, std::optional<fit_t> *fit) {
-        return run_fit(poly, how, edges, first, last, dir).run(fit);
+        return run_fit(input, how, edges, first, last, dir).run(fit);
     };
 
     for (i = start + 1; i < n; ++i) {

@@ -200,6 +200,17 @@ TEST(smoothen, open_chains) {
     FREE_ARRAY(shapes);
 }
 
+// Quadratic, this would take minutes.
+TEST(smoothen, a_side_in_many_pieces) {
+    std::vector<mat__cont_rec_t> edges = {seg_rec({100000000, -1000}, {}), seg_rec({0, -1000}, {})};
+    for (int32_t i = 0; i < 100000; ++i)
+        edges.push_back(seg_rec({i * 1000, i % 2 * 40}, {}));
+    mat_cont_holder poly;
+    ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
+    ASSERT_EQ(mat__poly_simplify_and_smoothen(&poly, 100, 40, 10160000, 0), 0);
+    EXPECT_EQ(test::text_of(poly), "0,-1000 0,0 99999000,40 100000000,-1000");
+}
+
 // An outline that runs along an arc and back has nothing there; a path drawn so has.
 TEST(smoothen, an_arc_there_and_back_is_drawn) {
     auto *shapes = NEW_ARRAY(mat__shape_t, 2);
