@@ -105,23 +105,8 @@ int32_t fill_edge(const mat__cont_rec_t &rec, mat__dedge_t *de) {
     return 0;
 }
 
-}  // namespace
-
-int32_t mat_dipoly_init(mat__dipoly_t *dpoly) {
-    CHECK(IS_PTR(dpoly), 669000);
-
-    *dpoly = {};
-    return 0;
-}
-
-int32_t mat_dipoly_build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(dpoly), 669000);
-    CHECK(IS_PTR(poly), 669000);
-    CHECK(IS_CHECKED_POLY(poly), 669000);
-
-    int32_t nedge;
-    TRY(mat__poly_get_nedges(poly, &nedge));
-    const bool has_index = nedge > FEW_EDGES;
+int32_t build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly, bool has_index) {
+    const int32_t nedge = poly->e.poly.nedge;
     if (has_index) {
         int32_t id;
         TRY(vez__2d_create(0, 0, nullptr, &id));
@@ -146,6 +131,23 @@ int32_t mat_dipoly_build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly) {
     TRY(mat__poly_get_limits(poly, &dpoly->lim));
     if (has_index) TRY(vez__2d_sort(int32_t(dpoly->index_id), 0));
     return 0;
+}
+
+}  // namespace
+
+int32_t mat_dipoly_init(mat__dipoly_t *dpoly) {
+    CHECK(IS_PTR(dpoly), 669000);
+
+    *dpoly = {};
+    return 0;
+}
+
+int32_t mat_dipoly_build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly) {
+    CHECK(IS_PTR(dpoly), 669000);
+    CHECK(IS_PTR(poly), 669000);
+    CHECK(IS_CHECKED_POLY(poly), 669000);
+
+    return build(dpoly, poly, poly->e.poly.nedge > FEW_EDGES);
 }
 
 int32_t mat_dipoly_free(mat__dipoly_t *dpoly) {
@@ -284,7 +286,7 @@ int32_t mat__poly_si(mat__cont_rec_t *poly, uint8_t first_only, mat__point_t **p
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
     mat__dipoly_t dpoly = {};
-    int32_t status = mat_dipoly_build(&dpoly, poly);
+    int32_t status = build(&dpoly, poly, false);  // nobody else looks edges up in it
     if (!status) status = mat_dipoly_self_int(&dpoly, first_only, ip);
     mat_dipoly_free(&dpoly);
     TRY(status);

@@ -58,7 +58,7 @@ int32_t mat__poly_get_nedges(const mat__cont_rec_t *poly, int32_t *nedge_p) {
 int32_t mat__poly_get_edge(mat__cont_rec_t *poly, int32_t ne, mat__cont_rec_t **edge_p) {
     CHECK(IS_PTR(poly) && IS_PTR(edge_p), 20001);
     CHECK(IS_POLY(poly), 20001);
-    CHECK((ne) >= 0 && (ne) < (((poly)->e.poly.nedge)), 20001);
+    CHECK(((ne) >= 0 && (ne) < (((poly)->e.poly.nedge))), 20001);
 
     *edge_p = poly + 2 + ne;
     return 0;
@@ -290,7 +290,8 @@ int32_t mat_poly_add_edge_tie(mat__cont_rec_t **poly_p, mat__cont_rec_t *edge) {
 
 int32_t mat_poly_list_add(mat__poly_list_t *poly_list, mat__cont_rec_t *poly) {
     CHECK(IS_PTR(poly_list), 20001);
-    CHECK(IS_PTR(poly) && IS_CONT_OR_POLY(poly), 20001);
+    CHECK(IS_PTR(poly), 20001);
+    CHECK(IS_CONT_OR_POLY(poly), 20001);
     if (poly_list->num != 0) CHECK(poly_list->magic == 260306, 20001);
 
     if (poly_list->num >= poly_list->num_alloc) {

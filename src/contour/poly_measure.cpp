@@ -101,7 +101,8 @@ int32_t mat_poly_shape_inside(const mat__shape_t *shape, mat__cont_rec_t *poly, 
     CHECK(IS_PTR(ok_p), 20001);
     CHECK_AS(poly->e.poly.nedge >= -1, "nedge > 0", 20001);
 
-    *ok_p = 0;
+    *ok_p = poly->e.poly.nedge <= 0;
+    if (*ok_p) return 0;
     for (const mat__cont_rec_t &rec : edges_of(poly)) {
         const mat__cont_rec_t *edge = &rec;
         CHECK(IS_EDGE(edge), 20001);

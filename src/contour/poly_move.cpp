@@ -9,6 +9,10 @@
 #include "kernel/records.h"
 #include "mat/trans.h"
 
+// clang-format off
+#define IS_POLY_TO_SCALE(poly) IS_PTR(poly)&&IS_CHECKED_POLY(poly)
+// clang-format on
+
 namespace {
 
 constexpr double SMALL_GROWTH = 5080.0;  // half a mil: less than this is a move
@@ -55,7 +59,9 @@ int32_t mat_poly_shrink_nosimp(mat__cont_rec_t *poly, int32_t dist, mat__cont_re
 int32_t mat_poly_rotate_sincos(mat__cont_rec_t *poly, const mat__point_t *pc, double sin_fi, double cos_fi) {
     CHECK(IS_PTR(poly) && IS_PTR(pc), 20001);
     CHECK(IS_CHECKED_POLY(poly), 20001);
-    CHECK(fabs(sin_fi * sin_fi + cos_fi * cos_fi - 1) < 0.000001, 20001);
+    // clang-format off
+    CHECK(fabs(sin_fi*sin_fi+cos_fi*cos_fi-1) < 0.000001, 20001);
+    // clang-format on
 
     for (mat__cont_rec_t &edge : edges_of(poly)) {
         CHECK_AS(is_edge_rec(edge), "type != type", 20001);
@@ -65,6 +71,8 @@ int32_t mat_poly_rotate_sincos(mat__cont_rec_t *poly, const mat__point_t *pc, do
             TRY(mat_trans_rotate_curve(&edge.e.curve, pc, sin_fi, cos_fi, &edge.e.curve));
         }
     }
+    TRY(mat__poly_recalc_limits(poly));
+    const mat__limits_t limits = poly[1].e.lim.limits;  // of the arcs as they were turned
     // Each edge starts where the one before it ends.
     const mat__cont_rec_t *previous = poly + 1 + poly->e.poly.nedge;
     for (mat__cont_rec_t &edge : edges_of(poly)) {
@@ -72,7 +80,9 @@ int32_t mat_poly_rotate_sincos(mat__cont_rec_t *poly, const mat__point_t *pc, do
         TRY(mat_poly_recentre_edge(&edge));
         previous = &edge;
     }
-    return mat__poly_recalc_limits(poly);
+    TRY(mat__poly_recalc_limits(poly));
+    poly[1].e.lim.limits = limits;
+    return 0;
 }
 
 int32_t mat__poly_rotate_fi(mat__cont_rec_t *poly, const mat__point_t *pc, double fi) {
@@ -90,7 +100,7 @@ int32_t mat_poly_rotate_dir(mat__cont_rec_t *poly, const mat__point_t *pc, const
 // ---- Scaling about (x, y) ----
 
 int32_t mat_poly_scale(mat__cont_rec_t *poly, double scale_x, double scale_y, int32_t x, int32_t y) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 20001);
+    CHECK(IS_POLY_TO_SCALE(poly), 20001);
     CHECK(scale_x > 0 && scale_y > 0, 20001);
 
     const mat__limits_t &box = poly[1].e.lim.limits;
@@ -105,7 +115,7 @@ int32_t mat_poly_scale(mat__cont_rec_t *poly, double scale_x, double scale_y, in
 }
 
 int32_t mat__poly_scale_surface(mat__cont_rec_t *poly, double scale_x, double scale_y, int32_t x, int32_t y) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 20001);
+    CHECK(IS_POLY_TO_SCALE(poly), 20001);
 
     TRY(scale_edges(poly, scale_x, scale_y, x, y, mat_poly_scale_edge_mirror));
     return poly->e.poly.flags.is_island ? 0 : mat__poly_change_dir(poly);

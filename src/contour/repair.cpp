@@ -95,24 +95,22 @@ int32_t mat_poly_arc_to_chords(const mat__curve_t &arc, int32_t tol, mat_vector<
     mat__curve_t half = arc;
     double w, ang, sweep;
     TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
-    CHECK(((sweep) > 0 ? (sweep) : -(sweep)) < 6.28318530717958647792 + 0.000001, 20001);
+    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001, 20001);
     if (std::fabs(sweep) >= MAT_PI) TRY(20001);
 
     const mat__dpoint_t pc = to_dpoint(arc.pc);
     const mat__dseg_t chord = {to_dpoint(arc.ps), to_dpoint(arc.pe)};
     double d;
     TRY(mat_dist_dpt2dseg(&pc, &chord, nullptr, &d));
-    double half_sweep = sweep / 2;
-    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &half_sweep));
-    const mat__point_t middle = half.pe;
-    if (tol >= w / 2 - d || same_point(middle, arc.ps) || same_point(middle, arc.pe)) {
+    sweep /= 2;
+    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
+    if (tol >= w / 2 - d || same_point(half.pe, arc.ps) || same_point(half.pe, arc.pe)) {
         edges.push_back(seg_rec(arc.ps, arc.pe));
         return 0;
     }
-    half.ps = arc.ps;
     TRY(mat_poly_arc_to_chords(half, tol, edges));
-    half.ps = middle;
-    half.pe = arc.pe;
+    ang += sweep;
+    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
     return mat_poly_arc_to_chords(half, tol, edges);
 }
 
@@ -133,9 +131,12 @@ int32_t mat_poly_rebuild_far_arcs(mat__cont_rec_t **poly_p, int32_t tol) {
         }
         at = edge.e.seg.pe;
     }
-    mat__cont_rec_t *rebuilt = nullptr;
-    TRY(mat_poly_from_edges(edges.data(), static_cast<int32_t>(edges.size()), &rebuilt));
-    *poly_p = rebuilt;
+    mat_cont_holder rebuilt;
+    TRY(mat__poly_create_fn(static_cast<int32_t>(edges.size()) + 2, &rebuilt, MAT_MODULE, __LINE__));
+    for (mat__cont_rec_t &edge : edges)
+        TRY(mat__poly_add_edges(&rebuilt, &edge, 1));  // one by one: wide arcs stay whole
+    TRY(mat__poly_close(rebuilt));
+    *poly_p = rebuilt.release();
     return 0;
 }
 

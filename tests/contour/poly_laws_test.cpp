@@ -34,6 +34,12 @@ double area_of(const mat__cont_rec_t *poly) {
     return area;
 }
 
+// But for the rounding of arcs.
+bool same_box(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
+    const mat__limits_t &box1 = a[1].e.lim.limits, &box2 = b[1].e.lim.limits;
+    return box_holds(grown_box(box1, 3), box2) && box_holds(grown_box(box2, 3), box1);
+}
+
 // A closed chain of segments and arcs of any sweep, some wide. The centres are off by their rounding.
 std::vector<mat__cont_rec_t> random_edges(std::mt19937 &random, int32_t size) {
     const auto number = [&](int32_t low, int32_t high) {
@@ -108,6 +114,7 @@ TEST(poly_laws, random_polygons) {
         const mat_cont_holder moved = closed(edges);
         EXPECT_NEAR(area_of(moved), area, size_of_error);
         EXPECT_LE(std::abs(int64_t{moved->e.poly.ytop} - poly->e.poly.ytop), 3);
+        EXPECT_TRUE(same_box(poly, moved));
         double length = 0, moved_length = 0;
         EXPECT_EQ(mat__poly_calc_circumference(poly, &length), 0);
         EXPECT_EQ(mat__poly_calc_circumference(moved, &moved_length), 0);
@@ -121,6 +128,7 @@ TEST(poly_laws, random_polygons) {
         const mat_cont_holder narrow(split);
         if (split) {
             EXPECT_EQ(faults_of(narrow), "");
+            EXPECT_TRUE(same_box(poly, narrow));
             EXPECT_NEAR(area_of(narrow), area, size_of_error);
         }
 

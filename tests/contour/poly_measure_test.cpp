@@ -97,6 +97,14 @@ TEST(poly_measure, invisible) {
         EXPECT_EQ(mat__poly_invisible(polygon(c.text), c.tol, &invisible), c.status);
         EXPECT_EQ(invisible, c.invisible) << c.text << ", " << c.tol;
     }
+    for (const int32_t nedge : {0, -1}) {  // nothing is to be seen of it
+        const mat_cont_holder empty = polygon("0,0 0,90 90,0");
+        empty->e.poly.nedge = nedge;
+        uint8_t invisible = 0;
+        EXPECT_EQ(mat__poly_invisible(empty, 10, &invisible), 0);
+        EXPECT_EQ(invisible, 1) << nedge;
+        empty->e.poly.nedge = 3;
+    }
 }
 
 }  // namespace

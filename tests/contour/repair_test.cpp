@@ -68,6 +68,16 @@ TEST(repair, far_arcs_become_chords) {
         mat__poly_free(rebuilt);
     }
 
+    // Other arcs stay as they are, wide ones too.
+    mat_cont_holder mixed = test::polygon("0,0 1000000,0 1000000,-1000000 0,-1000000");
+    mixed.cont[2] = curve_rec({0, 0}, {1000000, 0}, {500000, -2000000000}, true);
+    mixed.cont[4] = curve_rec({1000000, -1000000}, {0, -1000000}, {500000, -900000}, false);
+    mat__cont_rec_t *repaired = mixed;
+    uint8_t was_fixed = 0;
+    ASSERT_EQ(mat__poly_fix_poly_with_illegal_segments(&repaired, 100, &was_fixed), 0);
+    EXPECT_EQ(test::text_of(repaired), "0,-1000000 0,0 1000000,0 1000000,-1000000<500000,-900000");
+    mat__poly_free(repaired);
+
     mat_cont_holder near = test::polygon("0,0>500,-500 1000,0 1000,-1000");
     mat__cont_rec_t *same = near;
     uint8_t is_fixed = 1;
