@@ -110,7 +110,8 @@ static void poly_smooth(benchmark::State &state) {
     for (int32_t i = 0; i < n; ++i) {
         const double angle = -2 * MAT_PI * i / n, r = n * 160.0 + 20000 * std::sin(i * 0.05);
         const mat__point_t on_ring = {round_i32(r * std::cos(angle)), round_i32(r * std::sin(angle))};
-        edges.push_back(seg_rec(state.range(1) ? on_ring : mat__point_t{i * 1000, i == n - 1 ? -1000 : i % 2 * 40}, {}));
+        edges.push_back(
+            seg_rec(state.range(1) ? on_ring : mat__point_t{i * 1000, i == n - 1 ? -1000 : i % 2 * 40}, {}));
     }
     for (auto _ : state) {
         mat__cont_rec_t *poly = closed(edges);

@@ -202,8 +202,7 @@ int32_t cut_crossing(mat__poly_smooth_edge_t &prev, mat__poly_smooth_edge_t &cur
     return 0;
 }
 
-int32_t join_pass(mat_strips &input, const mat_smooth_how_t &how, mat_smooth_edges &edges,
-                  int32_t *num_ignored) {
+int32_t join_pass(mat_strips &input, const mat_smooth_how_t &how, mat_smooth_edges &edges, int32_t *num_ignored) {
     const int32_t n = int32_t(edges.size());
     static mat_ip_static kept;
     mat__ip_t *ip;
