@@ -57,6 +57,10 @@ struct extent_t {
         x_min = std::min(x_min, e.x_min), x_max = std::max(x_max, e.x_max);
         y_min = std::min(y_min, e.y_min), y_max = std::max(y_max, e.y_max);
     }
+    bool meets_in_point(const extent_t &e) const {
+        return std::min(x_max, e.x_max) - std::max(x_min, e.x_min) < 1 &&
+               std::min(y_max, e.y_max) - std::max(y_min, e.y_min) < 1;
+    }
     bool near(const extent_t &e, double d) const {
         return x_min <= e.x_max + d && e.x_min <= x_max + d && y_min <= e.y_max + d && e.y_min <= y_max + d;
     }
@@ -65,27 +69,23 @@ struct extent_t {
 // An edge of up to half a turn.
 struct edge_t {
     vec_t a, b, c;
-    double r;
+    vec_t from_a, from_b;  // the directions in which it leaves its ends
+    double r, chord;
     int32_t turn;  // 0 segment, 1 counter-clockwise, -1 clockwise
     extent_t box;
 
     // Of a point on the edge's line or circle: whether it may lie on the edge, or within d of it.
     bool may_hold(vec_t p, double d) const {
-        if (turn) return cross(b - a, p - a) * -turn > -d * length(b - a);
+        if (turn) return cross(b - a, p - a) * -turn > -d * chord;
         return p.x > box.x_min - d && p.x < box.x_max + d && p.y > box.y_min - d && p.y < box.y_max + d;
     }
     bool is_near(vec_t p) const {
-        if (turn) return std::fabs(length(p - c) - r) < apart && may_hold(p, apart);
-        const vec_t d = b - a;
-        const double k = std::clamp(dot(p - a, d) / dot(d, d), 0.0, 1.0);
-        return length(p - a - d * k) < apart;
-    }
-    // The direction in which the edge leaves one of its ends.
-    vec_t leaves(bool start) const {
-        const vec_t end = start ? a : b;
-        if (!turn) return ((start ? b : a) - end) * (1 / length(b - a));
-        const vec_t out = (end - c) * (1 / length(end - c));
-        return vec_t{-out.y, out.x} * (start ? turn : -turn);
+        if (turn) {
+            const vec_t q = p - c;
+            return std::fabs(dot(q, q) - r * r) < apart * (2 * r + apart) && may_hold(p, apart);
+        }
+        const double along = dot(from_a, p - a);
+        return along > -apart && along < chord + apart && std::fabs(cross(from_a, p - a)) < apart;
     }
 };
 
@@ -93,17 +93,16 @@ struct edge_t {
 int32_t meeting_points(const edge_t &e, const edge_t &f, vec_t *at, double &reach) {
     reach = apart;
     if (!e.turn && !f.turn) {
-        const vec_t d = e.b - e.a, g = f.b - f.a;
-        const double turn = cross(d, g);
-        if (std::fabs(turn) < 1e-9 * length(d) * length(g)) return 0;
-        at[0] = e.a + d * (cross(f.a - e.a, g) / turn);
+        const double turn = cross(e.from_a, f.from_a);
+        if (std::fabs(turn) < 1e-9) return 0;
+        at[0] = e.a + e.from_a * (cross(f.a - e.a, f.from_a) / turn);
         return 1;
     }
     vec_t foot, along;
     double off, square;
     if (!e.turn || !f.turn) {
         const edge_t &line = e.turn ? f : e, &arc = e.turn ? e : f;
-        along = (line.b - line.a) * (1 / length(line.b - line.a));
+        along = line.from_a;
         foot = line.a + along * dot(arc.c - line.a, along);
         off = length(foot - arc.c) - arc.r;
         if (off > apart) return 0;
@@ -135,10 +134,9 @@ bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
     if (!joined && !closing) {
         if (!e.box.near(f.box, apart)) return true;
     } else {
-        for (const bool start : {false, true}) {
-            if ((start ? closing : joined) && dot(e.leaves(start), f.leaves(!start)) > 0.97) return false;
-        }
-        if (e.turn && e.turn == f.turn && length(e.c - f.c) < 0.5 && joined && closing) return true;  // a circle
+        if (joined != closing && e.box.meets_in_point(f.box)) return true;
+        if (joined && dot(e.from_b, f.from_a) > 0.97) return false;
+        if (closing && dot(e.from_a, f.from_b) > 0.97) return false;
     }
     if (!closing && (f.is_near(e.a) || e.is_near(f.b))) return false;
     if (!joined && (f.is_near(e.b) || e.is_near(f.a))) return false;
@@ -147,11 +145,12 @@ bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
     const int32_t n = meeting_points(e, f, at, reach);
     for (int32_t i = 0; i < n; ++i) {
         // Neighbours that go on in the same direction touch in their vertex as a matter of course.
-        const auto is_vertex = [&](bool start) {
-            const double d = length(at[i] - (start ? e.a : e.b));
-            return d < apart || (d < reach && reach < 1e300 && dot(e.leaves(start), f.leaves(!start)) < -0.9);
+        const auto is_at = [&](vec_t vertex, vec_t from_e, vec_t from_f) {
+            const vec_t way = at[i] - vertex;
+            const double square = dot(way, way);
+            return square < apart * apart || (square < reach * reach && reach < 1e300 && dot(from_e, from_f) < -0.9);
         };
-        if ((joined && is_vertex(false)) || (closing && is_vertex(true))) continue;
+        if ((joined && is_at(e.b, e.from_b, f.from_a)) || (closing && is_at(e.a, e.from_a, f.from_b))) continue;
         if (reach > 1e300 || (e.may_hold(at[i], reach) && f.may_hold(at[i], reach))) return false;
     }
     return true;
@@ -160,41 +159,76 @@ bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
 struct small_t {
     int32_t at;
     bool clockwise, passes;
-    extent_t box, slant;  // slant: in axes turned by 45 degrees
+    extent_t box;
+    mat_area_cells::range_t cells;
 };
 
-vec_t slanted(vec_t p) {
-    return {(p.x + p.y) * 0.70710678118654752, (p.y - p.x) * 0.70710678118654752};
+// Calls visit(point) for the extremes of an arc's circle that lie on the arc, of those at `axis` and its quarter turns.
+template <class Visit>
+void each_extreme(const edge_t &e, vec_t axis, Visit visit) {
+    const vec_t d = e.b - e.a, o = e.c - e.a, x = axis * e.r, y = {-x.y, x.x};
+    const double side = cross(d, o) * -e.turn, by_x = cross(d, x) * -e.turn, by_y = cross(d, y) * -e.turn;
+    if (side + by_x > 0) visit(e.c + x);
+    if (side - by_x > 0) visit(e.c - x);
+    if (side + by_y > 0) visit(e.c + y);
+    if (side - by_y > 0) visit(e.c - y);
 }
 
-// An edge as the engine would leave it; false when the engine would change it.
-bool load_edge(const mat__cont_rec_t &rec, double flat, edge_t &e, extent_t &slant) {
+// An edge up to where the next one starts. False when the engine would change it; its box holds it even so.
+bool load_edge(const mat__cont_rec_t &rec, const mat__point_t &end, double flat, edge_t &e) {
     e.a = to_vec(rec.e.seg.ps);
-    e.b = to_vec(rec.e.seg.pe);
+    e.b = to_vec(end);
     e.turn = 0;
-    e.box = {};
-    e.box.add(e.a);
-    e.box.add(e.b);
-    slant.add(slanted(e.b));
-    const vec_t chord = e.b - e.a;
-    const double square = dot(chord, chord);
-    if (square < 4 * apart * apart) return false;
-    if (rec.flags.type == MAT_CONT_TYPE_SEG) return true;
-    e.turn = rec.e.curve.flags.cw ? -1 : 1;
+    e.box = {std::min(e.a.x, e.b.x), std::min(e.a.y, e.b.y), std::max(e.a.x, e.b.x), std::max(e.a.y, e.b.y)};
+    const vec_t d = e.b - e.a;
+    e.chord = length(d);
+    if (rec.flags.type == MAT_CONT_TYPE_SEG) {
+        e.from_a = d * (1 / e.chord);
+        e.from_b = e.from_a * -1;
+        return e.chord >= 2 * apart;
+    }
+    const int32_t turn = rec.e.curve.flags.cw ? -1 : 1;
     e.c = to_vec(rec.e.curve.pc);
     const vec_t p = e.a - e.c, q = e.b - e.c;
-    const double ra = length(p), rb = length(q);
+    const double ra = length(p), rb = length(q), square = e.chord * e.chord, uneven = std::fabs(ra - rb);
     e.r = (ra + rb) / 2;
-    if (std::fabs(ra - rb) > 1.6 || e.r < least_radius || cross(p, q) * e.turn < -1e-5 * e.r * e.r) return false;
-    const double low = std::sqrt(std::max(0.0, e.r * e.r - square / 4));
-    if (square / 4 / (e.r + low) < flat + 1 && square < 0.6 * e.r * e.r) return false;  // would become its chord
-    for (const vec_t axis : {vec_t{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
-        const vec_t top = e.c + axis * e.r;
-        if (cross(chord, top - e.a) * -e.turn > 0) e.box.add(top);
-        const vec_t corner = e.c + vec_t{axis.x - axis.y, axis.x + axis.y} * (e.r * 0.70710678118654752);
-        if (cross(chord, corner - e.a) * -e.turn > 0) slant.add(slanted(corner));
+    const bool becomes_chord = square < 8 * e.r * (flat + 1) && square < 0.6 * e.r * e.r;
+    if (e.chord < 2 * apart || uneven > 1.6 || e.r < least_radius || cross(p, q) * turn < -1e-5 * e.r * e.r ||
+        becomes_chord) {
+        // Its centre may move along the chord until both ends are as far.
+        const double moved = uneven > 0 ? uneven * e.r / std::max(e.chord, 1.0) : 0;
+        e.box.add(e.c, std::max(ra, rb) + 2 * moved + 2);
+        return false;
     }
+    e.turn = turn;
+    const double k = turn / e.r;
+    e.from_a = {-p.y * k, p.x * k};
+    e.from_b = {q.y * k, -q.x * k};
+    each_extreme(e, {1, 0}, [&](vec_t top) { e.box.add(top); });
     return true;
+}
+
+const mat__point_t &end_of(const mat__cont_rec_t *poly, int32_t edge) {
+    return poly[edge + 1 < poly->e.poly.nedge ? edge + 3 : 2].e.seg.ps;
+}
+
+// A polygon's limits in axes turned by 45 degrees.
+extent_t slanted_box(const mat__cont_rec_t *poly) {
+    constexpr double half = 0.70710678118654752;
+    extent_t box;
+    const auto add = [&](vec_t p) { box.add(vec_t{(p.x + p.y) * half, (p.y - p.x) * half}); };
+    for (int32_t i = 0; i < poly->e.poly.nedge; ++i) {
+        edge_t e;
+        if (!load_edge(poly[2 + i], end_of(poly, i), 0, e)) {
+            for (const vec_t corner : {vec_t{e.box.x_min, e.box.y_min}, {e.box.x_max, e.box.y_max}}) {
+                add(corner);
+                add({corner.x, corner.y == e.box.y_min ? e.box.y_max : e.box.y_min});
+            }
+        }
+        add(e.a);
+        if (e.turn) each_extreme(e, {half, half}, add);
+    }
+    return box;
 }
 
 // Whether one side of the recorded limits is right: exactly at a vertex, within a unit at an arc.
@@ -203,39 +237,42 @@ bool side_is(int32_t side, double reached, double vertices) {
 }
 
 // Whether the engine would leave a polygon as it is, if nothing else came near.
-bool is_final(const mat__cont_rec_t *poly, double flat, small_t &small) {
+bool is_final(const mat__cont_rec_t *poly, double flat, edge_t *edges, small_t &small) {
     const int32_t n = poly->e.poly.nedge;
-    edge_t edges[most_edges];
     extent_t vertices;
     bool fine = n >= 2 && poly[1].flags.type == MAT_CONT_TYPE_LIM;
     double area = 0, caps = 0;
     for (int32_t i = 0; i < n; ++i) {
-        const mat__cont_rec_t &rec = poly[2 + i];
-        fine &= same_point(rec.e.seg.pe, poly[2 + (i + 1 < n ? i + 1 : 0)].e.seg.ps);
+        const mat__point_t &end = end_of(poly, i);
         edge_t &e = edges[i];
-        fine &= load_edge(rec, flat, e, small.slant);
+        fine &= load_edge(poly[2 + i], end, flat, e) && same_point(poly[2 + i].e.seg.pe, end);
         small.box.add(e.box);
         vertices.add(e.a);
         area -= cross(e.a - edges[0].a, e.b - edges[0].a) / 2;
-        if (!e.turn) continue;
-        const double wide = length(e.b - e.a);
-        const double high = e.r - std::sqrt(std::max(0.0, e.r * e.r - wide * wide / 4));
-        area -= e.turn * 0.72 * wide * high;
-        caps += wide * high;
+        if (!e.turn || !fine) continue;
+        const double cap = e.chord * (e.r - std::sqrt(std::max(0.0, e.r * e.r - e.chord * e.chord / 4)));
+        area -= e.turn * 0.72 * cap;
+        caps += cap;
     }
     small.clockwise = area > 0;
+    if (!fine || std::fabs(area) < 0.1 * caps + 1) return false;
+
     const mat__limits_t &lim = poly[1].e.lim.limits;
     const extent_t &box = small.box;
     const int32_t top = poly->e.poly.ntop;
-    fine = fine && std::fabs(area) > 0.1 * caps + 1 && box.x_max - box.x_min > 16 && box.y_max - box.y_min > 16 &&
-           side_is(lim.x_min, box.x_min, vertices.x_min) && side_is(lim.x_max, box.x_max, vertices.x_max) &&
-           side_is(lim.y_min, box.y_min, vertices.y_min) && side_is(lim.y_max, box.y_max, vertices.y_max) &&
-           poly->e.poly.ytop == lim.y_max && top >= 0 && top < n && edges[top].box.y_max >= lim.y_max - 1.0;
-    for (int32_t i = 0; fine && i < n; ++i) {
-        for (int32_t j = i + 1; fine && j < n; ++j)
-            fine = are_clear(edges[i], edges[j], j == i + 1, i == 0 && j == n - 1);
+    const bool right_records =
+        side_is(lim.x_min, box.x_min, vertices.x_min) && side_is(lim.x_max, box.x_max, vertices.x_max) &&
+        side_is(lim.y_min, box.y_min, vertices.y_min) && side_is(lim.y_max, box.y_max, vertices.y_max) &&
+        poly->e.poly.ytop == lim.y_max && top >= 0 && top < n && edges[top].box.y_max >= lim.y_max - 1.0;
+    if (!right_records || box.x_max - box.x_min < 2 * apart || box.y_max - box.y_min < 2 * apart) return false;
+
+    if (n == 2 && edges[0].turn && edges[0].turn == edges[1].turn && length(edges[0].c - edges[1].c) < 0.5) return true;
+    for (int32_t i = 0; i < n; ++i) {
+        for (int32_t j = i + 1; j < n; ++j) {
+            if (!are_clear(edges[i], edges[j], j == i + 1, i == 0 && j == n - 1)) return false;
+        }
     }
-    return fine;
+    return true;
 }
 
 // How often a polygon winds clockwise around a point that keeps clear of its edges; false when that can't be told.
@@ -351,6 +388,7 @@ private:
     mat_vector<int32_t> large;
     mat_vector<small_t> small;
     int64_t steps = 0;
+    edge_t edges[most_edges];
 
     mat_area_cells::range_t range(const extent_t &box, double d) const {
         return cells.range(box.x_min - d, box.y_min - d, box.x_max + d, box.y_max + d);
@@ -358,7 +396,7 @@ private:
     void part_neighbours();
     bool is_free(const small_t &s) const {
         bool all = true;
-        cells.each(range(s.box, apart), [&](int32_t i) { all &= !taken[i]; });
+        cells.each(s.cells, [&](int32_t i) { all &= !taken[i]; });
         return all;
     }
     bool trace(const mat__cont_rec_t &edge);
@@ -404,9 +442,9 @@ bool finder::add(int32_t at) {
     const mat__cont_rec_t *poly = cont + at;
     if (poly->e.poly.nedge <= most_edges) {
         small_t s{at, false, false, {}, {}};
-        s.passes = is_final(poly, flat, s);
-        const auto r = range(s.box, apart);
-        if ((r.x2 - r.x1 + 1) * (r.y2 - r.y1 + 1) <= most_cells) {
+        s.passes = is_final(poly, flat, edges, s);
+        const auto &r = s.cells = range(s.box, clear / 2);
+        if (int64_t{r.x2 - r.x1 + 1} * (r.y2 - r.y1 + 1) <= most_cells) {
             small.push_back(s);
             return true;
         }
@@ -424,13 +462,13 @@ bool finder::add(int32_t at) {
 void finder::part_neighbours() {
     mat_vector<int32_t> first(taken.size() + 1, 0);
     for (const small_t &s : small)
-        cells.each(range(s.box, apart), [&](int32_t i) { ++first[i]; });
+        cells.each(s.cells, [&](int32_t i) { ++first[i]; });
     int32_t sum = 0;
     for (int32_t &n : first)
         n = sum += n;
     mat_vector<int32_t> in(sum);
     for (int32_t k = 0; k < int32_t(small.size()); ++k)
-        cells.each(range(small[k].box, apart), [&](int32_t i) { in[--first[i]] = k; });
+        cells.each(small[k].cells, [&](int32_t i) { in[--first[i]] = k; });
     for (size_t i = 0; i + 1 < first.size(); ++i) {
         const bool crowded = first[i + 1] - first[i] > most_in_cell;
         for (int32_t k = first[i]; k < first[i + 1]; ++k) {
@@ -438,7 +476,7 @@ void finder::part_neighbours() {
             if (crowded) s.passes = false;
             for (int32_t m = k + 1; m < first[i + 1] && !crowded; ++m) {
                 small_t &t = small[in[m]];
-                if ((s.passes || t.passes) && s.box.near(t.box, clear) && s.slant.near(t.slant, clear))
+                if ((s.passes || t.passes) && s.box.near(t.box, clear) && slanted_box(cont + s.at).near(slanted_box(cont + t.at), clear))
                     s.passes = t.passes = false;
             }
         }
@@ -534,6 +572,7 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
     cells.x0 = all.x_min;
     cells.y0 = all.y_min;
     cells.side = std::max({std::sqrt(wide * high / n), std::max(wide, high) / n, 1.0});
+    cells.per_unit = 1 / cells.side;
     cells.nx = int32_t(wide / cells.side) + 1;
     cells.ny = int32_t(high / cells.side) + 1;
 

@@ -9,14 +9,14 @@
 
 // Cells over a contour's area. What lies beyond counts to the cells at the border.
 struct mat_area_cells {
-    double x0 = 0, y0 = 0, side = 1;
+    double x0 = 0, y0 = 0, side = 1, per_unit = 1;
     int32_t nx = 1, ny = 1;
 
     struct range_t {
         int32_t x1, y1, x2, y2;
     };
-    int32_t column(double x) const { return int32_t(std::clamp((x - x0) / side, 0.0, nx - 1.0)); }
-    int32_t row(double y) const { return int32_t(std::clamp((y - y0) / side, 0.0, ny - 1.0)); }
+    int32_t column(double x) const { return int32_t(std::clamp((x - x0) * per_unit, 0.0, nx - 1.0)); }
+    int32_t row(double y) const { return int32_t(std::clamp((y - y0) * per_unit, 0.0, ny - 1.0)); }
     range_t range(double x_min, double y_min, double x_max, double y_max) const {
         return {column(x_min), row(y_min), column(x_max), row(y_max)};
     }

@@ -33,7 +33,9 @@ int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec
         mat_vector<mat__cop_shape_t> ops(cont_op, cont_op + count);
         ops[0].shape.s.cont = far.rest;
         mat_cont_holder result;
-        TRY(run_quelm(ops.data(), count, &result, setup));
+        const int32_t rest_status = run_quelm(ops.data(), count, &result, setup);
+        if (rest_status == 21998) return -1;  // not for want of memory: all together may do better
+        TRY(rest_status);
         if (!mat_cop_add_far(cont_op[0].shape.s.cont, far, result)) return -1;
         *res_cont_p = result.release();
         return 0;

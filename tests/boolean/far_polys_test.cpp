@@ -58,7 +58,7 @@ std::string item(dice_t &dice, int32_t x, int32_t y) {
     const bool hole = dice(5) != 0;
     const int32_t r = dice(12) ? 1000 + dice(6000) : 9000 + dice(4000);  // the largest reach into the next cell
     std::ostringstream out;
-    switch (dice(10)) {
+    switch (dice(12)) {
     case 0:
         return box(x - r, y - r, 2 * r, r, hole);
     case 1:
@@ -85,6 +85,12 @@ std::string item(dice_t &dice, int32_t x, int32_t y) {
         out << x - r << ',' << y << '<' << x << ',' << y + dice(3) * r << ' ' << x + r << ',' << y << '<' << x << ','
             << y - dice(3) * r;
         return out.str();
+    case 8:  // a full circle, and something inside or beside it
+        out << x + r << ',' << y << (hole ? '<' : '>') << x << ',' << y;
+        return out.str() + " | " + slot(x + dice(3) * r / 2, y, r / 4, 0, dice(2));
+    case 9:  // three quarters of a disc
+        out << x << ',' << y + r << (hole ? '<' : '>') << x << ',' << y << ' ' << (hole ? x + r : x - r) << ',' << y;
+        return out.str() + " | " + slot(x + r / 3, y - r / 3, r / 4, 0, dice(2));
     default:
         return slot(x, y, r, 0, hole);
     }
