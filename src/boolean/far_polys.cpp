@@ -70,13 +70,15 @@ struct extent_t {
 struct edge_t {
     vec_t a, b, c;
     vec_t from_a, from_b;  // the directions in which it leaves its ends
-    double r, chord;
+    double length_2;       // the square of their length
+    double r;
+    double chord_2, wide;  // the square of the chord's length, and something up to half longer than the chord
     int32_t turn;  // 0 segment, 1 counter-clockwise, -1 clockwise
     extent_t box;
 
     // Of a point on the edge's line or circle: whether it may lie on the edge, or within d of it.
     bool may_hold(vec_t p, double d) const {
-        if (turn) return cross(b - a, p - a) * -turn > -d * chord;
+        if (turn) return cross(b - a, p - a) * -turn > -d * wide;
         return p.x > box.x_min - d && p.x < box.x_max + d && p.y > box.y_min - d && p.y < box.y_max + d;
     }
     bool is_near(vec_t p) const {
@@ -85,16 +87,28 @@ struct edge_t {
             return std::fabs(dot(q, q) - r * r) < apart * (2 * r + apart) && may_hold(p, apart);
         }
         const double along = dot(from_a, p - a);
-        return along > -apart && along < chord + apart && std::fabs(cross(from_a, p - a)) < apart;
+        return along > -apart * wide && along < chord_2 + apart * wide &&
+               std::fabs(cross(from_a, p - a)) < apart * wide;
     }
 };
+
+// Two edges at a common vertex, by the directions in which they leave it: they stay close together, or one goes on
+// where the other one ends.
+bool is_sharp(const edge_t &e, vec_t from_e, const edge_t &f, vec_t from_f) {
+    const double d = dot(from_e, from_f);
+    return d > 0 && d * d > 0.94 * e.length_2 * f.length_2;
+}
+bool goes_on(const edge_t &e, vec_t from_e, const edge_t &f, vec_t from_f) {
+    const double d = dot(from_e, from_f);
+    return d < 0 && d * d > 0.8 * e.length_2 * f.length_2;
+}
 
 // Where the lines or circles of two edges meet, or nearly touch. `reach` is how far along them they stay close there.
 int32_t meeting_points(const edge_t &e, const edge_t &f, vec_t *at, double &reach) {
     reach = apart;
     if (!e.turn && !f.turn) {
         const double turn = cross(e.from_a, f.from_a);
-        if (std::fabs(turn) < 1e-9) return 0;
+        if (std::fabs(turn) < 1e-9 * e.wide * f.wide) return 0;
         at[0] = e.a + e.from_a * (cross(f.a - e.a, f.from_a) / turn);
         return 1;
     }
@@ -102,7 +116,7 @@ int32_t meeting_points(const edge_t &e, const edge_t &f, vec_t *at, double &reac
     double off, square;
     if (!e.turn || !f.turn) {
         const edge_t &line = e.turn ? f : e, &arc = e.turn ? e : f;
-        along = line.from_a;
+        along = line.from_a * (1 / std::sqrt(line.chord_2));
         foot = line.a + along * dot(arc.c - line.a, along);
         off = length(foot - arc.c) - arc.r;
         if (off > apart) return 0;
@@ -135,8 +149,8 @@ bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
         if (!e.box.near(f.box, apart)) return true;
     } else {
         if (joined != closing && e.box.meets_in_point(f.box)) return true;
-        if (joined && dot(e.from_b, f.from_a) > 0.97) return false;
-        if (closing && dot(e.from_a, f.from_b) > 0.97) return false;
+        if (joined && is_sharp(e, e.from_b, f, f.from_a)) return false;
+        if (closing && is_sharp(e, e.from_a, f, f.from_b)) return false;
     }
     if (!closing && (f.is_near(e.a) || e.is_near(f.b))) return false;
     if (!joined && (f.is_near(e.b) || e.is_near(f.a))) return false;
@@ -148,7 +162,7 @@ bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
         const auto is_at = [&](vec_t vertex, vec_t from_e, vec_t from_f) {
             const vec_t way = at[i] - vertex;
             const double square = dot(way, way);
-            return square < apart * apart || (square < reach * reach && reach < 1e300 && dot(from_e, from_f) < -0.9);
+            return square < apart * apart || (square < reach * reach && reach < 1e300 && goes_on(e, from_e, f, from_f));
         };
         if ((joined && is_at(e.b, e.from_b, f.from_a)) || (closing && is_at(e.a, e.from_a, f.from_b))) continue;
         if (reach > 1e300 || (e.may_hold(at[i], reach) && f.may_hold(at[i], reach))) return false;
@@ -181,29 +195,31 @@ bool load_edge(const mat__cont_rec_t &rec, const mat__point_t &end, double flat,
     e.turn = 0;
     e.box = {std::min(e.a.x, e.b.x), std::min(e.a.y, e.b.y), std::max(e.a.x, e.b.x), std::max(e.a.y, e.b.y)};
     const vec_t d = e.b - e.a;
-    e.chord = length(d);
+    e.chord_2 = dot(d, d);
+    e.wide = std::fabs(d.x) + std::fabs(d.y);
     if (rec.flags.type == MAT_CONT_TYPE_SEG) {
-        e.from_a = d * (1 / e.chord);
-        e.from_b = e.from_a * -1;
-        return e.chord >= 2 * apart;
+        e.from_a = d;
+        e.from_b = d * -1;
+        e.length_2 = e.chord_2;
+        return e.chord_2 >= 4 * apart * apart;
     }
     const int32_t turn = rec.e.curve.flags.cw ? -1 : 1;
     e.c = to_vec(rec.e.curve.pc);
     const vec_t p = e.a - e.c, q = e.b - e.c;
-    const double ra = length(p), rb = length(q), square = e.chord * e.chord, uneven = std::fabs(ra - rb);
-    e.r = (ra + rb) / 2;
-    const bool becomes_chord = square < 8 * e.r * (flat + 1) && square < 0.6 * e.r * e.r;
-    if (e.chord < 2 * apart || uneven > 1.6 || e.r < least_radius || cross(p, q) * turn < -1e-5 * e.r * e.r ||
-        becomes_chord) {
+    const double pp = dot(p, p), qq = dot(q, q);
+    e.length_2 = (pp + qq) / 2;
+    e.r = std::sqrt(e.length_2);
+    const bool becomes_chord = e.chord_2 < 8 * e.r * (flat + 1) && e.chord_2 < 0.6 * e.length_2;
+    if (e.chord_2 < 4 * apart * apart || std::fabs(pp - qq) > 3.2 * e.r || e.r < least_radius ||
+        cross(p, q) * turn < -1e-5 * e.length_2 || becomes_chord) {
         // Its centre may move along the chord until both ends are as far.
-        const double moved = uneven > 0 ? uneven * e.r / std::max(e.chord, 1.0) : 0;
-        e.box.add(e.c, std::max(ra, rb) + 2 * moved + 2);
+        const double moved = std::fabs(pp - qq) / std::max(std::sqrt(e.chord_2), 1.0);
+        e.box.add(e.c, std::sqrt(std::max(pp, qq)) + moved + 2);
         return false;
     }
     e.turn = turn;
-    const double k = turn / e.r;
-    e.from_a = {-p.y * k, p.x * k};
-    e.from_b = {q.y * k, -q.x * k};
+    e.from_a = vec_t{-p.y, p.x} * turn;
+    e.from_b = vec_t{q.y, -q.x} * turn;
     each_extreme(e, {1, 0}, [&](vec_t top) { e.box.add(top); });
     return true;
 }
@@ -241,7 +257,8 @@ bool is_final(const mat__cont_rec_t *poly, double flat, edge_t *edges, small_t &
     const int32_t n = poly->e.poly.nedge;
     extent_t vertices;
     bool fine = n >= 2 && poly[1].flags.type == MAT_CONT_TYPE_LIM;
-    double area = 0, caps = 0;
+    double area = 0;       // within the chords
+    double out = 0, in = 0;  // at most added and taken away by arcs
     for (int32_t i = 0; i < n; ++i) {
         const mat__point_t &end = end_of(poly, i);
         edge_t &e = edges[i];
@@ -250,12 +267,19 @@ bool is_final(const mat__cont_rec_t *poly, double flat, edge_t *edges, small_t &
         vertices.add(e.a);
         area -= cross(e.a - edges[0].a, e.b - edges[0].a) / 2;
         if (!e.turn || !fine) continue;
-        const double cap = e.chord * (e.r - std::sqrt(std::max(0.0, e.r * e.r - e.chord * e.chord / 4)));
-        area -= e.turn * 0.72 * cap;
-        caps += cap;
+        (e.turn < 0 ? out : in) += e.wide * e.chord_2 / (5 * e.r);
+    }
+    if (!fine) return false;
+    if (area - in <= 1 && area + out >= -1) {  // rarely that close: the arcs have a say
+        for (int32_t i = 0; i < n; ++i) {
+            const edge_t &e = edges[i];
+            if (!e.turn) continue;
+            const double cap = std::sqrt(e.chord_2) * (e.r - std::sqrt(std::max(0.0, e.length_2 - e.chord_2 / 4)));
+            area -= e.turn * 0.72 * cap;
+        }
+        if (std::fabs(area) < 0.1 * (in + out) + 1) return false;
     }
     small.clockwise = area > 0;
-    if (!fine || std::fabs(area) < 0.1 * caps + 1) return false;
 
     const mat__limits_t &lim = poly[1].e.lim.limits;
     const extent_t &box = small.box;
@@ -349,7 +373,7 @@ bool box_of(const mat__shape_t &shape, extent_t &box, bool &known) {
 }
 
 // The polygons of a contour in plain order; false when other records lie between them.
-bool list_polys(const mat__cont_rec_t *cont, mat_vector<int32_t> &polys, extent_t &all) {
+bool list_polys(const mat__cont_rec_t *cont, mat_vector<int32_t> &polys) {
     const int32_t n = cont->e.hdr.nrec;
     for (int32_t i = 2; i < n;) {
         if (is_deleted_rec(cont[i])) {
@@ -359,10 +383,6 @@ bool list_polys(const mat__cont_rec_t *cont, mat_vector<int32_t> &polys, extent_
         if (!is_poly_rec(cont[i])) return false;
         const int32_t nedge = cont[i].e.poly.nedge;
         if (nedge < 1 || nedge > n - i - 2) return false;
-        for (const mat__cont_rec_t &edge : edges_of(cont + i)) {
-            if (!is_edge_rec(edge)) return false;
-            all.add(to_vec(edge.e.seg.ps));
-        }
         polys.push_back(i);
         i += nedge + 2;
     }
@@ -440,6 +460,9 @@ bool finder::trace(const mat__cont_rec_t &edge) {
 
 bool finder::add(int32_t at) {
     const mat__cont_rec_t *poly = cont + at;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (!is_edge_rec(edge)) return false;
+    }
     if (poly->e.poly.nedge <= most_edges) {
         small_t s{at, false, false, {}, {}};
         s.passes = is_final(poly, flat, edges, s);
@@ -564,9 +587,12 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
     if (ops[0].shape.type != MAT_SHAPE_CONT || !IS_PTR(cont) || !IS_CONT(cont)) return false;
     if (cont->e.hdr.nrec < 4 * least_polys || setup->cb || setup->first_op > 1 || setup->last_op < count) return false;
     mat_vector<int32_t> polys;
-    extent_t all;
-    if (!list_polys(cont, polys, all) || int32_t(polys.size()) < least_polys) return false;
+    if (!list_polys(cont, polys) || int32_t(polys.size()) < least_polys) return false;
 
+    // Limits that are out of date only make cells that serve badly.
+    const mat__limits_t &lim = cont[1].e.lim.limits;
+    if (cont[1].flags.type != MAT_CONT_TYPE_LIM || lim.x_min >= lim.x_max || lim.y_min >= lim.y_max) return false;
+    const extent_t all{double(lim.x_min), double(lim.y_min), double(lim.x_max), double(lim.y_max)};
     const double wide = all.x_max - all.x_min, high = all.y_max - all.y_min, n = double(polys.size());
     mat_area_cells &cells = far.cells;
     cells.x0 = all.x_min;
