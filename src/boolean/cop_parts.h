@@ -25,5 +25,8 @@ int32_t mat_util_cont_to_qcont(const mat__cont_rec_t *m, mat__qcont_rec_t **vf_p
 int32_t mat_util_qshape_to_shape(const mat__qshape_t *vf, mat__shape_t *m);
 int32_t mat_util_qcont_to_cont(const mat__qcont_rec_t *vf, mat__cont_rec_t **m_p);
 
+// The same where the caller needs the records no more: mostly their block becomes the contour, and *f_p null.
+int32_t mat_util_take_qcont(mat__qcont_rec_t **f_p, mat__cont_rec_t **m_p);
+
 // Whether the contour holds no island and is to become an empty one.
 bool mat_util_qcont_hole_check(const mat__qcont_rec_t *f);

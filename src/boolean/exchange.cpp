@@ -258,6 +258,25 @@ int32_t mat_util_qcont_to_cont(const mat__qcont_rec_t *vf, mat__cont_rec_t **m_p
     return 0;
 }
 
+int32_t mat_util_take_qcont(mat__qcont_rec_t **f_p, mat__cont_rec_t **m_p) {
+    static_assert(sizeof(mat__qcont_rec_t) == sizeof(mat__cont_rec_t));
+    mat__qcont_rec_t *f = *f_p;
+    const bool usual = IS_PTR(f) && f->type == MAT_CONT_TYPE_HDR && f->e.hdr.nrec > 2 &&
+                       f[2].type == MAT_CONT_TYPE_POLY && f[2].e.poly.is_island;
+    if (!usual) return mat_util_qcont_to_cont(f, m_p);
+
+    const int32_t count = f->e.hdr.nrec;
+    auto *m = reinterpret_cast<mat__cont_rec_t *>(f);
+    for (int32_t i = 0; i < count; ++i) {
+        const mat__qcont_rec_t rec = f[i];
+        CHECK_AS(rec_from_q(rec, m[i]), "f[i].type & 0", 29001);
+    }
+    m->e.hdr.nalloc = count;
+    *m_p = m;
+    *f_p = nullptr;
+    return 0;
+}
+
 bool mat_util_qcont_hole_check(const mat__qcont_rec_t *f) {
     CHECK(f[0].type == 0, false);
     int32_t hole_cnt = 0;

@@ -73,7 +73,7 @@ struct edge_t {
     double length_2;       // the square of their length
     double r;
     double chord_2, wide;  // the square of the chord's length, and something up to half longer than the chord
-    int32_t turn;  // 0 segment, 1 counter-clockwise, -1 clockwise
+    int32_t turn;          // 0 segment, 1 counter-clockwise, -1 clockwise
     extent_t box;
 
     // Of a point on the edge's line or circle: whether it may lie on the edge, or within d of it.
@@ -257,7 +257,7 @@ bool is_final(const mat__cont_rec_t *poly, double flat, edge_t *edges, small_t &
     const int32_t n = poly->e.poly.nedge;
     extent_t vertices;
     bool fine = n >= 2 && poly[1].flags.type == MAT_CONT_TYPE_LIM;
-    double area = 0;       // within the chords
+    double area = 0;         // within the chords
     double out = 0, in = 0;  // at most added and taken away by arcs
     for (int32_t i = 0; i < n; ++i) {
         const mat__point_t &end = end_of(poly, i);
@@ -499,7 +499,8 @@ void finder::part_neighbours() {
             if (crowded) s.passes = false;
             for (int32_t m = k + 1; m < first[i + 1] && !crowded; ++m) {
                 small_t &t = small[in[m]];
-                if ((s.passes || t.passes) && s.box.near(t.box, clear) && slanted_box(cont + s.at).near(slanted_box(cont + t.at), clear))
+                if ((s.passes || t.passes) && s.box.near(t.box, clear) &&
+                    slanted_box(cont + s.at).near(slanted_box(cont + t.at), clear))
                     s.passes = t.passes = false;
             }
         }

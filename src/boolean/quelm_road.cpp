@@ -18,7 +18,11 @@ static int32_t run_quelm(const mat__cop_shape_t *cont_op, int32_t count, mat__co
     int32_t status = quelm__mat_dcop_do(qops, count, &qresult, &qsetup);
     vez__log_enable(1);
     mat_cop_quelm_code(&status);
-    if (!status) status = mat_util_qcont_to_cont(qresult, res_cont_p);
+    for (int32_t i = 0; i < count; ++i) {  // it may be an operand's own array
+        mat__qshape_t &shape = qops[i].shape;
+        if (shape.type == MAT_SHAPE_CONT && shape.s.cont == qresult) shape.s.cont = nullptr;
+    }
+    if (!status) status = mat_util_take_qcont(&qresult, res_cont_p);
     mat_cop_quelm_free(qops, count, qresult);
     TRY(status);
     return 0;

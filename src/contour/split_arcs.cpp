@@ -107,8 +107,16 @@ int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
     TRY(mat_cont_needs_curve_split(*cont_p, &need));
     if (!need) return 0;
 
+    // Memory for all pieces at once, behind the room that the contour knows of: a large contour would move many times.
+    const int64_t nrec = rec_count(*cont_p);
+    int64_t more = 0;
+    each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            more += edge.flags.type == MAT_CONT_TYPE_CURVE && !is_plainly_narrow(edge.e.curve);
+    });
     mat_cont_holder whole;
-    TRY(mat__cont_create_fn(sat_i32(int64_t{rec_count(*cont_p)} + 100), &whole, MAT_MODULE, __LINE__));
+    TRY(mat__cont_create_fn(sat_i32(nrec + 100 + more + more / 8), &whole, MAT_MODULE, __LINE__));
+    whole->e.hdr.nalloc = sat_i32(nrec + 100);
     int32_t status = 0;
     each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
         mat_cont_holder split;
