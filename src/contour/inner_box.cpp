@@ -1,8 +1,11 @@
 // A large rectangle inside a contour.
 //
 //     seed_point   a point inside: the middle of the box, or of the widest stretch across it
-//     inner_rect   the box around it that the contour leaves free along a cross and two diagonals, beside its holes
+//     inner_rect   the box around it that the contour leaves free along a cross and two diagonals
 //     fit_side     each side is drawn in until it is free, or pushed out as far as it goes
+//
+// A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or over a
+// hole, a careful fit begins anew beside the holes.
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/meet.h"
 #include "kernel/memory.h"
@@ -110,6 +113,7 @@ struct rect_fitter_t {
     const mat__limits_t limits; // of the contour
     const mat__point_t seed;
     mat__limits_t rect;
+    bool is_careful = false;
 
     int32_t cut_by_cross(mat__ip_t *ip);
     int32_t cut_by_diagonals(mat__ip_t *ip);
@@ -117,7 +121,8 @@ struct rect_fitter_t {
 
     // A side is told by its coordinate in `rect`.
     using side_t = int32_t mat__limits_t::*;
-    int32_t fit_side(side_t side, mat__ip_t *ip);
+    int32_t fit_sides(mat__ip_t *ip);
+    int32_t relate(mat__dist_t *d) const;
 
 private:
     int32_t draw_in(side_t side, mat__ip_t *ip, bool *moved);
@@ -170,26 +175,39 @@ int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
     return 0;
 }
 
-// Holes that no line met lie within: the largest strip beside each is kept.
+// Of a box that a hole reaches into, the largest strip beside the hole is kept.
 void rect_fitter_t::cut_by_holes() {
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         const mat__limits_t hole = grown_box(poly[1].e.lim.limits, GAP);
-        if (poly->e.poly.flags.is_island || !box_holds(rect, hole)) return;
+        if (poly->e.poly.flags.is_island || !boxes_meet(rect, hole)) return;
         mat__limits_t strips[4] = {rect, rect, rect, rect};
         strips[0].x_max = hole.x_min;
         strips[1].x_min = hole.x_max;
         strips[2].y_max = hole.y_min;
         strips[3].y_min = hole.y_max;
-        rect = *std::max_element(strips, strips + 4, [](const mat__limits_t &a, const mat__limits_t &b) {
-            return area_of(a) < area_of(b);
-        });
+        const mat__limits_t *largest = nullptr;
+        for (const mat__limits_t &strip : strips) {
+            if (!is_empty(strip) && (!largest || area_of(strip) > area_of(*largest))) largest = &strip;
+        }
+        if (largest) rect = *largest;
     });
 }
 
-int32_t rect_fitter_t::fit_side(side_t side, mat__ip_t *ip) {
-    bool moved = false;
-    TRY(draw_in(side, ip, &moved));
-    return moved ? 0 : push_out(side);
+int32_t rect_fitter_t::fit_sides(mat__ip_t *ip) {
+    for (const side_t side : {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
+        bool moved = false;
+        TRY(draw_in(side, ip, &moved));
+        if (!moved) TRY(push_out(side));
+    }
+    return 0;
+}
+
+int32_t rect_fitter_t::relate(mat__dist_t *d) const {
+    const mat__shape_t region = shape_of(cont);
+    mat__shape_t shape;
+    TRY(mat__trans_limits2rect(&rect, &shape));
+    TRY(mat__dist(&shape, &region, d, DIST_MODE_FULL));
+    return 0;
 }
 
 // A line that moves along an axis, u, and reaches over a part of the other one, v. For an edge that crosses it now: where the
@@ -298,21 +316,17 @@ int32_t rect_fitter_t::push_out(side_t side) {
     int64_t min_dist = 0, max_dist = (int64_t{limits.*side} - from) * sign;
     CHECK(max_dist >= min_dist && min_dist >= 0, 19001);
 
-    const mat__shape_t region = shape_of(cont);
-    bool meets = false;
-    for (int64_t left = max_dist / TOLERANCE; left > 0; --left) {
-        const int64_t open = max_dist - min_dist;
-        if (open <= 1 || (open <= TOLERANCE && !meets)) break;
+    bool meets = true; // so that one place is tried at least
+    for (int64_t left = max_dist / TOLERANCE; left > 0 && max_dist > min_dist; --left) {
+        if (max_dist - min_dist <= TOLERANCE && !meets) break;
         const int64_t middle = (min_dist + max_dist) / 2;
         rect.*side = sat_i32(from + sign * middle);
-        mat__shape_t shape;
         mat__dist_t d = {};
-        TRY(mat__trans_limits2rect(&rect, &shape));
-        TRY(mat__dist(&shape, &region, &d, DIST_MODE_FULL));
-        meets = d.intersect;
+        TRY(relate(&d));
+        meets = d.intersect || (is_careful && d.inclusion != MAT_DIST_INC_1_IN_2);
         (meets ? max_dist : min_dist) = middle;
     }
-    rect.*side = sat_i32(from + sign * min_dist);
+    if (is_careful) rect.*side = sat_i32(from + sign * min_dist);
     return 0;
 }
 
@@ -327,10 +341,15 @@ int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &li
     TRY(fitter.cut_by_diagonals(ip));
     fitter.rect = grown_box(fitter.rect, -GAP);
     if (is_empty(fitter.rect)) return 0;
-    fitter.rect = centred(fitter.rect);
-    fitter.cut_by_holes();
-    for (const auto side : {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
-        TRY(fitter.fit_side(side, ip));
+    const mat__limits_t start = fitter.rect = centred(fitter.rect);
+    mat__dist_t d = {};
+    TRY(fitter.fit_sides(ip));
+    TRY(fitter.relate(&d));
+    if (d.inclusion != MAT_DIST_INC_1_IN_2) {
+        fitter.rect = start;
+        fitter.is_careful = true;
+        fitter.cut_by_holes();
+        TRY(fitter.fit_sides(ip));
     }
     *rect = fitter.rect;
     *found = true;

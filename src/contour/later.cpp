@@ -1,10 +1,10 @@
 #include "contour/later.h"
 
-int32_t mat_vec_resize_engine(mat__cont_rec_t *, double, mat__cont_rec_t **) {
+int32_t mat_vec_resize_engine(mat__cont_rec_t *, double, uint8_t, mat__cont_rec_t **) {
     return 23001;
 }
 
-int32_t mat_vec_resize_nosimp_engine(mat__cont_rec_t *, double, mat__cont_rec_t **) {
+int32_t mat_vec_resize_nosimp_engine(mat__cont_rec_t *, double, uint8_t, mat__cont_rec_t **) {
     return 23001;
 }
 

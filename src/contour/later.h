@@ -4,9 +4,10 @@
 
 #include "mat/cont.h"
 
-// Offsets a polygon by a distance: a polygon, a contour, or null when nothing remains.
-int32_t mat_vec_resize_engine(mat__cont_rec_t *poly, double dist, mat__cont_rec_t **out_p);
-int32_t mat_vec_resize_nosimp_engine(mat__cont_rec_t *poly, double dist, mat__cont_rec_t **out_p);
+// Offsets a polygon by a distance: one polygon when a single loop is wanted, else a contour of all pieces; null when nothing
+// remains.
+int32_t mat_vec_resize_engine(mat__cont_rec_t *poly, double dist, uint8_t single_loop, mat__cont_rec_t **out_p);
+int32_t mat_vec_resize_nosimp_engine(mat__cont_rec_t *poly, double dist, uint8_t single_loop, mat__cont_rec_t **out_p);
 
 // A polygon grown by a distance above 0, or shrunk by one below; null when nothing remains.
 int32_t mat__poly_enlarge(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);

@@ -33,17 +33,22 @@ private:
     int32_t num;
     mat_vector<hdl_t> made; // what unions have besides their outlines: the gaps in them
     mat_vector<mat_region> regions;
-    mat_vector<int32_t> group;
-    mat_cell_table table; // of entries that belong to no group yet
+    mat_vector<int32_t> group, inner;
+    mat_vector<uint8_t> is_taken; // into the group
+    mat_cell_table table;         // of entries behind the current one that were not merged yet
     mat_ind_list near;
 
     int32_t find_group(int32_t first);
+    int32_t leave_out_inner(size_t from);
+    int32_t find_near(int32_t i);
+    int32_t lies_in(int32_t i, int32_t other, bool *inside);
     int32_t unite();
 };
 
 int32_t merger_t::merge() {
     TRY(near.empty(100, 100));
     TRY(table.create(num));
+    is_taken.assign(static_cast<size_t>(num), 0);
     for (int32_t i = 0; i < num; ++i) {
         TRY(mat_cont_enter_poly(table.id, hdls[i].poly, i));
         regions.emplace_back(hdls[i].poly);
@@ -52,6 +57,7 @@ int32_t merger_t::merge() {
         if (hdls[i].dead) continue;
         TRY(find_group(i));
         if (group.size() > 1) TRY(unite());
+        for (const int32_t j : group) is_taken[j] = 0;
     }
     return 0;
 }
@@ -59,20 +65,63 @@ int32_t merger_t::merge() {
 // An entry and all that it crosses, and that these cross.
 int32_t merger_t::find_group(int32_t first) {
     group.assign(1, first);
+    is_taken[first] = 1;
+    TRY(vez__2d_remove(table.id, first));
+    size_t direct = 0;
     for (size_t at = 0; at < group.size(); ++at) {
         const int32_t i = group[at];
-        const mat_cells_t cells = cells_of(hdls[i].limits);
-        TRY(vez__2d_remove(table.id, i));
-        TRY(vez__2d_find(table.id, cells.x1, cells.y1, cells.x2, cells.y2, 1, &near));
+        TRY(find_near(i));
         for (int32_t n = 0; n < near.num; ++n) {
             const int32_t j = near.ind[n];
+            if (is_taken[j]) continue;
             mat__dist_t d = {};
             TRY(mat_region::relate(regions[i], regions[j], DIST_MODE_INT_ONLY, &d));
             if (!d.intersect || d.inclusion != MAT_DIST_INC_NONE) continue;
-            TRY(vez__2d_remove(table.id, j));
+            is_taken[j] = 1;
             group.push_back(j);
         }
+        if (at == 0) direct = group.size();
     }
+    return leave_out_inner(direct);
+}
+
+//     +--a------+          b crosses a, and also c, which lies within a. Once a and b are one, nothing crosses c any more:
+//     |  +-c-+  |          it stays a polygon of its own and becomes a hole.
+//     |  | +-|--|--b-+
+//     |  +-|-+  |    |
+//     +----|----+    |
+//          +---------+
+int32_t merger_t::leave_out_inner(size_t from) {
+    size_t left = from;
+    for (size_t at = from; at < group.size(); ++at) {
+        const int32_t i = group[at];
+        bool is_inner = false;
+        TRY(find_near(i));
+        for (int32_t n = 0; n < near.num && !is_inner; ++n) TRY(lies_in(i, near.ind[n], &is_inner));
+        if (!is_inner) TRY(lies_in(i, group[0], &is_inner));
+        if (is_inner) {
+            inner.push_back(i);
+        } else {
+            group[left++] = i;
+        }
+    }
+    group.resize(left);
+    for (const int32_t i : inner) is_taken[i] = 0;
+    inner.clear();
+    return 0;
+}
+
+int32_t merger_t::find_near(int32_t i) {
+    const mat_cells_t cells = cells_of(hdls[i].limits);
+    TRY(vez__2d_find(table.id, cells.x1, cells.y1, cells.x2, cells.y2, 1, &near));
+    return 0;
+}
+
+int32_t merger_t::lies_in(int32_t i, int32_t other, bool *inside) {
+    if (!is_taken[other] || i == other || !box_holds(hdls[other].limits, hdls[i].limits)) return 0;
+    mat__dist_t d = {};
+    TRY(mat_region::relate(regions[i], regions[other], DIST_MODE_INT_ONLY, &d));
+    *inside = d.inclusion == MAT_DIST_INC_1_IN_2;
     return 0;
 }
 
@@ -104,6 +153,7 @@ int32_t merger_t::unite() {
     each_poly(united.cont, [&](mat__cont_rec_t *poly, int32_t) { return (status = take(poly)) == 0; });
     TRY(status);
     for (const int32_t i : group) {
+        if (i != group[0]) TRY(vez__2d_remove(table.id, i));
         if (hdls[i].owned) mat__cont_free(hdls[i].poly);
         hdls[i].owned = 0;
         hdls[i].dead = 1;

@@ -166,10 +166,10 @@ int32_t ordering_t::unite(mat__cont_rec_t **cont_p) {
 } // namespace
 
 int32_t mat__cont_order_poly_to_cont(mat__cont_rec_t **polys, int32_t n, mat__cont_rec_t **cont) {
-    CHECK(IS_PTR(polys), 19001);
     CHECK(n >= 0, 19001);
-    CHECK(IS_PTR(cont), 19001);
     if (n == 0) return 0;
+    CHECK(IS_PTR(polys), 19001);
+    CHECK(IS_PTR(cont), 19001);
     if (n == 1) {
         CHECK(IS_PTR(*polys), 19001);
         return mat__cont_dup_fn(*polys, cont, MAT_MODULE, __LINE__);

@@ -9,6 +9,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/nest.h"
 
+#include <numeric>
 #include <utility>
 
 #include "contour/cont_parts.h"
@@ -77,7 +78,11 @@ private:
     int32_t shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t *d);
     int32_t add_piece(const mat__cont_rec_t *poly);
     void replace(int32_t i, mat__cont_rec_t *poly);
-    void order(mat_vector<int32_t> &sorted) const;
+    bool is_hole(int32_t i) const { return hdls[i].depth % 2 != 0; }
+    mat_vector<int32_t> islands_around() const;
+    bool number(int32_t max_depth, mat_vector<int64_t> &keys) const;
+    void walk(const mat_vector<int32_t> &around, mat_vector<int32_t> &sorted) const;
+    bool order(mat_vector<int32_t> &sorted) const;
 };
 
 nesting_t::~nesting_t() {
@@ -170,7 +175,7 @@ int32_t nesting_t::add_piece(const mat__cont_rec_t *poly) {
 // place and the others are collected.
 int32_t nesting_t::part(int32_t i, int32_t c, mat__dist_t *d) {
     mat_cont_holder shrunk;
-    TRY(mat_vec_resize_engine(hdls[i].poly, -STEP, &shrunk));
+    TRY(mat_vec_resize_engine(hdls[i].poly, -STEP, 0, &shrunk));
     if (!shrunk) return 0;
 
     int32_t status = 0;
@@ -201,7 +206,7 @@ int32_t nesting_t::part(int32_t i, int32_t c, mat__dist_t *d) {
 int32_t nesting_t::shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t *d) {
     for (int32_t k = 1; k <= MOST_STEPS && STEP * k < max_shrink; ++k) {
         mat_cont_holder shrunk;
-        TRY(mat_vec_resize_engine(poly, -STEP * k, &shrunk));
+        TRY(mat_vec_resize_engine(poly, -STEP * k, 0, &shrunk));
         mat__cont_rec_t *only = nullptr;
         int32_t polys = 0;
         if (shrunk) each_poly(shrunk.cont, [&](mat__cont_rec_t *one, int32_t) { only = one; ++polys; });
@@ -231,23 +236,55 @@ int32_t nesting_t::part_simply(int32_t i, int32_t c, mat__dist_t *d) {
 
 // ---- The contour ----
 
+// For each entry the island that holds it, over a hole or directly; -1 outside of all.
+mat_vector<int32_t> nesting_t::islands_around() const {
+    mat_vector<int32_t> around(static_cast<size_t>(num), -1);
+    for (int32_t i = num; i-- > 0;) { // parents are larger: they come first
+        const int32_t parent = hdls[i].parent;
+        if (parent != -1) around[i] = is_hole(parent) ? around[parent] : parent;
+    }
+    return around;
+}
+
+// Numbers the entries in the order in which they are to stand: islands from the largest on, holes right behind theirs, then
+// what lies in the holes. Each level leaves room for those below it; false when there are not enough numbers.
+bool nesting_t::number(int32_t max_depth, mat_vector<int64_t> &keys) const {
+    constexpr int64_t LAST = MAT_FAR;
+    mat_vector<int64_t> count(static_cast<size_t>(max_depth) + 1), room(count), used(count);
+    for (int32_t i = 0; i < num; ++i) ++count[hdls[i].depth];
+    room[max_depth] = 1;
+    for (int32_t d = max_depth; d-- > 0;) {
+        room[d] = std::min(LAST, d % 2 != 0 ? room[d + 1] + 1 : std::max<int64_t>(count[d], 1) * room[d + 1]);
+    }
+    bool is_enough = true;
+    keys.assign(static_cast<size_t>(num), LAST);
+    for (int32_t i = num; i-- > 0;) {
+        const int32_t d = hdls[i].depth;
+        const int64_t before = hdls[i].parent == -1 ? 0 : keys[hdls[i].parent];
+        if (is_hole(i)) {
+            keys[i] = before + 1;
+        } else if ((LAST - 1 - before) / room[d] > used[d]) {
+            keys[i] = used[d]++ * room[d] + 1 + before;
+        } else {
+            is_enough = false;
+        }
+    }
+    return is_enough;
+}
+
 // An island, its holes from the smallest on, then the islands in these holes from the largest on, each in the same way.
-void nesting_t::order(mat_vector<int32_t> &sorted) const {
+void nesting_t::walk(const mat_vector<int32_t> &around, mat_vector<int32_t> &sorted) const {
     struct run_t {
         int32_t first_hole = -1, first_island = -1;
-        int32_t next = -1;   // with the same island around it
-        int32_t around = -1; // the island that holds it, over a hole or directly
+        int32_t next = -1; // with the same island around it
     };
     mat_vector<run_t> runs(static_cast<size_t>(num) + 1);
     const int32_t outside = num;
-    const auto is_hole = [&](int32_t i) { return hdls[i].depth % 2 != 0; };
-    for (int32_t i = num; i-- > 0;) { // parents are larger: they come first
-        const int32_t parent = hdls[i].parent;
-        run_t &run = runs[i];
-        run.around = parent == -1 ? outside : is_hole(parent) ? runs[parent].around : parent;
-        run_t &around = runs[run.around];
-        run.next = std::exchange(is_hole(i) ? around.first_hole : around.first_island, i);
+    for (int32_t i = num; i-- > 0;) {
+        run_t &run = runs[around[i] == -1 ? outside : around[i]];
+        runs[i].next = std::exchange(is_hole(i) ? run.first_hole : run.first_island, i);
     }
+    sorted.clear();
     mat_vector<int32_t> open;
     for (int32_t i = outside;;) {
         for (int32_t hole = runs[i].first_hole; hole != -1; hole = runs[hole].next) sorted.push_back(hole);
@@ -259,14 +296,34 @@ void nesting_t::order(mat_vector<int32_t> &sorted) const {
     }
 }
 
+// False when the numbers ran out: then the contour is still to be put in order.
+bool nesting_t::order(mat_vector<int32_t> &sorted) const {
+    sorted.resize(static_cast<size_t>(num));
+    std::iota(sorted.begin(), sorted.end(), 0);
+    int32_t max_depth = 0;
+    for (int32_t i = 0; i < num; ++i) max_depth = std::max(max_depth, hdls[i].depth);
+    if (max_depth == 0) return true;
+
+    mat_vector<int64_t> keys;
+    const bool is_enough = number(max_depth, keys);
+    std::stable_sort(sorted.begin(), sorted.end(), [&](int32_t a, int32_t b) { return keys[a] < keys[b]; });
+    if (!is_enough) return false;
+
+    // Below several outer islands numbers can meet, and a hole comes behind another island than its own.
+    const mat_vector<int32_t> around = islands_around();
+    int32_t island = -1;
+    const bool is_in_order = std::all_of(sorted.begin(), sorted.end(), [&](int32_t i) {
+        if (is_hole(i)) return around[i] == island;
+        island = i;
+        return true;
+    });
+    if (!is_in_order) walk(around, sorted);
+    return true;
+}
+
 int32_t nesting_t::build(mat__cont_rec_t **cont_p) const {
     mat_vector<int32_t> sorted;
-    const bool only_islands = std::all_of(hdls, hdls + num, [](const hdl_t &hdl) { return hdl.depth == 0; });
-    if (only_islands) {
-        for (int32_t i = 0; i < num; ++i) sorted.push_back(i);
-    } else {
-        order(sorted);
-    }
+    const bool is_ordered = order(sorted);
     int64_t nrec = 2;
     for (int32_t i = 0; i < num; ++i) nrec += rec_count(hdls[i].poly);
     mat_cont_holder made;
@@ -275,8 +332,9 @@ int32_t nesting_t::build(mat__cont_rec_t **cont_p) const {
         const int32_t at = made->e.hdr.nrec;
         TRY(mat__cont_add_phys_poly(hdls[i].poly, &made));
         made[at].e.poly.next_isl = -1;
-        if (hdls[i].depth % 2 != 0) TRY(mat__poly_change_dir(made + at));
+        if (is_hole(i)) TRY(mat__poly_change_dir(made + at));
     }
+    if (!is_ordered) TRY(mat__cont_make_inh(&made));
     *cont_p = made.release();
     return 0;
 }
@@ -292,7 +350,8 @@ int32_t nesting_t::hand_over(mat__cont_rec_t ***polys, int32_t *num_p) {
         hdls[i].owned = 0;
         ++all.num;
     }
-    while (pieces.num > 0) all.polys[all.num++] = pieces.polys[--pieces.num];
+    std::copy_n(pieces.polys, pieces.num, all.polys + num);
+    all.num += std::exchange(pieces.num, 0);
     *polys = std::exchange(all.polys, nullptr);
     *num_p = std::exchange(all.num, 0);
     return 0;

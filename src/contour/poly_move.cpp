@@ -35,13 +35,13 @@ int32_t scale_edges(mat__cont_rec_t *poly, double scale_x, double scale_y, int32
 int32_t mat__poly_enlarge(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p) {
     CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist > 0, 20001);
 
-    return mat_vec_resize_engine(poly, dist, out_poly_p);
+    return mat_vec_resize_engine(poly, dist, 1, out_poly_p);
 }
 
 int32_t mat__poly_shrink(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p) {
     CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist < 0, 20001);
 
-    return mat_vec_resize_engine(poly, dist, out_poly_p);
+    return mat_vec_resize_engine(poly, dist, 1, out_poly_p);
 }
 
 int32_t mat_poly_shrink_10(mat__cont_rec_t *poly, mat__cont_rec_t **out_poly_p) {
@@ -51,7 +51,7 @@ int32_t mat_poly_shrink_10(mat__cont_rec_t *poly, mat__cont_rec_t **out_poly_p) 
 int32_t mat_poly_shrink_nosimp(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p) {
     CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist < 0, 20001);
 
-    return mat_vec_resize_nosimp_engine(poly, dist, out_poly_p);
+    return mat_vec_resize_nosimp_engine(poly, dist, 1, out_poly_p);
 }
 
 // ---- Rotation, clockwise ----

@@ -1,6 +1,8 @@
 // Rectangles inside contours, and boxes of the parts of pins that stand out of a body.
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "contour/later.h"
 #include "mat/dist.h"
 #include "mat/trans.h"
@@ -44,6 +46,36 @@ TEST(inner_box, it_lies_inside_and_is_large) {
         mat__limits_t both = box;
         if (one.least.x_max > one.least.x_min) mat__trans_expand_limits(&one.least, &both);
         EXPECT_EQ(both, box) << test::picture_of({cont, rect});
+    }
+}
+
+// A side stays where it was tried last, as long as the others make up for it.
+TEST(inner_box, a_quick_fit_is_kept) {
+    mat__limits_t box;
+    ASSERT_EQ(mat__cont_get_inner_limits(test::contour("8000,0 0,-8000 -8000,0 0,8000>0,0"), &box), 0);
+    EXPECT_EQ(box, (mat__limits_t{-4248, -2659, 4248, 2659}));
+}
+
+TEST(inner_box, holes_anywhere) {
+    std::mt19937 random(2);
+    const auto below = [&](int32_t most) { return static_cast<int32_t>(random() % static_cast<uint32_t>(most)); };
+    for (int32_t i = 0; i < 500; ++i) {
+        std::ostringstream text;
+        text << "0,0 0,2000000 3000000,2000000 3000000,0";
+        for (int32_t column = 0; column < 6; ++column) {
+            const int32_t side = 5000 + below(300000), x = column * 490000 + 10000 + below(150000), y = 10000 + below(1600000);
+            text << " | " << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ','
+                 << y + side;
+        }
+        const mat_cont_holder cont = test::contour(text.str());
+        mat__limits_t box;
+        mat__shape_t rect, region = {MAT_SHAPE_CONT, {}};
+        region.s.cont = cont;
+        if (mat__cont_get_inner_limits(cont, &box)) continue; // no point inside was found
+        ASSERT_EQ(mat__trans_limits2rect(&box, &rect), 0);
+        mat__dist_t d = {};
+        ASSERT_EQ(mat__dist(&rect, &region, &d, DIST_MODE_FULL), 0);
+        ASSERT_EQ(d.inclusion, MAT_DIST_INC_1_IN_2) << box << "\n" << text.str() << test::picture_of({cont});
     }
 }
 

@@ -64,8 +64,7 @@ TEST(modified, polygons_become_a_contour) {
     for (const order_case_t &one : cases) expect_ordered(one);
 
     mat_cont_holder untouched;
-    mat__cont_rec_t *none = nullptr;
-    EXPECT_EQ(mat__cont_order_poly_to_cont(&none, 0, &untouched), 0);
+    EXPECT_EQ(mat__cont_order_poly_to_cont(nullptr, 0, &untouched), 0);
     EXPECT_EQ(untouched.cont, nullptr);
 }
 

@@ -53,7 +53,7 @@ struct polys_t {
 // Offsets of polygons are not part of the library yet.
 bool can_shrink() {
     mat_cont_holder poly = test::polygon(square(0, 0, 90000)), shrunk;
-    return mat_vec_resize_engine(poly, -1016, &shrunk) == 0 && shrunk;
+    return mat_vec_resize_engine(poly, -1016, 0, &shrunk) == 0 && shrunk;
 }
 #define NEEDS_OFFSETS() if (!can_shrink()) GTEST_SKIP() << "needs offsets"
 
@@ -67,9 +67,16 @@ TEST(nest, islands_and_their_holes) {
                                              square(4 * K, 2 * K, 2 * K),  square(11 * K, 2 * K, 3 * K),
                                              square(32 * K, 2 * K, 4 * K), square(33 * K, 3 * K, K)};
     const std::vector<std::string> boards_nested = {
-        square(0, 0, 20 * K),        hole(10 * K, K, 7 * K),       hole(K, K, 8 * K),     square(11 * K, 2 * K, 3 * K),
-        square(4 * K, 2 * K, 2 * K), square(2 * K, 2 * K, K),      square(30 * K, 0, 19 * K), hole(31 * K, K, 9 * K),
-        square(32 * K, 2 * K, 4 * K), hole(33 * K, 3 * K, K)};
+        square(0, 0, 20 * K),        hole(10 * K, K, 7 * K),  hole(K, K, 8 * K),      square(11 * K, 2 * K, 3 * K),
+        square(4 * K, 2 * K, 2 * K), square(30 * K, 0, 19 * K), hole(31 * K, K, 9 * K), square(32 * K, 2 * K, 4 * K),
+        hole(33 * K, 3 * K, K),      square(2 * K, 2 * K, K)};
+    // Here an island in the first one's hole is larger than the second one, whose hole must not end up behind it.
+    const std::vector<std::string> large_inner = {square(0, 0, 20 * K),       hole(K, K, 18 * K),
+                                                  square(2 * K, 2 * K, 6 * K),  square(9 * K, 2 * K, 5 * K),
+                                                  square(2 * K, 9 * K, 4 * K), square(30 * K, 0, 3 * K), hole(31 * K, K, K)};
+    std::vector<std::string> large_inner_polys = large_inner;
+    large_inner_polys[1] = square(K, K, 18 * K);
+    large_inner_polys[6] = square(31 * K, K, K);
     const struct {
         const char *name;
         std::vector<std::string> polys, nested;
@@ -83,6 +90,7 @@ TEST(nest, islands_and_their_holes) {
          {square(K, K, K), square(11 * K, K, K), square(0, 0, 5 * K), square(10 * K, 0, 6 * K)},
          {square(10 * K, 0, 6 * K), hole(11 * K, K, K), square(0, 0, 5 * K), hole(K, K, K)}},
         {"two boards", boards, boards_nested},
+        {"islands in a hole, larger than others outside", large_inner_polys, large_inner},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
@@ -192,6 +200,29 @@ TEST(nest, crossing_polygons) {
     }
 }
 
+// What falls into several pieces of one size: they come out in the order in which the shrunk polygon has them.
+TEST(nest, pieces_keep_their_order) {
+    NEEDS_OFFSETS();
+    std::ostringstream chain; // four squares on a narrow strip
+    chain << "0,0";
+    for (int32_t x = 0; x < 8 * K; x += 2 * K) {
+        if (x > 0) chain << ' ' << x - K << ",900 " << x << ",900";
+        chain << ' ' << x << ',' << K << ' ' << x + K << ',' << K;
+    }
+    chain << ' ' << 7 * K << ",0";
+    polys_t polys({chain.str(), square(-K, 0, 9 * K)});
+    mat_cont_holder pieces, cont;
+    ASSERT_EQ(mat_vec_resize_engine(polys.list[0], -1016, 0, &pieces), 0);
+    ASSERT_EQ(mat__cont_create_from_npoly(polys.list.data(), polys.num(), -1, &cont), 0);
+    std::vector<int32_t> left[2];
+    each_poly(pieces.cont, [&](const mat__cont_rec_t *poly, int32_t) { left[0].push_back(poly[1].e.lim.limits.x_min); });
+    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        if (!poly->e.poly.flags.is_island) left[1].push_back(poly[1].e.lim.limits.x_min);
+    });
+    EXPECT_EQ(left[0].size(), 4u);
+    EXPECT_EQ(left[1], left[0]);
+}
+
 // Where crossings are said to be slight, one step must do.
 TEST(nest, crossings_that_are_kept) {
     NEEDS_OFFSETS();
@@ -224,6 +255,8 @@ TEST(nest, crossing_polygons_are_merged) {
         {"one with two", {square(50, 0, 100), square(0, 0, 100), square(100, 0, 100)}, 1, "0,0 0,100 200,100 200,0"},
         {"a chain", {square(0, 0, 100), square(90, 0, 100), square(180, 0, 100), square(270, 0, 100)}, 1,
          "0,0 0,100 370,100 370,0"},
+        {"over the edge, across a hole", {square(0, 0, 100), square(20, 20, 40), "50,30 50,50 200,50 200,30"}, 2,
+         "0,0 0,100 100,100 100,50 200,50 200,30 100,30 100,0 | 20,20 60,20 60,60 20,60"},
         {"a ring about an island",
          {"0,0 0,100 20,100 20,20 100,20 100,0", "10,90 10,110 100,110 100,10 80,10 80,90", square(40, 40, 20)}, 3,
          "0,0 0,100 10,100 10,110 100,110 100,0 | 20,20 80,20 80,90 20,90 | 40,40 40,60 60,60 60,40"},
@@ -237,7 +270,7 @@ TEST(nest, crossing_polygons_are_merged) {
         const auto *before = hdls;
         ASSERT_EQ(mat_cont_merge_poly_hdls(&hdls, &num), 0);
         EXPECT_EQ(num, one.left);
-        EXPECT_EQ(hdls == before, one.left == polys.num() && one.name != cases[5].name);
+        EXPECT_EQ(hdls == before, one.left == polys.num() && one.name != cases[6].name);
         for (int32_t i = 0; i < num; ++i) {
             EXPECT_EQ(faults_of(hdls[i].poly), "");
             EXPECT_TRUE(hdls[i].poly->e.poly.flags.is_island);
@@ -273,6 +306,22 @@ TEST(nest, cost_follows_what_is_near) {
     ASSERT_EQ(mat__cont_make_inh_by_nesting(&cont), 0);
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     EXPECT_EQ(faults_of(cont), "");
+}
+
+// More islands than their order has numbers for: such a contour comes in inherited order.
+TEST(nest, very_many_islands) {
+    constexpr int32_t SIDE = 220;
+    std::vector<std::string> texts = {square(2, 2, 2)};
+    for (int32_t i = 0; i < SIDE * SIDE; ++i) texts.push_back(square(i % SIDE * 1000, i / SIDE * 1000, 9));
+    polys_t polys(texts);
+    mat_cont_holder cont;
+    ASSERT_EQ(mat__cont_create_from_npoly(polys.list.data(), polys.num(), -1, &cont), 0);
+    EXPECT_TRUE(cont->e.hdr.flags.is_inh);
+    EXPECT_EQ(faults_of(cont), "");
+    int32_t holes = 0, islands = 0;
+    ASSERT_EQ(mat__cont_holes_isls(cont, &holes, &islands, nullptr), 0);
+    EXPECT_EQ(holes, 1);
+    EXPECT_EQ(islands, SIDE * SIDE);
 }
 
 TEST(nest, failing_allocations) {
