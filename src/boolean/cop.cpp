@@ -64,10 +64,10 @@ int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t cou
                          const mat__cop_setup_t *setup) {
     if (const int32_t status = mat__cop_init()) return status;
     if (method == MAT_COP_METHOD_NEW_CONTOURIZE && count > 1) {
-        return mat_cop_quelm_do(cont_op, count, res_cont_p, setup);
+        return mat_cop_quelm_do(cont_op, count, res_cont_p, setup, true);
     }
     CHECK_AS(method == MAT_COP_METHOD_MAT_COP || method == MAT_COP_METHOD_NEW_CONTOURIZE, "method != method", 21001);
-    return mat_cop_own_engine(cont_op, count, res_cont_p, setup);
+    return mat_cop_own_engine(cont_op, count, res_cont_p, setup, true);
 }
 
 int32_t mat_cop_two_op(mat__cop_op_t op, mat__cont_rec_t *c1, mat__cont_rec_t *c2, mat__cont_rec_t **res_cont_p,

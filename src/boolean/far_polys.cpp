@@ -143,6 +143,23 @@ int32_t meeting_points(const edge_t &e, const edge_t &f, vec_t *at, double &reac
     return 2;
 }
 
+// Two edges from vertex v, at least one an arc: whether their lines or circles meet again only beyond them, plainly.
+bool parts_for_good(const edge_t &e, const edge_t &f, vec_t v) {
+    if (e.turn && f.turn) {
+        const vec_t d = f.c - e.c;
+        const double square = dot(d, d);
+        if (square < 1) return false;
+        const double k = 2 * cross(d, v - e.c) / square;
+        const vec_t again = v + vec_t{d.y, -d.x} * k;
+        const double way = k * k * square;
+        return way > 64 * apart * apart && !(e.may_hold(again, apart) && f.may_hold(again, apart));
+    }
+    const edge_t &line = e.turn ? f : e, &arc = e.turn ? e : f;
+    const vec_t d = (line.b - line.a) * (v.x == line.a.x && v.y == line.a.y ? 1 : -1);
+    const double again = 2 * dot(arc.c - v, d), margin = 8 * apart * line.wide;
+    return again < -margin || again > line.chord_2 + margin;
+}
+
 // Whether two edges of a polygon keep clear of each other but for the vertices that they share as neighbours.
 bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
     if (!joined && !closing) {
@@ -154,6 +171,7 @@ bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
     }
     if (!closing && (f.is_near(e.a) || e.is_near(f.b))) return false;
     if (!joined && (f.is_near(e.b) || e.is_near(f.a))) return false;
+    if (joined != closing && (e.turn || f.turn) && parts_for_good(e, f, joined ? e.b : e.a)) return true;
     vec_t at[2];
     double reach;
     const int32_t n = meeting_points(e, f, at, reach);
@@ -173,20 +191,9 @@ bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closing) {
 struct small_t {
     int32_t at;
     bool clockwise, passes;
-    extent_t box;
+    extent_t box, slanted;  // the slanted one is empty until somebody needs it
     mat_area_cells::range_t cells;
 };
-
-// Calls visit(point) for the extremes of an arc's circle that lie on the arc, of those at `axis` and its quarter turns.
-template <class Visit>
-void each_extreme(const edge_t &e, vec_t axis, Visit visit) {
-    const vec_t d = e.b - e.a, o = e.c - e.a, x = axis * e.r, y = {-x.y, x.x};
-    const double side = cross(d, o) * -e.turn, by_x = cross(d, x) * -e.turn, by_y = cross(d, y) * -e.turn;
-    if (side + by_x > 0) visit(e.c + x);
-    if (side - by_x > 0) visit(e.c - x);
-    if (side + by_y > 0) visit(e.c + y);
-    if (side - by_y > 0) visit(e.c - y);
-}
 
 // An edge up to where the next one starts. False when the engine would change it; its box holds it even so.
 bool load_edge(const mat__cont_rec_t &rec, const mat__point_t &end, double flat, edge_t &e) {
@@ -220,7 +227,12 @@ bool load_edge(const mat__cont_rec_t &rec, const mat__point_t &end, double flat,
     e.turn = turn;
     e.from_a = vec_t{-p.y, p.x} * turn;
     e.from_b = vec_t{q.y, -q.x} * turn;
-    each_extreme(e, {1, 0}, [&](vec_t top) { e.box.add(top); });
+    const vec_t o = e.c - e.a;
+    const double side = cross(d, o) * -turn, by_x = -d.y * e.r * -turn, by_y = d.x * e.r * -turn;
+    e.box.x_max = std::max(e.box.x_max, side + by_x > 0 ? e.c.x + e.r : e.a.x);
+    e.box.x_min = std::min(e.box.x_min, side - by_x > 0 ? e.c.x - e.r : e.a.x);
+    e.box.y_max = std::max(e.box.y_max, side + by_y > 0 ? e.c.y + e.r : e.a.y);
+    e.box.y_min = std::min(e.box.y_min, side - by_y > 0 ? e.c.y - e.r : e.a.y);
     return true;
 }
 
@@ -235,14 +247,19 @@ extent_t slanted_box(const mat__cont_rec_t *poly) {
     const auto add = [&](vec_t p) { box.add(vec_t{(p.x + p.y) * half, (p.y - p.x) * half}); };
     for (int32_t i = 0; i < poly->e.poly.nedge; ++i) {
         edge_t e;
-        if (!load_edge(poly[2 + i], end_of(poly, i), 0, e)) {
-            for (const vec_t corner : {vec_t{e.box.x_min, e.box.y_min}, {e.box.x_max, e.box.y_max}}) {
-                add(corner);
-                add({corner.x, corner.y == e.box.y_min ? e.box.y_max : e.box.y_min});
+        const bool fine = load_edge(poly[2 + i], end_of(poly, i), 0, e);
+        add(e.a);
+        if (!fine) {
+            for (const double x : {e.box.x_min, e.box.x_max}) {
+                add({x, e.box.y_min});
+                add({x, e.box.y_max});
             }
         }
-        add(e.a);
-        if (e.turn) each_extreme(e, {half, half}, add);
+        if (!e.turn) continue;
+        for (const vec_t way : {vec_t{half, half}, {half, -half}, {-half, half}, {-half, -half}}) {
+            const vec_t top = e.c + way * e.r;
+            if (cross(e.b - e.a, top - e.a) * -e.turn > 0) add(top);
+        }
     }
     return box;
 }
@@ -464,7 +481,7 @@ bool finder::add(int32_t at) {
         if (!is_edge_rec(edge)) return false;
     }
     if (poly->e.poly.nedge <= most_edges) {
-        small_t s{at, false, false, {}, {}};
+        small_t s{at, false, false, {}, {}, {}};
         s.passes = is_final(poly, flat, edges, s);
         const auto &r = s.cells = range(s.box, clear / 2);
         if (int64_t{r.x2 - r.x1 + 1} * (r.y2 - r.y1 + 1) <= most_cells) {
@@ -483,6 +500,10 @@ bool finder::add(int32_t at) {
 
 // Small polygons that are not plainly clear of each other go through the engine.
 void finder::part_neighbours() {
+    const auto slanted = [&](small_t &s) -> const extent_t & {
+        if (s.slanted.x_min > s.slanted.x_max) s.slanted = slanted_box(cont + s.at);
+        return s.slanted;
+    };
     mat_vector<int32_t> first(taken.size() + 1, 0);
     for (const small_t &s : small)
         cells.each(s.cells, [&](int32_t i) { ++first[i]; });
@@ -499,8 +520,7 @@ void finder::part_neighbours() {
             if (crowded) s.passes = false;
             for (int32_t m = k + 1; m < first[i + 1] && !crowded; ++m) {
                 small_t &t = small[in[m]];
-                if ((s.passes || t.passes) && s.box.near(t.box, clear) &&
-                    slanted_box(cont + s.at).near(slanted_box(cont + t.at), clear))
+                if ((s.passes || t.passes) && s.box.near(t.box, clear) && slanted(s).near(slanted(t), clear))
                     s.passes = t.passes = false;
             }
         }

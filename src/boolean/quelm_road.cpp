@@ -29,7 +29,7 @@ static int32_t run_quelm(const mat__cop_shape_t *cont_op, int32_t count, mat__co
 }
 
 int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                         const mat__cop_setup_t *setup) {
+                         const mat__cop_setup_t *setup, bool will_split) {
     *res_cont_p = nullptr;
     const int32_t status = mat_at_door(21002, [&]() -> int32_t {
         mat_far_polys far;
@@ -40,6 +40,8 @@ int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec
         const int32_t rest_status = run_quelm(ops.data(), count, &result, setup);
         if (rest_status == 21998) return -1;  // not for want of memory: all together may do better
         TRY(rest_status);
+        uint8_t was_split;
+        if (will_split) TRY(mat__cont_split_curve(&result, &was_split));
         if (!mat_cop_add_far(cont_op[0].shape.s.cont, far, result)) return -1;
         *res_cont_p = result.release();
         return 0;
