@@ -61,13 +61,13 @@ struct operand_pair {
 };
 
 int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                         const mat__cop_setup_t *setup) {
+                         const mat__cop_setup_t *setup, bool *is_split) {
     if (const int32_t status = mat__cop_init()) return status;
     if (method == MAT_COP_METHOD_NEW_CONTOURIZE && count > 1) {
-        return mat_cop_quelm_do(cont_op, count, res_cont_p, setup, true);
+        return mat_cop_quelm_do(cont_op, count, res_cont_p, setup, is_split);
     }
     CHECK_AS(method == MAT_COP_METHOD_MAT_COP || method == MAT_COP_METHOD_NEW_CONTOURIZE, "method != method", 21001);
-    return mat_cop_own_engine(cont_op, count, res_cont_p, setup, true);
+    return mat_cop_own_engine(cont_op, count, res_cont_p, setup, is_split);
 }
 
 int32_t mat_cop_two_op(mat__cop_op_t op, mat__cont_rec_t *c1, mat__cont_rec_t *c2, mat__cont_rec_t **res_cont_p,
@@ -113,14 +113,15 @@ int32_t mat__cop_do(mat__cop_shape_t *cont_op, int32_t num_cont_op, mat__cont_re
     mat__cop_setup_t setup;
     TRY(setup_or_default(cop_setup, &setup));
     mat_cont_holder result;
-    int32_t status = mat_cop_dispatch(setup.method, cont_op, num_cont_op, &result, &setup);
+    bool is_split = false;
+    int32_t status = mat_cop_dispatch(setup.method, cont_op, num_cont_op, &result, &setup, &is_split);
     if (status && defaults.backup_method != setup.method && !ends_the_tries(status)) {
-        status = mat_cop_dispatch(defaults.backup_method, cont_op, num_cont_op, &result, &setup);
+        status = mat_cop_dispatch(defaults.backup_method, cont_op, num_cont_op, &result, &setup, &is_split);
     }
     TRY(status);
 
     uint8_t was_split;
-    if ((status = mat__cont_split_curve(&result, &was_split))) return status;
+    if (!is_split && (status = mat__cont_split_curve(&result, &was_split))) return status;
     *res_cont_p = result.release();
     return 0;
 }

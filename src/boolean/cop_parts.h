@@ -6,9 +6,10 @@
 
 // ---- Quelm ----
 
-// `will_split`: the caller splits wide arcs afterwards. Those of a small part are better split before it joins the rest.
+// With `is_split` the caller wants no wide arcs. It is set when they were split already, in the part of the result that
+// was new.
 int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                         const mat__cop_setup_t *setup, bool will_split = false);
+                         const mat__cop_setup_t *setup, bool *is_split = nullptr);
 int32_t mat_cop_quelm_setup(const mat__cop_setup_t *setup, mat__qcop_setup_t *qsetup);
 int32_t mat_cop_quelm_ops(const mat__cop_shape_t *cont_op, int32_t count, mat__qop_t **qops_p);
 void mat_cop_quelm_code(int32_t *status);
@@ -17,7 +18,7 @@ void mat_cop_quelm_free(mat__qop_t *qops, int32_t count, mat__qcont_rec_t *qresu
 // ---- The own engine ----
 
 int32_t mat_cop_own_engine(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                           const mat__cop_setup_t *setup, bool will_split = false);
+                           const mat__cop_setup_t *setup, bool *is_split = nullptr);
 
 // ---- Exchange records: conversions allocate what the result owns ----
 

@@ -10,6 +10,7 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/far_polys.h"
 
+#include "contour/poly_parts.h"
 #include "kernel/records.h"
 
 namespace {
@@ -217,8 +218,9 @@ bool load_edge(const mat__cont_rec_t &rec, const mat__point_t &end, double flat,
     e.length_2 = (pp + qq) / 2;
     e.r = std::sqrt(e.length_2);
     const bool becomes_chord = e.chord_2 < 8 * e.r * (flat + 1) && e.chord_2 < 0.6 * e.length_2;
-    if (e.chord_2 < 4 * apart * apart || std::fabs(pp - qq) > 3.2 * e.r || e.r < least_radius ||
-        cross(p, q) * turn < -1e-5 * e.length_2 || becomes_chord) {
+    const double sine = cross(p, q) * turn;
+    if (e.chord_2 < 4 * apart * apart || std::fabs(pp - qq) > 3.2 * e.r || e.r < least_radius || becomes_chord ||
+        (sine < 2e-5 * e.length_2 && (sine < -1e-5 * e.length_2 || mat_poly_is_wide_arc(rec.e.curve)))) {
         // Its centre may move along the chord until both ends are as far.
         const double moved = std::fabs(pp - qq) / std::max(std::sqrt(e.chord_2), 1.0);
         e.box.add(e.c, std::sqrt(std::max(pp, qq)) + moved + 2);
@@ -425,12 +427,13 @@ private:
     mat_vector<int32_t> large;
     mat_vector<small_t> small;
     int64_t steps = 0;
-    edge_t edges[most_edges];
+    edge_t edges[most_edges], other_edges[most_edges];
 
     mat_area_cells::range_t range(const extent_t &box, double d) const {
         return cells.range(box.x_min - d, box.y_min - d, box.x_max + d, box.y_max + d);
     }
     void part_neighbours();
+    bool keep_clear(const small_t &s, const small_t &t);
     bool is_free(const small_t &s) const {
         bool all = true;
         cells.each(s.cells, [&](int32_t i) { all &= !taken[i]; });
@@ -498,6 +501,26 @@ bool finder::add(int32_t at) {
     return true;
 }
 
+// Whether two polygons lie beside each other though their boxes meet, by all pairs of their edges.
+bool finder::keep_clear(const small_t &s, const small_t &t) {
+    const auto holds = [](const extent_t &a, const extent_t &b) {
+        return a.x_min <= b.x_min && a.y_min <= b.y_min && a.x_max >= b.x_max && a.y_max >= b.y_max;
+    };
+    if (holds(s.box, t.box) || holds(t.box, s.box)) return false;
+    const int32_t n = cont[s.at].e.poly.nedge, m = cont[t.at].e.poly.nedge;
+    for (int32_t i = 0; i < n; ++i) {
+        if (!load_edge(cont[s.at + 2 + i], end_of(cont + s.at, i), flat, edges[i])) return false;
+    }
+    for (int32_t j = 0; j < m; ++j) {
+        const edge_t &f = other_edges[j];
+        if (!load_edge(cont[t.at + 2 + j], end_of(cont + t.at, j), flat, other_edges[j])) return false;
+        for (int32_t i = 0; i < n; ++i) {
+            if (!are_clear(edges[i], f, false, false)) return false;
+        }
+    }
+    return true;
+}
+
 // Small polygons that are not plainly clear of each other go through the engine.
 void finder::part_neighbours() {
     const auto slanted = [&](small_t &s) -> const extent_t & {
@@ -520,7 +543,8 @@ void finder::part_neighbours() {
             if (crowded) s.passes = false;
             for (int32_t m = k + 1; m < first[i + 1] && !crowded; ++m) {
                 small_t &t = small[in[m]];
-                if ((s.passes || t.passes) && s.box.near(t.box, clear) && slanted(s).near(slanted(t), clear))
+                if ((s.passes || t.passes) && s.box.near(t.box, clear) && slanted(s).near(slanted(t), clear) &&
+                    !keep_clear(s, t))
                     s.passes = t.passes = false;
             }
         }

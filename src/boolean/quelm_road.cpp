@@ -29,7 +29,7 @@ static int32_t run_quelm(const mat__cop_shape_t *cont_op, int32_t count, mat__co
 }
 
 int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                         const mat__cop_setup_t *setup, bool will_split) {
+                         const mat__cop_setup_t *setup, bool *is_split) {
     *res_cont_p = nullptr;
     const int32_t status = mat_at_door(21002, [&]() -> int32_t {
         mat_far_polys far;
@@ -41,8 +41,9 @@ int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec
         if (rest_status == 21998) return -1;  // not for want of memory: all together may do better
         TRY(rest_status);
         uint8_t was_split;
-        if (will_split) TRY(mat__cont_split_curve(&result, &was_split));
+        if (is_split) TRY(mat__cont_split_curve(&result, &was_split));
         if (!mat_cop_add_far(cont_op[0].shape.s.cont, far, result)) return -1;
+        if (is_split) *is_split = true;
         *res_cont_p = result.release();
         return 0;
     });

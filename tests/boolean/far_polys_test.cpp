@@ -1,5 +1,6 @@
 // Polygons that no other operand comes near pass by the engine. The result has to be the one of the engine for all: a
-// call-back sends everything through it.
+// call-back sends everything through it. (Of two arcs that lie on each other the engine keeps either: with MAT_FAR_SEEDS=4000
+// one case differs by a unit in a centre.)
 #define MAT_MODULE "tests"
 #include "boolean/far_polys.h"
 
