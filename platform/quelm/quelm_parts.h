@@ -387,6 +387,10 @@ inline int32_t round_away(double v) {
     return int32_t(int64_t(v + (v < 0 ? -0.5 : 0.5)));
 }
 
+inline bool in_range(double v) {
+    return v > -2147483647.5 && v < 2147483647.5;
+}
+
 struct Vec {
     double x, y;
 };

@@ -45,7 +45,7 @@ private:
     void end(bool simple);
 
     int32_t coordinate(double v) {
-        if (v > -2147483647.5 && v < 2147483647.5) return round_away(v);
+        if (in_range(v)) return round_away(v);
         w.overflow = true;
         return 0;
     }
@@ -91,24 +91,32 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
         segment(a, b);  // an end on the centre: there is no arc to speak of
         return;
     }
-    // Ends at different distances: the centre moves onto the bisector, unless the arc is so flat that it would fly off.
-    Vec centre{0, 0};
-    double r = (ra + rb) / 2;
-    if (std::fabs(ra - rb) > 2) {
-        Vec chord = q - p;
-        double square = dot(chord, chord);
-        if (square > 0) {
-            Vec moved = chord * (dot(p + q, chord) / 2 / square);
-            double far = length(moved);
-            if (far <= std::fmax(1.0, (ra - rb) * (ra - rb)) || r <= 100 * std::sqrt(square)) {
-                centre = moved;
-                p = p - centre;
-                q = q - centre;
-                r = length(p);
-                c = at(c.x + centre.x, c.y + centre.y);
-                centre = from(c, a) - p;
+    Vec centre{0, 0}, chord = q - p;
+    double r = (ra + rb) / 2, square = dot(chord, chord);
+    if (std::fabs(ra - rb) > 2 && square > 0) {
+        // Ends at different distances: the centre moves onto the bisector.
+        Vec moved = chord * (dot(p + q, chord) / 2 / square);
+        if (length(moved) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * std::sqrt(square)) {
+            // It would fly off, so the arc keeps its mean radius. One that is almost a circle keeps its centre too, and
+            // segments lead to its ends.
+            double turn = cross(p, chord);
+            if (cw ? turn >= 0 : turn <= 0) {
+                Vec s = p * (r / ra), t = q * (r / rb);
+                arc(at(c.x + s.x, c.y + s.y), at(c.x + t.x, c.y + t.y), c, cw);
+                return;
+            }
+            double radius;
+            moved = p + arc_centre(chord, cw ? -r : r, radius);
+            if (!in_range(c.x + moved.x) || !in_range(c.y + moved.y)) {
+                segment(a, b);
+                return;
             }
         }
+        p = p - moved;
+        q = q - moved;
+        r = length(p);
+        c = at(c.x + moved.x, c.y + moved.y);
+        centre = from(c, a) - p;
     }
 
     uint32_t source = w.sources.size();
@@ -118,7 +126,7 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
     // Cuts on the axes strictly between the ends, in counter-clockwise order from s to t.
     Vec s = cw ? q : p, t = cw ? p : q;
     int from_quarter = quarter_of(s), cuts = (quarter_of(t) - from_quarter) & 3;
-    if (cuts == 0 && !(cross(s, t) > 0)) cuts = 4;
+    if (cuts == 0 && !(cross(s, t - s) > 0)) cuts = 4;
     Point cut[5];
     int n = 0;
     static const double axis_x[4] = {1, 0, -1, 0}, axis_y[4] = {0, 1, 0, -1};

@@ -247,13 +247,16 @@ void Tracer::add_record(const Piece &piece, Ring &ring) {
         Vec p = from(c, piece.a), q = from(c, piece.b);
         double r = length(p), other = length(q);
         if (std::fabs(r - other) > uneven) {
-            Vec chord = q - p, moved = chord * ((r - other) * (r + other) / (-2 * dot(chord, chord)));
-            c = {round_away(c.x + moved.x), round_away(c.y + moved.y)};
+            // The centre moves onto the bisector. Where that bends a short arc, it is as good as straight.
+            Vec chord = q - p, moved = chord * (dot(p + q, chord) / (2 * dot(chord, chord)));
+            double x = c.x + moved.x, y = c.y + moved.y, before = (r + other) / 2;
+            if (in_range(x) && in_range(y)) c = {round_away(x), round_away(y)};
             p = from(c, piece.a);
             q = from(c, piece.b);
             r = length(p);
+            if (piece.turned < 0.8 && (std::fabs(r - before) > 1.5 || std::fabs(r - length(q)) > uneven)) arc = false;
         }
-        if (piece.turned < 0.8) {
+        if (arc && piece.turned < 0.8) {
             double turn = cross(p, q);
             bool straight = r == 0 || dot(q, q) == 0 || (cw ? turn >= 0 : turn <= 0);
             double chord = length(q - p);

@@ -121,4 +121,46 @@ TEST(Boolean, configurations) {
     }
 }
 
+//      b----d     A contour of the arc from a to b about c, clockwise, and the points that lead back. The ends lie at
+//     /    /      different distances from c.
+//    a----e
+Operand uneven(mat__qpoint_t a, mat__qpoint_t b, mat__qpoint_t c, std::vector<mat__qpoint_t> back) {
+    back.insert(back.begin(), {a, b});
+    Operand o = cont(1, std::vector<std::vector<mat__qpoint_t>>{back});
+    o.records[4].type = 4;
+    o.records[4].e.curve.pc = c;
+    o.records[4].e.curve.cw = 1;
+    return o;
+}
+
+TEST(Boolean, arcs_with_uneven_ends) {
+    const double disc = pi * 1e12;
+    struct {
+        const char *name;
+        Operand shape;
+        double area;
+    } cases[] = {
+        {"a flat arc", uneven({0, 0}, {20, 1000}, {1000000, 0}, {{1000, 1000}, {1000, 0}}), 990000},
+        {"almost a circle", uneven({-1000000, 0}, {-999900, -5000}, {0, 0}, {{-999000, -2000}}), disc},
+        {"a flat arc whose centre would be out of range",
+         uneven({-2000000000, -2147000000}, {-1999999000, -2146900000}, {147483647, -2147000000},
+                {{-1999000000, -2146900000}, {-1999000000, -2147000000}}),
+         1e11},
+        // Caps that lie far from the ends they are drawn about.
+        {"a stroke from near its centre to far away", arc(1, 12, 8, -2147483647, 10, -4, -12, false, 12), 0},
+        {"a stroke that ends far away", arc(1, -32, 24, -24, 2147483645, 16, 32, true, 20), 0},
+    };
+    for (auto &c : cases) {
+        std::vector<Operand> list;
+        list.push_back(std::move(c.shape));
+        list.push_back(rect(1, 5000000, 0, 1000, 1000));
+        Result r = combine(list);
+        ASSERT_EQ(r.status, 0) << c.name;
+        EXPECT_EQ(illegal(r.cont), "") << c.name;
+        if (c.area > 0) {
+            EXPECT_NEAR((area_of(r.cont) - 1e6) / c.area, 1, 2e-3) << c.name;
+        }
+    }
+}
+
 }  // namespace

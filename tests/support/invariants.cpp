@@ -6,6 +6,7 @@
 #include <sstream>
 #include <vector>
 
+#include "contour/poly_parts.h"
 #include "kernel/records.h"
 #include "mat/trans.h"
 #include "vez/midlevel.h"
@@ -37,19 +38,36 @@ std::string text(const mat__limits_t &box) {
     return out.str();
 }
 
-mat__limits_t edge_box(const mat__cont_rec_t &edge) {
+// An arc has two boxes: about its centre as stored, and about the one that lies equally far from both ends. On a large
+// arc they differ by some units; its limits may be taken from either.
+struct boxes_t {
+    mat__limits_t stored = MAT_NO_LIMITS, rounded = MAT_NO_LIMITS;
+};
+
+void widen(boxes_t &boxes, const mat__cont_rec_t &edge) {
     mat__limits_t box = MAT_NO_LIMITS;
     mat__trans_edge_limits(&edge, &box);
-    return box;
+    widen(boxes.stored, box);
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+        mat__cont_rec_t copy = edge;
+        mat_poly_edge_limits(&copy, 1, &box);
+    }
+    widen(boxes.rounded, box);
 }
 
 // Whether a box holds what it is the box of, and no more.
-void check_box(checker_t &is, const mat__limits_t &box, const mat__limits_t &content, int64_t near) {
-    const int64_t more[] = {int64_t{content.x_min} - box.x_min, int64_t{content.y_min} - box.y_min,
-                            int64_t{box.x_max} - content.x_max, int64_t{box.y_max} - content.y_max};
-    const auto [least, most] = std::minmax_element(more, more + 4);
-    is.demand(*least >= -near, "limits ", text(box), " don't hold ", text(content));
-    is.demand(*most <= near || is.allows(WIDE_LIMITS), "limits ", text(box), " wider than ", text(content));
+void check_box(checker_t &is, const mat__limits_t &box, const boxes_t &content, int64_t near) {
+    const auto &[a, b] = content;
+    const int64_t least = std::min({std::max(a.x_min, b.x_min) - int64_t{box.x_min},
+                                    std::max(a.y_min, b.y_min) - int64_t{box.y_min},
+                                    int64_t{box.x_max} - std::min(a.x_max, b.x_max),
+                                    int64_t{box.y_max} - std::min(a.y_max, b.y_max)});
+    const int64_t most = std::max({std::min(a.x_min, b.x_min) - int64_t{box.x_min},
+                                   std::min(a.y_min, b.y_min) - int64_t{box.y_min},
+                                   int64_t{box.x_max} - std::max(a.x_max, b.x_max),
+                                   int64_t{box.y_max} - std::max(a.y_max, b.y_max)});
+    is.demand(least >= -near, "limits ", text(box), " don't hold ", text(a));
+    is.demand(most <= near || is.allows(WIDE_LIMITS), "limits ", text(box), " wider than ", text(a));
 }
 
 // Twice the area between an edge and the x axis, and the area that an arc bulges out over its chord. Clockwise is above 0.
@@ -93,7 +111,10 @@ void check_top(checker_t &is, const mat__cont_rec_t *poly) {
     const auto &p = poly->e.poly;
     if (is.allows(OLD_TOP) || !is.demand(p.ntop >= 0 && p.ntop < p.nedge, "top edge ", p.ntop, " of ", p.nedge)) return;
     const int32_t top = poly[1].e.lim.limits.y_max;
-    const int32_t reached = edge_box(poly[2 + p.ntop]).y_max;
+    boxes_t edge;
+    widen(edge, poly[2 + p.ntop]);
+    const int32_t reached = std::clamp(p.ytop, std::min(edge.stored.y_max, edge.rounded.y_max),
+                                       std::max(edge.stored.y_max, edge.rounded.y_max));
     is.demand(is.allows(WIDE_LIMITS) || std::abs(int64_t{top} - p.ytop) <= NEAR, "ytop ", p.ytop, " under a box up to ",
               top);
     is.demand(std::abs(int64_t{reached} - p.ytop) <= NEAR, "top edge ", p.ntop, " reaches ", reached, ", not ", p.ytop);
@@ -109,13 +130,14 @@ bool check_poly(checker_t &is, const mat__cont_rec_t *poly, int32_t room) {
     const int32_t at = is.at++;
     check_edges(is, poly);
     is.at = at;
-    mat__limits_t content = MAT_NO_LIMITS;
-    for (const mat__cont_rec_t &edge : edges_of(poly)) widen(content, edge_box(edge));
+    boxes_t content;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) widen(content, edge);
     check_box(is, poly[1].e.lim.limits, content, NEAR);
     check_top(is, poly);
 
     const long double area = area_of(poly);
-    const double size = double(content.x_max) - content.x_min + content.y_max - content.y_min;
+    const mat__limits_t &box = content.stored;
+    const double size = double(box.x_max) - box.x_min + box.y_max - box.y_min;
     const bool flat = std::fabs(area) <= NEAR * size;  // no direction to speak of
     is.demand(flat || is.allows(ANY_DIRECTION) || (area > 0) == p.flags.is_island, p.flags.is_island ? "island" : "hole",
               " of area ", static_cast<double>(area));
@@ -202,7 +224,7 @@ void check_cont(checker_t &is, const mat__cont_rec_t *cont) {
     is.at = 0;
     is.demand(h.ndel == deleted, "ndel ", h.ndel, " for ", deleted, " deleted records");
     is.at = 1;
-    if (!polys.empty() || !is.allows(WIDE_LIMITS)) check_box(is, cont[1].e.lim.limits, content, 0);
+    if (!polys.empty() || !is.allows(WIDE_LIMITS)) check_box(is, cont[1].e.lim.limits, {content, content}, 0);
     if (h.flags.is_inh) check_order(is, polys);
     check_index(is, cont, polys);
 }
