@@ -90,20 +90,10 @@ constexpr int64_t MARGIN = 10;     // lines to be crossed end so far outside, pr
 constexpr int32_t TOLERANCE = 1000; // a side may stay so far from where it could be
 constexpr int32_t GAP = 2;         // the rectangle keeps away from crossings
 
-mat__shape_t shape_of(const mat__cont_rec_t *cont) {
-    mat__shape_t shape = {MAT_SHAPE_CONT, {}};
-    shape.s.cont = const_cast<mat__cont_rec_t *>(cont);
-    return shape;
-}
-
-mat__shape_t shape_of(const mat__seg_t &seg) {
-    mat__shape_t shape = {MAT_SHAPE_SEG, {}};
-    shape.s.seg = seg;
-    return shape;
-}
-
 int32_t crossings(const mat__seg_t &seg, const mat__cont_rec_t *cont, mat__ip_t *ip) {
-    const mat__shape_t line = shape_of(seg), region = shape_of(cont);
+    const mat__shape_t region = cont_shape(cont);
+    mat__shape_t line = {MAT_SHAPE_SEG, {}};
+    line.s.seg = seg;
     TRY(mat__int(&line, &region, ip, 0));
     return 0;
 }
@@ -203,7 +193,7 @@ int32_t rect_fitter_t::fit_sides(mat__ip_t *ip) {
 }
 
 int32_t rect_fitter_t::relate(mat__dist_t *d) const {
-    const mat__shape_t region = shape_of(cont);
+    const mat__shape_t region = cont_shape(cont);
     mat__shape_t shape;
     TRY(mat__trans_limits2rect(&rect, &shape));
     TRY(mat__dist(&shape, &region, d, DIST_MODE_FULL));

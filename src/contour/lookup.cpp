@@ -43,8 +43,8 @@ static int32_t is_at(mat__cont_rec_t *poly, const mat__point_t *pt, int32_t tol,
     TRY(mat__query_point_in_cont_poly(poly, pt, &inside));
     *at = inside;
     if (inside || tol <= 0) return 0;
-    mat__shape_t shape = {MAT_SHAPE_CONT, {}}, point = {MAT_SHAPE_POINT, {}};
-    shape.s.cont = poly;
+    const mat__shape_t shape = cont_shape(poly);
+    mat__shape_t point = {MAT_SHAPE_POINT, {}};
     point.s.point = *pt;
     mat__dist_t dist = {};
     TRY(mat__dist(&shape, &point, &dist, DIST_MODE_FULL));

@@ -130,10 +130,7 @@ int32_t merger_t::unite() {
     mat_array<mat__cop_shape_t> cont_op(NEW_ARRAY(mat__cop_shape_t, count));
     CHECK_AS(cont_op, "((ullong)(cont_op) > 1000)", 19002);
     for (int32_t k = 0; k < count; ++k) { // the first entry comes last
-        mat__cop_shape_t &op = cont_op[k];
-        op.shape.type = MAT_SHAPE_CONT;
-        op.shape.s.cont = hdls[group[(k + 1) % count]].poly;
-        op.op = MAT_COP_OP_UNION;
+        cont_op[k] = {cont_shape(hdls[group[(k + 1) % count]].poly), MAT_COP_OP_UNION};
     }
     mat_cont_holder united;
     TRY(mat__cop_do(cont_op.get(), count, &united, nullptr));

@@ -144,9 +144,8 @@ int32_t ordering_t::combine(const mat_vector<operand_t> &operands, mat__cont_rec
     const mat_array<mat__cop_shape_t> ops(NEW_ARRAY(mat__cop_shape_t, operands.size()));
     CHECK_AS(ops, "((ullong)(_new_buf) > 1000)", 19002);
     for (size_t i = 0; i < operands.size(); ++i) {
-        ops[i].shape.type = MAT_SHAPE_CONT;
-        ops[i].shape.s.cont = entries[operands[i].id].cont();
-        ops[i].op = operands[i].level % 2 != 0 ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION;
+        const bool is_odd = operands[i].level % 2 != 0;
+        ops[i] = {cont_shape(entries[operands[i].id].cont()), is_odd ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION};
     }
     TRY(mat__cop_do(ops.get(), static_cast<int32_t>(operands.size()), cont_p, nullptr));
     return 0;

@@ -30,9 +30,7 @@ const mat__cont_rec_t *only_poly(const mat__cont_rec_t *cont) {
 }
 
 int32_t measure(mat__cont_rec_t *poly1, mat__cont_rec_t *poly2, mat__dist_t *d) {
-    mat__shape_t shape1 = {MAT_SHAPE_CONT, {}}, shape2 = {MAT_SHAPE_CONT, {}};
-    shape1.s.cont = poly1;
-    shape2.s.cont = poly2;
+    const mat__shape_t shape1 = cont_shape(poly1), shape2 = cont_shape(poly2);
     TRY(mat__dist(&shape1, &shape2, d, DIST_MODE_FULL));
     return 0;
 }

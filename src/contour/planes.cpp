@@ -16,12 +16,6 @@
 #include "mat/trans.h"
 #include "vez/midlevel.h"
 
-static mat__shape_t cont_shape(const mat__cont_rec_t *cont) {
-    mat__shape_t shape = {MAT_SHAPE_CONT, {}};
-    shape.s.cont = const_cast<mat__cont_rec_t *>(cont);
-    return shape;
-}
-
 // What lies farther apart than a unit is told apart without measuring it.
 static int32_t dist_up_to_1(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *dist) {
     *dist = {};

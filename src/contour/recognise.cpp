@@ -35,12 +35,6 @@ int32_t measure(const mat__cont_rec_t *cont, measures_t *m) {
     return 0;
 }
 
-mat__shape_t shape_of(const mat__cont_rec_t *cont) {
-    mat__shape_t shape = {MAT_SHAPE_CONT, {}};
-    shape.s.cont = const_cast<mat__cont_rec_t *>(cont);
-    return shape;
-}
-
 // ---- Rectangles, ovals, circles ----
 
 // The rectangle or the stadium that fills the contour's box.
@@ -147,7 +141,7 @@ int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t
     const mat__point_t centre = {mid_i32(m.box.x_min, m.box.x_max), mid_i32(m.box.y_min, m.box.y_max)};
     mat_cont_holder made;
     TRY(mat__cont_rect_rounded(&centre, trunc_i32(m.w + 4.0 * t), trunc_i32(m.h + 4.0 * t), sat_i32(r0 + 2 * t), &made));
-    const mat__shape_t container = shape_of(made), shape = shape_of(cont);
+    const mat__shape_t container = cont_shape(made), shape = cont_shape(cont);
     CHECK(container.s.cont != ((void *)0), 19001);
     TRY(mat__dist(&container, &shape, d, DIST_MODE_BOUNDED));
     *outer = d->inclusion == MAT_DIST_INC_2_IN_1 ? std::abs(d->dist + 2 * t) : 2 * t;
@@ -185,7 +179,7 @@ int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, 
         *r_p = r0;
         return 0;
     }
-    const mat__shape_t shape = shape_of(cont);
+    const mat__shape_t shape = cont_shape(cont);
     mat__shape_t inner_shape = {MAT_SHAPE_RECT, {}};
     inner_shape.s.rect = inner;
     mat__dist_t d = {};
@@ -220,7 +214,7 @@ int32_t measure_corners(const mat__cont_rec_t *cont, const mat__limits_t &box, c
     const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
     const mat__point_t points[4] = {
         {box.x_max, box.y_max}, {box.x_min, box.y_max}, {box.x_min, box.y_min}, {box.x_max, box.y_min}};
-    const mat__shape_t shape = shape_of(cont);
+    const mat__shape_t shape = cont_shape(cont);
     for (int32_t k = 0; k < 4; ++k) {
         mat__shape_t corner = {MAT_SHAPE_POINT, {}};
         corner.s.point = points[k];
@@ -242,101 +236,33 @@ bool flag_corners(const corner_t (&corners)[4], int64_t t, int32_t n, double ave
     return true;
 }
 
-struct depths_t {
+struct cuts_t {
     int32_t cut[4] = {};
     int32_t n = 0;
-    int32_t average = 0;
+    int32_t depth = 0, dx = 0, dy = 0; // averages: how far the corners are from the contour, and the legs of chamfers
     bool ok = false;
 };
 
 // How deep the corners are cut, each alike on both sides of its diagonal.
-int32_t mat_cont_corner_depths(const mat__cont_rec_t *cont, int32_t t, const mat__limits_t &box, depths_t *found) {
+int32_t mat_cont_corner_depths(const mat__cont_rec_t *cont, int64_t t, const mat__limits_t &box, cuts_t *found) {
     corner_t corners[4];
     TRY(measure_corners(cont, box, corners));
     double sum = 0;
     int32_t n = 0;
     for (const auto &[dist, dx, dy] : corners) {
         if (dist <= t) continue;
-        if (t > 10 * std::min(dx, dy)) return 0; // the closest point lies along an edge
+        if (static_cast<double>(t) > 10 * std::min(dx, dy)) return 0; // the closest point lies along an edge
         const double slope = dy / dx, steepness = slope < 1 ? 1 / slope : slope;
-        if (steepness - 1 > 2.0 * t / dist) return 0;
+        if (steepness - 1 > 2.0 * static_cast<double>(t) / dist) return 0;
         sum += dist;
         ++n;
     }
     const double average = n > 0 ? sum / n : 0;
     found->ok = flag_corners(corners, t, n, average, found->cut);
     found->n = n;
-    found->average = round_i32(average);
+    found->depth = round_i32(average);
     return 0;
 }
-
-} // namespace
-
-int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t tolerance, uint8_t *round_p,
-                                    int32_t *avr_dist_p, int32_t *r_p, int32_t *w_p, int32_t *h_p,
-                                    int32_t *corners_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(round_p), 19001);
-    CHECK(IS_PTR(avr_dist_p), 19001);
-    CHECK(IS_PTR(r_p), 19001);
-    CHECK(IS_PTR(w_p), 19001);
-    CHECK(IS_PTR(h_p), 19001);
-    CHECK(IS_PTR(corners_p), 19001);
-
-    *round_p = 0;
-    std::fill_n(corners_p, 4, 0);
-    *avr_dist_p = MAT_FAR;
-    *r_p = *w_p = *h_p = 0;
-    measures_t m;
-    TRY(measure(cont, &m));
-    depths_t depths;
-    TRY(mat_cont_corner_depths(cont, tolerance, m.box, &depths));
-    if (!depths.ok) return 0;
-    *w_p = trunc_i32(m.w);
-    *h_p = trunc_i32(m.h);
-    if (m.is_tiny()) return 0;
-
-    const double least_side = std::min(m.w, m.h);
-    double c = depths.average, leg = c * ROOT_2;
-    const int32_t overlap = tolerance / -10;
-    if (m.w - 2 * leg < overlap || m.h - 2 * leg < overlap) return 0;
-    if (leg > m.w / 2 || leg > m.h / 2) {
-        leg = least_side / 2;
-        c = trunc_i32(leg * HALF_ROOT_2);
-    }
-
-    // As round corners, where their radius fits, and as chamfers: what comes nearer to the contour's area.
-    const double rho = c / ROUND_DEPTH;
-    int32_t r1 = round_i32(rho);
-    double round_area = 2 * m.w * m.h;
-    if (tolerance + least_side / 2 >= r1) {
-        if (r1 > least_side / 2) {
-            r1 = trunc_i32(least_side / 2);
-            c = trunc_i32(r1 * ROUND_DEPTH);
-        }
-        round_area = m.w * m.h - depths.n * (rho * rho * CORNER_LOSS * 0.25);
-    }
-    const double chamfer_area = m.w * m.h - depths.n * (c * c);
-    const double round_diff = std::fabs(m.area - round_area), chamfer_diff = std::fabs(m.area - chamfer_area);
-    const bool is_chamfer = round_diff > chamfer_diff;
-    const double perim = is_chamfer ? 2 * (m.w - 2 * leg) + 2 * (m.h - 2 * leg) + 8 * c
-                                    : 2 * (m.w - 2.0 * r1) + 2 * (m.h - 2.0 * r1) + 2 * MAT_PI * r1;
-    if (perim == 0) return 0;
-    *round_p = !is_chamfer && r1 > 0;
-    *r_p = is_chamfer ? trunc_i32(c / HALF_ROOT_2) : r1;
-    *avr_dist_p = trunc_i32((is_chamfer ? chamfer_diff : round_diff) / perim);
-    std::copy_n(depths.cut, 4, corners_p);
-    return 0;
-}
-
-namespace {
-
-struct cuts_t {
-    int32_t cut[4] = {};
-    int32_t n = 0;
-    int32_t dx = 0, dy = 0; // average legs
-    bool ok = false;
-};
 
 //           /|       The closest point p of the chamfer lies square to it: the legs follow from
 //     dy   / |       its distance and the direction from p to the corner.
@@ -369,7 +295,73 @@ int32_t mat_cont_corner_cuts(const mat__cont_rec_t *cont, int64_t t, const mat__
     return 0;
 }
 
+// Both fits begin with this. *fits is set where there are alike corners and a box to fit a model to.
+int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_cont_corner_depths) find_cuts, measures_t *m,
+                         cuts_t *cuts, int32_t *w_p, int32_t *h_p, bool *fits) {
+    TRY(measure(cont, m));
+    TRY(find_cuts(cont, t, m->box, cuts));
+    if (!cuts->ok) return 0;
+    *w_p = trunc_i32(m->w);
+    *h_p = trunc_i32(m->h);
+    *fits = !m->is_tiny();
+    return 0;
+}
+
 } // namespace
+
+int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t tolerance, uint8_t *round_p,
+                                    int32_t *avr_dist_p, int32_t *r_p, int32_t *w_p, int32_t *h_p,
+                                    int32_t *corners_p) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(round_p), 19001);
+    CHECK(IS_PTR(avr_dist_p), 19001);
+    CHECK(IS_PTR(r_p), 19001);
+    CHECK(IS_PTR(w_p), 19001);
+    CHECK(IS_PTR(h_p), 19001);
+    CHECK(IS_PTR(corners_p), 19001);
+
+    *round_p = 0;
+    std::fill_n(corners_p, 4, 0);
+    *avr_dist_p = MAT_FAR;
+    *r_p = *w_p = *h_p = 0;
+    measures_t m;
+    cuts_t cuts;
+    bool fits = false;
+    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_depths, &m, &cuts, w_p, h_p, &fits));
+    if (!fits) return 0;
+
+    const double least_side = std::min(m.w, m.h);
+    double c = cuts.depth, leg = c * ROOT_2;
+    const int32_t overlap = tolerance / -10;
+    if (m.w - 2 * leg < overlap || m.h - 2 * leg < overlap) return 0;
+    if (leg > m.w / 2 || leg > m.h / 2) {
+        leg = least_side / 2;
+        c = trunc_i32(leg * HALF_ROOT_2);
+    }
+
+    // As round corners, where their radius fits, and as chamfers: what comes nearer to the contour's area.
+    const double rho = c / ROUND_DEPTH;
+    int32_t r1 = round_i32(rho);
+    double round_area = 2 * m.w * m.h;
+    if (tolerance + least_side / 2 >= r1) {
+        if (r1 > least_side / 2) {
+            r1 = trunc_i32(least_side / 2);
+            c = trunc_i32(r1 * ROUND_DEPTH);
+        }
+        round_area = m.w * m.h - cuts.n * (rho * rho * CORNER_LOSS * 0.25);
+    }
+    const double chamfer_area = m.w * m.h - cuts.n * (c * c);
+    const double round_diff = std::fabs(m.area - round_area), chamfer_diff = std::fabs(m.area - chamfer_area);
+    const bool is_chamfer = round_diff > chamfer_diff;
+    const double perim = is_chamfer ? 2 * (m.w - 2 * leg) + 2 * (m.h - 2 * leg) + 8 * c
+                                    : 2 * (m.w - 2.0 * r1) + 2 * (m.h - 2.0 * r1) + 2 * MAT_PI * r1;
+    if (perim == 0) return 0;
+    *round_p = !is_chamfer && r1 > 0;
+    *r_p = is_chamfer ? trunc_i32(c / HALF_ROOT_2) : r1;
+    *avr_dist_p = trunc_i32((is_chamfer ? chamfer_diff : round_diff) / perim);
+    std::copy_n(cuts.cut, 4, corners_p);
+    return 0;
+}
 
 int32_t mat__cont_is_asymmetric_chamfered_rect_gen(const mat__cont_rec_t *cont, uint32_t tolerance, int32_t *avr_dist_p,
                                                    int32_t *dx_p, int32_t *dy_p, int32_t *w_p, int32_t *h_p,
@@ -386,13 +378,10 @@ int32_t mat__cont_is_asymmetric_chamfered_rect_gen(const mat__cont_rec_t *cont, 
     *avr_dist_p = *dx_p = *dy_p = MAT_FAR;
     *w_p = *h_p = 0;
     measures_t m;
-    TRY(measure(cont, &m));
     cuts_t cuts;
-    TRY(mat_cont_corner_cuts(cont, tolerance, m.box, &cuts));
-    if (!cuts.ok) return 0;
-    *w_p = trunc_i32(m.w);
-    *h_p = trunc_i32(m.h);
-    if (m.is_tiny()) return 0;
+    bool fits = false;
+    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_cuts, &m, &cuts, w_p, h_p, &fits));
+    if (!fits) return 0;
 
     const double overlap = static_cast<double>(int64_t{tolerance} / -10);
     if (m.w - 2.0 * cuts.dx < overlap || m.h - 2.0 * cuts.dy < overlap) return 0;

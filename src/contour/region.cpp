@@ -55,9 +55,7 @@ int32_t mat_region::relate(mat_region &a, mat_region &b, int32_t mode, mat__dist
     if (b.is_clear_of(a.box())) return b.measure_clear(a, MAT_DIST_INC_1_IN_2, d);
     if (a.is_clear_of(b.box())) return a.measure_clear(b, MAT_DIST_INC_2_IN_1, d);
 
-    mat__shape_t shape_a = {MAT_SHAPE_CONT, {}}, shape_b = {MAT_SHAPE_CONT, {}};
-    shape_a.s.cont = a.cont;
-    shape_b.s.cont = b.cont;
+    const mat__shape_t shape_a = cont_shape(a.cont), shape_b = cont_shape(b.cont);
     d->dist = bound;
     TRY(mat__dist(&shape_a, &shape_b, d, mode));
     return 0;

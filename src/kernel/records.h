@@ -79,6 +79,13 @@ inline mat__cont_rec_t curve_rec(const mat__point_t &ps, const mat__point_t &pe,
     return rec;
 }
 
+// A contour or a polygon as a shape. It stays whose it was.
+inline mat__shape_t cont_shape(const mat__cont_rec_t *cont) {
+    mat__shape_t shape = {MAT_SHAPE_CONT, {}};
+    shape.s.cont = const_cast<mat__cont_rec_t *>(cont);
+    return shape;
+}
+
 // The body of a stroked arc begins with the curve that it strokes.
 inline const mat__curve_t *arc_curve(const mat__arc_t *arc) {
     return reinterpret_cast<const mat__curve_t *>(arc);
