@@ -95,8 +95,8 @@ double box_area(const mat__limits_t &box) {
     return (static_cast<double>(box.y_max) - box.y_min) * (static_cast<double>(box.x_max) - box.x_min);
 }
 
-// A polygon that touches the edge of a larger one from within is shrunk: then it can be a hole. One that lies beside it or
-// crosses it stays as it is.
+// A polygon that touches or crosses the edge of a larger one is shrunk: from within it can be a hole then. One that would
+// lie beside it afterwards keeps its size, for the two are joined.
 int32_t ordering_t::draw_inside(int32_t id, int32_t other, bool *inside) {
     const mat__limits_t &box = entries[id].region.box(), &around = entries[other].region.box();
     if (box_area(around) <= box_area(box) || !box_holds(around, box) || !IS_POLY(entries[id].cont())) return 0;
@@ -108,8 +108,9 @@ int32_t ordering_t::draw_inside(int32_t id, int32_t other, bool *inside) {
     mat__dist_t d = {};
     d.dist = MAT_REGION_NEAR;
     TRY(mat_region::relate(region, entries[other].region, DIST_MODE_BOUNDED, &d));
-    *inside = !d.intersect && d.inclusion == MAT_DIST_INC_1_IN_2;
-    if (*inside) replace(id, shrunk.release());
+    if (!d.intersect && d.inclusion == MAT_DIST_INC_NONE) return 0;
+    *inside = !d.intersect;
+    replace(id, shrunk.release());
     return 0;
 }
 

@@ -77,6 +77,10 @@ TEST(modified, touching_from_within_and_from_outside) {
     const order_case_t cases[] = {
         {"within", {square(0, K, K), square(0, 0, 9 * K)}, square(0, 0, 9 * K) + " | " + hole(1016, K + 1016, K - 2032)},
         {"within, but after it", {square(0, 0, 9 * K), square(0, K, K)}, square(0, 0, 9 * K)},
+        {"across a slanted edge", {square(4 * K, 4 * K, K), "0,0 0,9000000 9000000,0"},
+         "0,0 0,9000000 4001016,4998984 4998984,4998984 4998984,4001016 9000000,0"},
+        {"across a slanted edge, with a hole", {square(4 * K, 4 * K, K), square(4700000, 4700000, 100000), "0,0 0,9000000 9000000,0"},
+         "0,0 0,9000000 4001016,4998984 4998984,4998984 4998984,4001016 9000000,0 | " + hole(4700000, 4700000, 100000)},
         {"in a notch", {square(5 * K, 0, K), notched},
          "0,0 0,9000000 9000000,9000000 9000000,5000000 5000000,5000000 5000000,1000000 6000000,1000000 6000000,0"},
     };
