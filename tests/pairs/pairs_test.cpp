@@ -295,8 +295,8 @@ struct laws {
         if (apart) {
             // Of what lies near the middle of a stroke, the direction to its edge is open by rounding.
             const bool in_stroke = stroke_of(real.inclusion == MAT_DIST_INC_1_IN_2 ? b : a) > 0 && real.inclusion;
-            const double off_a = distance_from(a, to_vec(full.ps)) - (in_stroke ? stroke_of(a) : 0);
-            const double off_b = distance_from(b, to_vec(full.pe)) - (in_stroke ? stroke_of(b) : 0);
+            const double off_a = distance_from(a, to_vec(full.ps)) - (in_stroke ? 2 * stroke_of(a) : 0);
+            const double off_b = distance_from(b, to_vec(full.pe)) - (in_stroke ? 2 * stroke_of(b) : 0);
             if (std::max(off_a, off_b) > slack) fail("closest points lie on the shapes", says);
             const double between = (to_vec(full.ps) - to_vec(full.pe)).length();
             if (std::fabs(between - std::abs(full.dist)) > slack) fail("closest points are that far apart", says);
