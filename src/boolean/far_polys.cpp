@@ -657,8 +657,9 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
         if (!has_area) continue;
         if (ops[i].op == MAT_COP_OP_INTERSECT) return false;
         if (box.x_min > box.x_max) continue;
-        covered += (std::min(box.x_max, all.x_max) - std::max(box.x_min, all.x_min) + cells.side) *
-                   (std::min(box.y_max, all.y_max) - std::max(box.y_min, all.y_min) + cells.side);
+        const double over_x = std::min(box.x_max, all.x_max) - std::max(box.x_min, all.x_min);
+        const double over_y = std::min(box.y_max, all.y_max) - std::max(box.y_min, all.y_min);
+        covered += std::max(over_x + cells.side, 0.0) * std::max(over_y + cells.side, 0.0);
         if (covered > wide * high / 2) return false;
         find.take(box);
     }
