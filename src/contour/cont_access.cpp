@@ -72,7 +72,7 @@ int32_t mat__cont_get_poly(mat__cont_rec_t *cont, int32_t np, mat__cont_rec_t **
     }
     CHECK(np >= 0 && np < ((cont)->e.hdr.nrec), 19001);
     mat__cont_rec_t *poly = cont + np;
-    CHECK(IS_CHECKED_POLY(poly), 19001);
+    CHECK_AS(has_poly_at(cont, np), MAT_TEXT(IS_CHECKED_POLY(poly)), 19001);
     *poly_p = poly;
     return 0;
 }

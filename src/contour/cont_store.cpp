@@ -165,7 +165,7 @@ int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(cont), 19001);
     CHECK(IS_CONT(cont) && poly_ind < ((cont)->e.hdr.nrec) && poly_ind > 0, 19001);
     const mat__cont_rec_t *poly = cont + poly_ind;
-    CHECK(IS_CHECKED_POLY(poly), 19001);
+    CHECK_AS(has_poly_at(cont, poly_ind), MAT_TEXT(IS_CHECKED_POLY(poly)), 19001);
 
     cont->e.hdr.flags.is_inh = 0; // the index stays: the edits that copy polygons here keep it true
     return append_records(poly, cont_p);
@@ -191,12 +191,11 @@ static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p
     const int32_t end = rec_count(cont);
     if (nalloc > (*cont_p)->e.hdr.nalloc) TRY(grow_to(cont_p, nalloc));
     if (own) cont = *cont_p + at;
-    for (int32_t i = IS_CONT(cont) ? 2 : 0; i < end;) {
-        const int32_t n = is_poly_rec(cont[i]) ? cont[i].e.poly.nedge + 2 : 1;
-        if (is_poly_rec(cont[i])) TRY(append_poly(cont + i, cont_p));
-        i += n;
-    }
-    return 0;
+    int32_t status = 0;
+    each_poly_between(cont, IS_CONT(cont) ? 2 : 0, end, [&](const mat__cont_rec_t *poly, int32_t) {
+        return (status = append_poly(poly, cont_p)) == 0;
+    });
+    return status;
 }
 
 int32_t mat__cont_add_phys_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p) {

@@ -110,7 +110,7 @@ int32_t mat_cont_compact_ind_inh(mat__cont_rec_t *cont) {
         CHECK(((&cont[2])->e.poly.next_isl) == (-1), 19001);
         TRY(vez__2d_clear(index_id));
     }
-    const int32_t first_end = is_poly_rec(cont[2]) ? cont[2].e.poly.nedge + 4 : 2;
+    const int32_t first_end = has_poly_at(cont, 2) ? cont[2].e.poly.nedge + 4 : 2;
     if (first_end < cont->e.hdr.nrec) TRY(mat_cont_compact_deleted(cont, first_end));
     if (index_id != -1) TRY(mat_cont_fill_hole_index(cont, index_id));
     TRY(mat_cont_link_islands(cont));
@@ -128,9 +128,8 @@ int32_t mat_cont_clear_inh(mat__cont_rec_t *cont) {
     }
     if (!cont->e.hdr.flags.is_inh) return 0;
     cont->e.hdr.flags.is_inh = 0;
-    const int32_t nrec = cont->e.hdr.nrec;
-    for (int32_t next = nrec > 2 ? 2 : -1; next != -1;) {
-        CHECK(next > 0 && next < nrec && IS_CHECKED_POLY(cont+ next), 0);
+    for (int32_t next = cont->e.hdr.nrec > 2 ? 2 : -1; next != -1;) {
+        CHECK_AS(has_poly_at(cont, next), MAT_TEXT(IS_CHECKED_POLY(cont+ next)), 0);
         next = std::exchange(cont[next].e.poly.next_isl, -1);
     }
     return 0;
@@ -345,15 +344,17 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
 // Calls visit(record index) for each island along the chain. A chain that leaves the contour or turns back is broken.
 template <class Visit>
 static int32_t along_chain(const mat__cont_rec_t *cont, Visit &&visit) {
-    const int32_t nrec = cont->e.hdr.nrec;
     for (int32_t nr = 2, last = 0; nr != -1;) {
-        CHECK(nr > 0 && nr < nrec && IS_CHECKED_POLY(cont+nr), 19001);
-        CHECK(nr > last, 19001);
+        CHECK_AS(nr > last && has_poly_at(cont, nr), MAT_TEXT(nr > 0 && nr < nrec && IS_CHECKED_POLY(cont+nr)), 19001);
         visit(nr);
-        last = nr;
+        last = nr + cont[nr].e.poly.nedge + 1;
         nr = cont[nr].e.poly.next_isl;
     }
     return 0;
+}
+
+int32_t mat_cont_check_chain(const mat__cont_rec_t *cont) {
+    return along_chain(cont, [](int32_t) {});
 }
 
 int32_t mat__cont_get_nislands(const mat__cont_rec_t *cont, uint32_t *nisl) {
@@ -410,12 +411,12 @@ static int32_t find_island(const mat__cont_rec_t *cont, int32_t n, int32_t *isl_
     last_asked.cont = nullptr;
     *isl_start = *inh_end = -1;
     for (int32_t last = 0; nr != -1 && left >= 0; --left) {
-        CHECK(nr > last && nr < nrec && IS_CHECKED_POLY(cont+nr) && ((cont+nr)->e.poly.flags.is_island), 19001);
+        CHECK(nr > last && has_poly_at(cont, nr) && ((cont+nr)->e.poly.flags.is_island), 19001);
         if (left == 0) *isl_start = nr;
-        last = nr;
+        last = nr + cont[nr].e.poly.nedge + 1;
         nr = cont[nr].e.poly.next_isl;
+        *inh_end = nr == -1 ? nrec : nr > last ? nr : -1;
     }
-    *inh_end = nr == -1 ? nrec : nr;
     return 0;
 }
 
@@ -497,7 +498,7 @@ int32_t mat__cont_get_main_islands(mat__cont_rec_t *cont, uint32_t *nisl, mat__c
     if (cont->e.hdr.nrec == 2) return 0;
     CHECK(((cont)->e.hdr.flags.is_inh), 19001);
     const mat__cont_rec_t *poly = cont + 2;
-    CHECK(IS_CHECKED_POLY(poly) && ((poly)->e.poly.flags.is_island), 19001);
+    CHECK_AS(has_poly_at(cont, 2) && poly->e.poly.flags.is_island, MAT_TEXT(((poly)->e.poly.flags.is_island)), 19001);
 
     mat_cont_holder made;
     uint32_t n = 0;
@@ -604,6 +605,7 @@ int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) 
     TRY(mat__cont_shape(shape, &hole));
     CHECK(boxes_meet(hole[1].e.lim.limits, (*cont_p)[1].e.lim.limits), 19001);
     TRY(mat__poly_change_dir(hole));
+    TRY(mat_cont_check_chain(*cont_p));
     int32_t isl = 2;
     if ((*cont_p)[2].e.poly.next_isl != -1) TRY(find_island_of(*cont_p, hole, &isl));
     return mat_cont_append_hole(hole, cont_p, isl);
@@ -629,11 +631,9 @@ static int32_t unchain_island(mat__cont_rec_t *cont, int32_t isl) {
 int32_t mat__cont_del_hole(mat__cont_rec_t *cont, int32_t h_ind) {
     CHECK(IS_PTR(cont) && IS_CONT(cont) && ((cont)->e.hdr.flags.is_inh), 19001);
     CHECK(h_ind < ((cont)->e.hdr.nrec), 19001);
-    CHECK(h_ind >= 2, 19001);
+    CHECK(has_poly_at(cont, h_ind), 19001);
     mat__cont_rec_t *hole = cont + h_ind;
-    CHECK(IS_CHECKED_POLY(hole), 19001);
     const int32_t n = hole->e.poly.nedge + 2;
-    CHECK(n >= 2 && n <= ((cont)->e.hdr.nrec) - h_ind, 19001);
 
     if (hole->e.poly.flags.is_island) {
         TRY(unchain_island(cont, h_ind));

@@ -62,6 +62,7 @@ int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape
                                 vez__sort_ind_list_t *touch_list, uint8_t *outside_p, uint32_t *flags) {
     CHECK(IS_PTR(cont) && IS_PTR(shape) && IS_PTR(touch_list) && IS_PTR(outside_p), 19001);
     CHECK(IS_CONT(cont) && ((cont)->e.hdr.h_ind_id) != (-1) && ((cont)->e.hdr.flags.is_inh), 19001);
+    CHECK(has_poly_at(cont, 2), 19001);
 
     *outside_p = 0;
     *flags = 0;
@@ -72,6 +73,7 @@ int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape
     for (int32_t i = 0; i < touch_list->num && !*flags; ++i) {
         const int32_t t_ind = touch_list->ind[i];
         CHECK(t_ind > 2 && t_ind < ((cont)->e.hdr.nrec), 19001);
+        CHECK(has_poly_at(cont, t_ind), 19001);
         bool meets, single;
         TRY(test_hole(cont + t_ind, shape, check_touch, &meets, &single));
         if (single) *flags |= 1;
@@ -258,6 +260,7 @@ int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_
     CHECK(IS_CONT(*cont_p), 19001);
     CHECK(((*cont_p)->e.hdr.flags.is_inh), 19001);
     CHECK(((*cont_p)->e.hdr.h_ind_id) != (-1), 19001);
+    TRY(mat_cont_check_chain(*cont_p));
 
     mat_cont_holder outline;
     TRY(mat__cont_shape(shape, &outline));
@@ -296,6 +299,7 @@ static int32_t make_room(mat__cont_rec_t **cont_p, int32_t wanted, int32_t *room
             ++*room;
             continue;
         }
+        CHECK(has_poly_at(*cont_p, i), 19001);
         const int32_t n = rec.e.poly.nedge + 2;
         TRY(mat_cont_append_hole(*cont_p + i, cont_p));
         TRY(mat__cont_del_hole(*cont_p, i));
@@ -307,6 +311,7 @@ static int32_t make_room(mat__cont_rec_t **cont_p, int32_t wanted, int32_t *room
 int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_rec_t *poly) {
     CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 19001);
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_IND_INH(*cont_p), 19001);
+    TRY(mat_cont_check_chain(*cont_p));
 
     const int32_t n = poly->e.poly.nedge + 2;
     const int32_t old_n = (*cont_p)[2].e.poly.nedge + 2;
@@ -400,6 +405,7 @@ static int32_t replace_by_pieces(mat__cont_rec_t **cont_p, const mat__cont_rec_t
 int32_t mat_cont_ind_add_shape(mat__cont_rec_t **cont_p, const mat__shape_t *shape, mat__cont_rec_t **holes_cont) {
     CHECK(IS_PTR(cont_p) && IS_PTR(shape) && IS_PTR(*cont_p) && IS_IND_INH(*cont_p), 19001);
     CHECK(IS_PTR(holes_cont), 19001);
+    TRY(mat_cont_check_chain(*cont_p));
 
     mat_cont_holder left;
     mat__cop_shape_t operands[2] = {{cont_shape(*cont_p + 2), MAT_COP_OP_UNION}, {*shape, MAT_COP_OP_DIFF}};
@@ -432,7 +438,7 @@ static int32_t move_holes_of(int32_t isl, mat__cont_rec_t **cont_p) {
     }
     for (int32_t i = 0; i < near.num; ++i) {
         const mat__cont_rec_t *hole = *cont_p + near.ind[i];
-        CHECK(IS_CHECKED_POLY(hole) && !((hole)->e.poly.flags.is_island), 19001);
+        CHECK(has_poly_at(*cont_p, near.ind[i]) && !((hole)->e.poly.flags.is_island), 19001);
         if (!box_holds(box, hole[1].e.lim.limits)) continue;
         const mat__shape_t island_shape = cont_shape(*cont_p + isl), hole_shape = cont_shape(hole);
         mat__dist_t dist;
@@ -461,6 +467,7 @@ static int32_t insert_island(mat__cont_rec_t **cont_p, const mat__cont_rec_t *po
 
 int32_t mat_cont_ind_insert_islands(mat__cont_rec_t **cont_p, mat__cont_rec_t *isls_cont) {
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(isls_cont) && IS_CONT(isls_cont) && IS_IND_INH(*cont_p), 21001);
+    TRY(mat_cont_check_chain(*cont_p));
 
     int32_t last_isl = 2;
     while ((*cont_p)[last_isl].e.poly.next_isl != -1) last_isl = (*cont_p)[last_isl].e.poly.next_isl;

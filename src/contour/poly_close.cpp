@@ -80,7 +80,7 @@ int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
         mat__poly_reverse_edge(&edge);
     std::reverse(edges_of(poly).begin(), edges_of(poly).end());
     head.flags.is_island ^= 1;
-    head.ntop = head.nedge - head.ntop - 1;
+    head.ntop = sat_i32(int64_t{head.nedge} - head.ntop - 1);
     return 0;
 }
 

@@ -29,7 +29,7 @@ struct mat_near_holes {
 };
 
 inline bool has_hole_index(const mat__cont_rec_t *cont) {
-    return IS_IND_INH(cont) && cont->e.hdr.nrec > 2 && is_poly_rec(cont[2]);
+    return IS_IND_INH(cont) && has_poly_at(cont, 2);
 }
 
 // Where the polygons begin that the hole index doesn't cover: further islands, and what was added behind them.
@@ -55,7 +55,7 @@ struct mat_polys_t {
         const int32_t behind = behind_first_island(cont);
         if (!go_on(cont + 2, 2)) return status;
         for (const int32_t hole : *near_holes) {
-            if (hole <= 2 || hole >= behind || !is_poly_rec(cont[hole])) continue;
+            if (hole <= 2 || hole >= behind || !has_poly_at(cont, hole)) continue;
             if (!go_on(cont + hole, hole)) return status;
         }
         each_poly_between(cont, behind, cont->e.hdr.nrec, go_on);

@@ -23,6 +23,14 @@ inline int32_t rec_count(const mat__cont_rec_t *cont) {
     return cont->flags.type == MAT_CONT_TYPE_HDR ? cont->e.hdr.nrec : cont->e.poly.nedge + 2;
 }
 
+// Whether a closed polygon begins at a record of a contour, with all the records it claims.
+inline bool has_poly_at(const mat__cont_rec_t *cont, int32_t at) {
+    const int32_t room = at < 2 ? -1 : cont->e.hdr.nrec - 2 - at;
+    if (room < 0 || !is_poly_rec(cont[at]) || cont[at + 1].flags.type != MAT_CONT_TYPE_LIM) return false;
+    const auto &poly = cont[at].e.poly;
+    return poly.flags.is_checked && poly.nedge >= 0 && poly.nedge <= room;
+}
+
 // Calls visit(poly, record index) for each polygon in record order, from one record to another. The contour may not
 // move during the walk. A visit that returns bool ends the walk with false.
 template <class Cont, class Visit>

@@ -4,10 +4,12 @@
 #include <gtest/gtest.h>
 
 #include "contour/cont_parts.h"
+#include "mat/query.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/planes.h"
+#include "contour/bands.h"
 #include "vez/midlevel.h"
 
 namespace {
@@ -117,6 +119,26 @@ TEST(order, holes_along_a_jagged_outline) {
     mat_cont_holder both = test::contour(text.str() + inside + outside);
     ASSERT_EQ(mat__cont_make_inh(&both), 0);
     EXPECT_EQ(faults_of(both), "");
+}
+
+TEST(order, bands_answer_as_the_whole_polygon) {
+    std::mt19937 random(1);
+    for (int32_t round = 0; round < 60; ++round) {
+        const int32_t n = 33 + round * 10, r = 300 << round % 12;
+        mat_cont_holder cont;
+        test::append(cont, test::star({0, 0}, r, n, true, random));
+        const mat__cont_rec_t *poly = cont + 2;
+        mat_poly_bands bands(poly);
+        for (int32_t i = 0; i < 2000; ++i) { // beside a vertex, level with one, or anywhere
+            const mat__point_t near = poly[2 + random() % static_cast<uint32_t>(n)].e.seg.ps;
+            const auto off = [&](int32_t by) { return static_cast<int32_t>(random() % (2u * by + 1)) - by; };
+            const mat__point_t p = {i % 3 ? near.x + off(i % 2 ? 2 : r) : off(2 * r), i % 3 ? near.y + off(2) : off(2 * r)};
+            int32_t expected = -1, inside = -1;
+            ASSERT_EQ(mat__query_point_in_cont_poly(poly, &p, &expected), 0);
+            ASSERT_EQ(bands.holds(p, &inside), 0);
+            ASSERT_EQ(inside, expected) << p.x << ',' << p.y << " in " << text_of(cont);
+        }
+    }
 }
 
 std::string island_text(mat__cont_rec_t *cont, int32_t n) {
