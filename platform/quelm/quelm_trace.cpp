@@ -342,10 +342,10 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         }
     }
     if (count == 1) {
-        // A whole circle: it starts where it did before.
+        // A whole circle: it starts where it did before. What comes back sooner went to and fro on a part of it.
         Piece &circle = w.pieces[0];
         const Source &s = w.sources[circle.source];
-        if (!s.arc) return;
+        if (!s.arc || circle.turned < 3) return;
         if (s.a == s.b && crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
     }
 
@@ -444,8 +444,8 @@ mat__qcont_rec_t *write_result(Work &w) {
     mat__qcont_rec_t *at = out + 2;
     for (uint32_t k = 0; k < w.rings.size(); k++) {
         if (island[w.rings[k].region] != k) continue;
-        all.widen(w.rings[k].box);
         for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
+            all.widen(r->box);  // a hole too: where it touches its island its arcs may reach a unit further
             memset(static_cast<void *>(at), 0, 2 * sizeof *at);
             at[0].type = 1;
             at[0].e.poly.nedge = int32_t(r->count);

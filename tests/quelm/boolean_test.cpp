@@ -163,4 +163,19 @@ TEST(Boolean, arcs_with_uneven_ends) {
     }
 }
 
+// A wide arc passes two units below the top of the ring's hole: what it leaves there is a sliver, not the whole hole.
+TEST(Boolean, a_sliver_on_a_circle_is_no_circle) {
+    std::vector<Operand> list;
+    list.push_back(arc(1, -128, 32, 97, 0, 128, 64, true, 98));
+    list.push_back(cont(3, std::vector<std::vector<mat__qpoint_t>>{{{64, INT32_MIN}, {-64, 130}, {-32, 128}}}));
+    mat__qcont_rec_t &wide = list[1].records.back();
+    wide.type = 4;
+    wide.e.curve.pc = {-64, -66};
+    wide.e.curve.cw = 1;
+    Result r = combine(list);
+    ASSERT_EQ(r.status, 0);
+    EXPECT_EQ(illegal(r.cont), "");
+    EXPECT_EQ(count_polygons(r.cont, 0), 0);
+}
+
 }  // namespace
