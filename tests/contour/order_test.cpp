@@ -293,6 +293,26 @@ TEST(order, islands_go_too) {
     EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
 }
 
+// Records that claim what isn't there are refused, not followed.
+TEST(order, broken_chains) {
+    const mat__shape_t shape = {MAT_SHAPE_CIRCLE, {.circle = {{50000, 50000}, 400}}};
+    for (const int32_t next : {-2, 0, 2, 3, 9, 1 << 20, INT32_MAX, INT32_MIN}) {
+        for (const bool of_edges : {false, true}) {
+            SCOPED_TRACE(testing::Message() << next << (of_edges ? " edges" : " as the next island"));
+            if (of_edges && next >= 0 && next < 10) continue; // there are so many records
+            mat_cont_holder cont = plane(20), made;
+            ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+            (of_edges ? cont[2].e.poly.nedge : cont[2].e.poly.next_isl) = next;
+            uint32_t n = 0;
+            EXPECT_EQ(mat__cont_get_nislands(cont, &n), 19001);
+            EXPECT_EQ(mat__cont_get_ntrailing(cont, &n), 19001);
+            EXPECT_EQ(mat__cont_get_island(cont, 1, &made), 19001);
+            EXPECT_EQ(mat__cont_add_hole(&cont, &shape), 19001);
+            EXPECT_EQ(mat_cont_ind_replace_island(&cont, test::polygon(island(0, 0, 600000))), 19001);
+        }
+    }
+}
+
 TEST(order, nothing_left) {
     mat_cont_holder cont = test::contour(island(0, 0, 10));
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
