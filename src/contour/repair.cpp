@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "contour/poly_parts.h"
+#include "contour/strips.h"
 #include "kernel/measure.h"
 #include "kernel/memory.h"
 #include "kernel/records.h"
@@ -21,6 +22,10 @@ constexpr int32_t FARTHEST = 1016000000;  // 100 inches from the origin
 
 bool is_in_range(const mat__point_t &p) {
     return -FARTHEST <= p.x && p.x <= FARTHEST && -FARTHEST <= p.y && p.y <= FARTHEST;
+}
+
+bool is_at_end_of_range(const mat__point_t &p) {
+    return std::min(p.x, p.y) == INT32_MIN || std::max(p.x, p.y) == INT32_MAX;
 }
 
 mat__point_t middle_of(const mat__cont_rec_t &edge) {
@@ -102,12 +107,14 @@ int32_t mat_poly_arc_to_chords(const mat__curve_t &arc, int32_t tol, mat_vector<
     const mat__dseg_t chord = {to_dpoint(arc.ps), to_dpoint(arc.pe)};
     double d;
     TRY(mat_dist_dpt2dseg(&pc, &chord, nullptr, &d));
+    if (w / 2 > INT32_MAX) d = dist_from_seg(pc, chord.ps, chord.pe);  // the kernel's distances end there
     sweep /= 2;
     TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
     if (tol >= w / 2 - d || same_point(half.pe, arc.ps) || same_point(half.pe, arc.pe)) {
         edges.push_back(seg_rec(arc.ps, arc.pe));
         return 0;
     }
+    if (is_at_end_of_range(half.pe)) TRY(20001);  // the arc runs beyond 32 bits: its halves would never get shorter
     TRY(mat_poly_arc_to_chords(half, tol, edges));
     ang += sweep;
     TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));

@@ -78,6 +78,14 @@ TEST(repair, far_arcs_become_chords) {
     EXPECT_EQ(test::text_of(repaired), "0,-1000000 0,0 1000000,0 1000000,-1000000<500000,-900000");
     mat__poly_free(repaired);
 
+    // A radius beyond 32 bits.
+    mat_cont_holder flat = test::polygon("-1000200000,-999700000 -999800000,-1000300000 -1001000000,-1001000000");
+    flat.cont[2] = curve_rec({-1000200000, -999700000}, {-999800000, -1000300000}, {2000000000, 1000000000}, false);
+    repaired = flat;
+    ASSERT_EQ(mat__poly_fix_poly_with_illegal_segments(&repaired, 2, &was_fixed), 0);
+    EXPECT_EQ(repaired->e.poly.nedge, 6);
+    mat__poly_free(repaired);
+
     mat_cont_holder near = test::polygon("0,0>500,-500 1000,0 1000,-1000");
     mat__cont_rec_t *same = near;
     uint8_t is_fixed = 1;
