@@ -77,7 +77,17 @@ TEST(poly_convert, points) {
     EXPECT_NEAR(simple.num_p, 64, 2);
     ASSERT_EQ(mat__poly_gui_array(circle, 0, nullptr, 0.001, &simple.p, &simple.num_p, &alloc), 0);
     EXPECT_EQ(simple.num_p, 1);
+
+    // Out of view it is eight chords. Chords leave the circle by half the tolerance; no two points are the same.
+    const mat__limits_t elsewhere = {1000, 0, 2000, 9};
+    ASSERT_EQ(mat__poly_gui_arraylim(circle, 0, nullptr, &elsewhere, 1.0, &simple.p, &simple.num_p, &alloc), 0);
+    EXPECT_EQ(simple.num_p, 9);
     FREE_ARRAY(simple.p);
+    for (const auto &[tol, count] : {std::pair{10.0, 21}, {1.0, 64}, {0.0, 649}}) {
+        ASSERT_EQ(mat__poly_cont2simple_tol(circle, &simple, tol), 0);
+        EXPECT_NEAR(simple.num_p, count, 2) << tol;
+        FREE_ARRAY(simple.p);
+    }
 }
 
 TEST(poly_convert, arcs_broken_into_chords) {

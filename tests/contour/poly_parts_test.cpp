@@ -204,6 +204,19 @@ TEST(poly_parts, shapes_as_polygon) {
     }
 }
 
+// The second segment starts three units beyond the first.
+TEST(poly_parts, neighbours_that_cross_beside_their_corner) {
+    const mat__shape_t shapes[] = {seg(0, 0, 100, 0), seg(97, -3, 97, 90)};
+    for (const int32_t tol : {2, 3}) {
+        uint8_t legal = 9;
+        EXPECT_EQ(mat__poly_check_shapes_tol(shapes, 2, 0, &legal, tol), 0);
+        EXPECT_EQ(legal, 0);
+        const mat__shape_t chain[] = {shapes[0], shapes[1], seg(97, 90, 0, 90)};
+        EXPECT_EQ(mat__poly_check_shapes_tol(chain, 3, 1, &legal, tol), 0);
+        EXPECT_EQ(legal, tol == 3);
+    }
+}
+
 TEST(poly_parts, shapes_appended) {
     mat__shape_t line = seg(0, 0, 0, 90), stroke = arc(0, 90, 90, 0, 0, 0, true);
     line.type = MAT_SHAPE_LINE;
