@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int32_t STEP = 508000, RADIUS = 150000; // 50 mil from hole to hole
+constexpr int32_t STEP = 508000, RADIUS = 150000;  // 50 mil from hole to hole
 
 mat_cont_holder plane(benchmark::State &state, bool indexed) {
     mat_cont_holder cont = test::plane(static_cast<int32_t>(state.range(0)), STEP, RADIUS);
@@ -94,4 +94,4 @@ void notch(benchmark::State &state) {
 }
 BENCHMARK(notch)->Arg(2000)->Arg(20000)->Iterations(200)->Unit(benchmark::kMicrosecond);
 
-} // namespace
+}  // namespace

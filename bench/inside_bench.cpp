@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int32_t STEP = 508000; // 50 mil from hole to hole
+constexpr int32_t STEP = 508000;  // 50 mil from hole to hole
 constexpr int32_t RADIUS = 150000;
 
 void add(mat_cont_holder &cont, std::vector<mat__cont_rec_t> edges) {
@@ -90,4 +90,4 @@ void point_in_polygon(benchmark::State &state) {
 }
 BENCHMARK(point_in_polygon)->Arg(10)->Arg(1000);
 
-} // namespace
+}  // namespace

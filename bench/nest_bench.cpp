@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr int32_t STEP = 508000, RADIUS = 150000; // 50 mil from hole to hole
+constexpr int32_t STEP = 508000, RADIUS = 150000;  // 50 mil from hole to hole
 
 // The polygons of a plane, all as islands.
 struct loose_t {
@@ -19,7 +19,8 @@ struct loose_t {
         });
     }
     ~loose_t() {
-        for (mat__cont_rec_t *poly : polys) mat__cont_free(poly);
+        for (mat__cont_rec_t *poly : polys)
+            mat__cont_free(poly);
     }
     int32_t num() const { return static_cast<int32_t>(polys.size()); }
 };
@@ -47,9 +48,10 @@ void validate(benchmark::State &state) {
     for (auto _ : state) {
         uint32_t n = 0, *types = nullptr;
         mat__shape_t *marks = nullptr;
-        if (mat__cont_validate_control(cont, 0, 0, 0, 0, 0, 0, &n, &types, &marks) || n) state.SkipWithError("not valid");
+        if (mat__cont_validate_control(cont, 0, 0, 0, 0, 0, 0, &n, &types, &marks) || n)
+            state.SkipWithError("not valid");
     }
 }
 BENCHMARK(validate)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
 
-} // namespace
+}  // namespace

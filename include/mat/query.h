@@ -63,8 +63,8 @@ MAT_API int32_t mat__query_close_tri(const mat__shape_t *shape1, const mat__shap
                                      mat__shape_t *close_seg_p, uint8_t *ok_p);
 
 /* The points (0 to 2) of a circle whose tangents pass through a point. */
-MAT_API int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_t *point,
-                                          mat__point_t *point_p, int32_t *npoint_p);
+MAT_API int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_t *point, mat__point_t *point_p,
+                                          int32_t *npoint_p);
 
 /* The parallel of a segment at a distance, on the side of a point. */
 MAT_API int32_t mat__query_parallel_seg(const mat__seg_t *seg, int32_t dist, const mat__point_t *point,

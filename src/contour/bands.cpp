@@ -5,8 +5,8 @@
 #include "kernel/rough.h"
 #include "mat/query.h"
 
-constexpr int32_t FEW_EDGES = 32; // a polygon of so many edges is read as fast as a band is found
-constexpr int32_t FEW_POINTS = 8; // and for so many points no band is made
+constexpr int32_t FEW_EDGES = 32;  // a polygon of so many edges is read as fast as a band is found
+constexpr int32_t FEW_POINTS = 8;  // and for so many points no band is made
 
 namespace {
 
@@ -20,12 +20,12 @@ span_t span_of(const mat__cont_rec_t &edge, const mat__limits_t &box) {
     if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
         const mat__curve_t &arc = edge.e.curve;
         if (std::fabs(point_dist(arc.ps, arc.pc) - point_dist(arc.pe, arc.pc)) > 4) return {box.y_min, box.y_max};
-        widen(reach, grown_box(rough_box(arc), 16)); // the centre is taken anew when a point is near
+        widen(reach, grown_box(rough_box(arc), 16));  // the centre is taken anew when a point is near
     }
     return {std::clamp(reach.y_min, box.y_min, box.y_max), std::clamp(reach.y_max, box.y_min, box.y_max)};
 }
 
-} // namespace
+}  // namespace
 
 void mat_poly_bands::sort_edges() {
     const mat__limits_t box = poly[1].e.lim.limits;
@@ -48,16 +48,18 @@ void mat_poly_bands::sort_edges() {
     }
 
     const int64_t taken = height;
-    height = 0; // until all is in place
+    height = 0;  // until all is in place
     starts.assign(n + 1, 0);
     const auto each_place = [&](auto &&visit) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             const span_t span = span_of(edge, box);
-            for (int64_t i = (span.low - box.y_min) / taken; i <= (span.high - box.y_min) / taken; ++i) visit(i, edge);
+            for (int64_t i = (span.low - box.y_min) / taken; i <= (span.high - box.y_min) / taken; ++i)
+                visit(i, edge);
         }
     };
     each_place([&](int64_t i, const mat__cont_rec_t &) { ++starts[i + 1]; });
-    for (int64_t i = 0; i < n; ++i) starts[i + 1] += starts[i] + 2;
+    for (int64_t i = 0; i < n; ++i)
+        starts[i + 1] += starts[i] + 2;
     bands.resize(starts[n]);
     for (int64_t i = 0; i < n; ++i) {
         std::copy_n(poly, 2, &bands[starts[i]]);

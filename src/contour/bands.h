@@ -13,8 +13,8 @@ struct mat_poly_bands {
 
 private:
     int32_t asked = 0;
-    int64_t height = 0;                // of a band; 0 while there are none
-    mat_vector<mat__cont_rec_t> bands; // one after the other, each as a polygon of its own
+    int64_t height = 0;                 // of a band; 0 while there are none
+    mat_vector<mat__cont_rec_t> bands;  // one after the other, each as a polygon of its own
     mat_vector<int32_t> starts;
 
     void sort_edges();

@@ -86,7 +86,8 @@ static int32_t next_poly_after(const mat__cont_rec_t *cont, int32_t cursor) {
         const int32_t nedge = cont[cursor].e.poly.nedge;
         if (nedge >= 0 && nedge <= nrec - cursor - 2) i = cursor + 2 + nedge;
     }
-    while (i < nrec && !is_poly_rec(cont[i])) ++i;
+    while (i < nrec && !is_poly_rec(cont[i]))
+        ++i;
     return i < nrec ? i : -1;
 }
 
@@ -138,7 +139,7 @@ int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
         ++polys;
         islands += poly->e.poly.flags.is_island;
     });
-    if (polys == 0) { // of a contour that lost all its polygons the deleted records are left
+    if (polys == 0) {  // of a contour that lost all its polygons the deleted records are left
         *type_p = MAT_CONT_KIND_EMPTY;
     } else if (islands == polys) {
         *type_p = MAT_CONT_KIND_ISLANDS;

@@ -12,7 +12,8 @@ struct operands_t {
     mat_array<mat__cop_shape_t> ops;
     int32_t num = 0;
     ~operands_t() {
-        for (int32_t i = 0; i < num; ++i) mat__poly_free(ops[i].shape.s.cont);
+        for (int32_t i = 0; i < num; ++i)
+            mat__poly_free(ops[i].shape.s.cont);
     }
 };
 
@@ -50,14 +51,15 @@ static int32_t close_chain(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **
 
 // ---- Chained edges ----
 
-constexpr int64_t CHAIN_GAP = 100; // units by which a chain may miss its own start
+constexpr int64_t CHAIN_GAP = 100;  // units by which a chain may miss its own start
 
 // One past the edge that comes back to where the first one started; the end when none does.
 static int32_t chain_end(const mat__cont_rec_t *edges, int32_t first, int32_t n_edges) {
     const mat__point_t start = edges[first].e.seg.ps;
     for (int32_t i = first; i < n_edges; ++i) {
         const mat__point_t end = edges[i].e.seg.pe;
-        if (std::abs(int64_t{end.x} - start.x) < CHAIN_GAP && std::abs(int64_t{end.y} - start.y) < CHAIN_GAP) return i + 1;
+        if (std::abs(int64_t{end.x} - start.x) < CHAIN_GAP && std::abs(int64_t{end.y} - start.y) < CHAIN_GAP)
+            return i + 1;
     }
     return n_edges;
 }
@@ -67,10 +69,12 @@ int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat
     CHECK(IS_PTR(cont_p), 19001);
     CHECK(n_edges >= 0, 19001);
     *cont_p = nullptr;
-    for (int32_t i = 0; i < n_edges; ++i) CHECK(IS_EDGE(&edges[i]), 19001);
+    for (int32_t i = 0; i < n_edges; ++i)
+        CHECK(IS_EDGE(&edges[i]), 19001);
 
     int32_t chains = 0;
-    for (int32_t i = 0; i < n_edges; i = chain_end(edges, i, n_edges)) ++chains;
+    for (int32_t i = 0; i < n_edges; i = chain_end(edges, i, n_edges))
+        ++chains;
     if (chains == 0) return 0;
     operands_t operands;
     mat__cop_shape_t *_new_buf = NEW_ARRAY(mat__cop_shape_t, chains);
@@ -127,7 +131,7 @@ static void cancel_cut_lines(mat__seg_t *segs, const int32_t *upright, int32_t n
         mat__seg_t &first = segs[upright[i]];
         const int32_t x = first.ps.x;
         for (int32_t j = i + 1; j < n && !is_empty(first) && segs[upright[j]].ps.x == x; ++j) {
-            if (cancel(first, segs[upright[j]])) j = i; // first is another edge now
+            if (cancel(first, segs[upright[j]])) j = i;  // first is another edge now
         }
     }
 }
@@ -135,7 +139,7 @@ static void cancel_cut_lines(mat__seg_t *segs, const int32_t *upright, int32_t n
 // Closed loops of edges, side by side.
 struct loop_t {
     int32_t first, end;
-    double area; // above 0 when it runs clockwise
+    double area;  // above 0 when it runs clockwise
 };
 
 // The clockwise angle from the way back along `in` to `out`: the largest is the sharpest turn to the right.
@@ -158,7 +162,9 @@ static double signed_area(const mat__cont_rec_t *edges, int32_t n) {
 // Every point has as many edges coming as leaving. From each edge follow on to the next one, at a point where several
 // leave the sharpest to the right, until the loop is closed: loops that touch come out apart. Taken edges become empty.
 static void trace_loops(mat__seg_t *segs, int32_t n, mat__cont_rec_t *edges, mat_vector<loop_t> &loops) {
-    const auto before = [&](const mat__point_t &a, const mat__point_t &b) { return a.x != b.x ? a.x < b.x : a.y < b.y; };
+    const auto before = [&](const mat__point_t &a, const mat__point_t &b) {
+        return a.x != b.x ? a.x < b.x : a.y < b.y;
+    };
     std::sort(segs, segs + n, [&](const mat__seg_t &a, const mat__seg_t &b) {
         return same_point(a.ps, b.ps) ? before(a.pe, b.pe) : before(a.ps, b.ps);
     });
@@ -173,9 +179,8 @@ static void trace_loops(mat__seg_t *segs, int32_t n, mat__cont_rec_t *edges, mat
             edges[end++] = seg_rec(in.ps, in.pe);
             if (same_point(in.pe, start)) break;
             next = nullptr;
-            auto *out = std::lower_bound(segs, segs + n, in.pe, [&](const mat__seg_t &seg, const mat__point_t &p) {
-                return before(seg.ps, p);
-            });
+            auto *out = std::lower_bound(
+                segs, segs + n, in.pe, [&](const mat__seg_t &seg, const mat__point_t &p) { return before(seg.ps, p); });
             for (; out < segs + n && same_point(out->ps, in.pe); ++out) {
                 if (!is_empty(*out) && (!next || turn(in, *out) > turn(in, *next))) next = out;
             }
@@ -184,7 +189,7 @@ static void trace_loops(mat__seg_t *segs, int32_t n, mat__cont_rec_t *edges, mat
     }
 }
 
-constexpr int64_t SLIVER = 10; // what is not wider or not higher than this is left by rounding
+constexpr int64_t SLIVER = 10;  // what is not wider or not higher than this is left by rounding
 
 static bool is_sliver(const mat__limits_t &box) {
     return int64_t{box.x_max} - box.x_min <= SLIVER || int64_t{box.y_max} - box.y_min <= SLIVER;
@@ -194,7 +199,8 @@ static bool is_sliver(const mat__limits_t &box) {
 // it. The whole list may run either way round, so its total area says which direction adds.
 static int32_t loops_to_cont(mat__cont_rec_t *edges, mat_vector<loop_t> &loops, mat__cont_rec_t **cont_p) {
     double total = 0;
-    for (const loop_t &loop : loops) total += loop.area;
+    for (const loop_t &loop : loops)
+        total += loop.area;
     std::sort(loops.begin(), loops.end(), [](const loop_t &a, const loop_t &b) {
         const double size_a = std::fabs(a.area), size_b = std::fabs(b.area);
         return size_a != size_b ? size_a > size_b : a.first < b.first;
@@ -233,9 +239,8 @@ int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_
         segs[i] = {points[i > 0 ? i - 1 : n - 1], points[i]};
         if (segs[i].ps.x == segs[i].pe.x) upright[n_upright++] = i;
     }
-    std::sort(upright.get(), upright.get() + n_upright, [&](int32_t a, int32_t b) {
-        return segs[a].ps.x != segs[b].ps.x ? segs[a].ps.x < segs[b].ps.x : a < b;
-    });
+    std::sort(upright.get(), upright.get() + n_upright,
+              [&](int32_t a, int32_t b) { return segs[a].ps.x != segs[b].ps.x ? segs[a].ps.x < segs[b].ps.x : a < b; });
     cancel_cut_lines(segs.get(), upright.get(), n_upright);
     return mat_at_door(19002, [&] {
         mat_vector<loop_t> loops;

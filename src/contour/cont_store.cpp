@@ -11,7 +11,7 @@
 #include "mat/poly.h"
 #include "vez/midlevel.h"
 
-constexpr int32_t MORE_RECORDS = 100; // a full contour grows by this and by what it needs at once
+constexpr int32_t MORE_RECORDS = 100;  // a full contour grows by this and by what it needs at once
 
 static mat__cont_rec_t *new_records(int32_t n, const char *file, int32_t line) {
     return static_cast<mat__cont_rec_t *>(vez__mem_malloc(sizeof(mat__cont_rec_t) * n, 0, file, line));
@@ -167,7 +167,7 @@ int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p) {
     const mat__cont_rec_t *poly = cont + poly_ind;
     CHECK_AS(has_poly_at(cont, poly_ind), MAT_TEXT(IS_CHECKED_POLY(poly)), 19001);
 
-    cont->e.hdr.flags.is_inh = 0; // the index stays: the edits that copy polygons here keep it true
+    cont->e.hdr.flags.is_inh = 0;  // the index stays: the edits that copy polygons here keep it true
     return append_records(poly, cont_p);
 }
 
@@ -192,9 +192,8 @@ static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p
     if (nalloc > (*cont_p)->e.hdr.nalloc) TRY(grow_to(cont_p, nalloc));
     if (own) cont = *cont_p + at;
     int32_t status = 0;
-    each_poly_between(cont, IS_CONT(cont) ? 2 : 0, end, [&](const mat__cont_rec_t *poly, int32_t) {
-        return (status = append_poly(poly, cont_p)) == 0;
-    });
+    each_poly_between(cont, IS_CONT(cont) ? 2 : 0, end,
+                      [&](const mat__cont_rec_t *poly, int32_t) { return (status = append_poly(poly, cont_p)) == 0; });
     return status;
 }
 
@@ -274,7 +273,8 @@ int32_t mat_cont_refill_hole_index(mat__cont_rec_t *cont) {
     CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
 
     if (!IS_IND_INH(cont)) return 0;
-    if (cont[2].e.poly.next_isl != -1) return delete_hole_index(cont); // holes behind the first island have no place in it
+    if (cont[2].e.poly.next_isl != -1)
+        return delete_hole_index(cont);  // holes behind the first island have no place in it
     TRY(vez__2d_clear(cont->e.hdr.h_ind_id));
     TRY(mat_cont_fill_hole_index(cont, cont->e.hdr.h_ind_id));
     return 0;

@@ -10,10 +10,10 @@
 
 namespace {
 
-constexpr double COARSE_STEP = 0.2617993877991494; // 15 degrees
+constexpr double COARSE_STEP = 0.2617993877991494;  // 15 degrees
 constexpr int32_t COARSE_STEPS = 11;
-constexpr double FINE_STEP = 5.0;                  // degrees
-constexpr double TOLERANCE = 0.001;                // of the part that is filled
+constexpr double FINE_STEP = 5.0;    // degrees
+constexpr double TOLERANCE = 0.001;  // of the part that is filled
 constexpr int32_t MOST_ROUNDS = 20;
 
 struct dir_t {
@@ -92,7 +92,7 @@ int32_t coarse_dir(const mat__cont_rec_t *cont, mat__seg_t *best, bool *found) {
 struct probe_t {
     dir_t dir;
     double filled;
-    double unfilled; // or overfilled
+    double unfilled;  // or overfilled
 };
 
 class refinement_t {
@@ -101,7 +101,7 @@ public:
         : cont(cont_), pivot(pivot_), area(area_) {}
 
     int32_t refine(const dir_t &start, double delta, probe_t *best);
-    bool is_flat = false; // a box without area was met
+    bool is_flat = false;  // a box without area was met
 
 private:
     const mat__cont_rec_t *cont;
@@ -164,7 +164,7 @@ int32_t refinement_t::refine(const dir_t &start, double delta, probe_t *best) {
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans_t *trans, double *cor_p) {
     CHECK(IS_PTR(cont), 19001);

@@ -40,7 +40,7 @@ mat__limits_t centred(const mat__limits_t &box) {
 
 // ---- A point inside ----
 
-constexpr int64_t BEYOND = 1000; // a segment across a contour reaches so far beyond its box
+constexpr int64_t BEYOND = 1000;  // a segment across a contour reaches so far beyond its box
 
 // The widest stretch inside, from every other crossing to the next one.
 struct stretch_t {
@@ -86,9 +86,9 @@ int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &bo
 
 // ---- The rectangle ----
 
-constexpr int64_t MARGIN = 10;     // lines to be crossed end so far outside, probes run so far inside the rectangle
-constexpr int32_t TOLERANCE = 1000; // a side may stay so far from where it could be
-constexpr int32_t GAP = 2;         // the rectangle keeps away from crossings
+constexpr int64_t MARGIN = 10;       // lines to be crossed end so far outside, probes run so far inside the rectangle
+constexpr int32_t TOLERANCE = 1000;  // a side may stay so far from where it could be
+constexpr int32_t GAP = 2;           // the rectangle keeps away from crossings
 
 int32_t crossings(const mat__seg_t &seg, const mat__cont_rec_t *cont, mat__ip_t *ip) {
     const mat__shape_t region = cont_shape(cont);
@@ -100,7 +100,7 @@ int32_t crossings(const mat__seg_t &seg, const mat__cont_rec_t *cont, mat__ip_t 
 
 struct rect_fitter_t {
     const mat__cont_rec_t *cont;
-    const mat__limits_t limits; // of the contour
+    const mat__limits_t limits;  // of the contour
     const mat__point_t seed;
     mat__limits_t rect;
     bool is_careful = false;
@@ -184,7 +184,8 @@ void rect_fitter_t::cut_by_holes() {
 }
 
 int32_t rect_fitter_t::fit_sides(mat__ip_t *ip) {
-    for (const side_t side : {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
+    for (const side_t side :
+         {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
         bool moved = false;
         TRY(draw_in(side, ip, &moved));
         if (!moved) TRY(push_out(side));
@@ -239,7 +240,7 @@ struct sweep_t {
         for (const double side : {1.0, -1.0}) {
             const double across = vc + side * std::sqrt(r * r - (at - uc) * (at - uc));
             const double x = along_x ? at : across, y = along_x ? across : at;
-            const double turn = cx * (y - arc.ps.y) - cy * (x - arc.ps.x); // above 0 left of the chord
+            const double turn = cx * (y - arc.ps.y) - cy * (x - arc.ps.x);  // above 0 left of the chord
             const bool is_on = is_full || (arc.flags.cw ? turn > 0 : turn < 0);
             if (!is_on || !reaches(across)) continue;
             double end = forward ? uc + r : uc - r;
@@ -259,7 +260,7 @@ struct sweep_t {
 
 // Where a probe that crosses the contour will still cross the same edge: nothing in between needs to be looked at.
 double rect_fitter_t::crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const {
-    constexpr double SURE = 8; // units from where the edge leaves within which the test itself decides
+    constexpr double SURE = 8;  // units from where the edge leaves within which the test itself decides
     const mat__limits_t line = rough_box(probe);
     const sweep_t sweep = {moves_along_x ? line.x_min * 1.0 : line.y_min, moves_along_x ? line.y_min * 1.0 : line.x_min,
                            moves_along_x ? line.y_max * 1.0 : line.x_max, moves_along_x, forward};
@@ -295,7 +296,7 @@ int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
     }
     if (!*moved) return 0;
     const int64_t least = is_upright(side) ? rect.x_min : rect.y_min, most = is_upright(side) ? rect.x_max : rect.y_max;
-    rect.*side = sat_i32(std::clamp(at, least, most)); // the seed may lie beyond the other side
+    rect.*side = sat_i32(std::clamp(at, least, most));  // the seed may lie beyond the other side
     return 0;
 }
 
@@ -306,7 +307,7 @@ int32_t rect_fitter_t::push_out(side_t side) {
     int64_t min_dist = 0, max_dist = (int64_t{limits.*side} - from) * sign;
     CHECK(max_dist >= min_dist && min_dist >= 0, 19001);
 
-    bool meets = true; // so that one place is tried at least
+    bool meets = true;  // so that one place is tried at least
     for (int64_t left = max_dist / TOLERANCE; left > 0 && max_dist > min_dist; --left) {
         if (max_dist - min_dist <= TOLERANCE && !meets) break;
         const int64_t middle = (min_dist + max_dist) / 2;
@@ -346,7 +347,7 @@ int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &li
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_get_inner_limits(mat__cont_rec_t *cont, mat__limits_t *inner_limits) {
     CHECK(IS_PTR(cont) && IS_PTR(inner_limits), 19001);

@@ -36,7 +36,7 @@ static bool has_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t 
 // In the polygon, on its edge, or closer to it than tol.
 static int32_t is_at(mat__cont_rec_t *poly, const mat__point_t *pt, int32_t tol, bool *at) {
     *at = false;
-    const int64_t reach = std::max(tol, 0) + int64_t{2}; // distances are rounded
+    const int64_t reach = std::max(tol, 0) + int64_t{2};  // distances are rounded
     if (!boxes_meet(grown_box(poly[1].e.lim.limits, reach), {pt->x, pt->y, pt->x, pt->y})) return 0;
 
     int32_t inside;
@@ -151,7 +151,7 @@ struct islands_t {
     }
 };
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_poly_dup(mat__cont_rec_t *cont_p, int32_t *npoly_p, uint8_t *too_many_p, uint8_t *inner_isls_p,
                            mat__cont_rec_t **poly_array, uint8_t *isls_array, int32_t array_dim) {

@@ -22,7 +22,8 @@ public:
     merger_t(const merger_t &) = delete;
     merger_t &operator=(const merger_t &) = delete;
     ~merger_t() {
-        for (const hdl_t &hdl : made) mat__cont_free(hdl.poly);
+        for (const hdl_t &hdl : made)
+            mat__cont_free(hdl.poly);
     }
 
     int32_t merge();
@@ -31,11 +32,11 @@ public:
 private:
     hdl_t *hdls;
     int32_t num;
-    mat_vector<hdl_t> made; // what unions have besides their outlines: the gaps in them
+    mat_vector<hdl_t> made;  // what unions have besides their outlines: the gaps in them
     mat_vector<mat_region> regions;
     mat_vector<int32_t> group, inner;
-    mat_vector<uint8_t> is_taken; // into the group
-    mat_cell_table table;         // of entries behind the current one that were not merged yet
+    mat_vector<uint8_t> is_taken;  // into the group
+    mat_cell_table table;          // of entries behind the current one that were not merged yet
     mat_ind_list near;
 
     int32_t find_group(int32_t first);
@@ -57,7 +58,8 @@ int32_t merger_t::merge() {
         if (hdls[i].dead) continue;
         TRY(find_group(i));
         if (group.size() > 1) TRY(unite());
-        for (const int32_t j : group) is_taken[j] = 0;
+        for (const int32_t j : group)
+            is_taken[j] = 0;
     }
     return 0;
 }
@@ -97,7 +99,8 @@ int32_t merger_t::leave_out_inner(size_t from) {
         const int32_t i = group[at];
         bool is_inner = false;
         TRY(find_near(i));
-        for (int32_t n = 0; n < near.num && !is_inner; ++n) TRY(lies_in(i, near.ind[n], &is_inner));
+        for (int32_t n = 0; n < near.num && !is_inner; ++n)
+            TRY(lies_in(i, near.ind[n], &is_inner));
         if (!is_inner) TRY(lies_in(i, group[0], &is_inner));
         if (is_inner) {
             inner.push_back(i);
@@ -106,7 +109,8 @@ int32_t merger_t::leave_out_inner(size_t from) {
         }
     }
     group.resize(left);
-    for (const int32_t i : inner) is_taken[i] = 0;
+    for (const int32_t i : inner)
+        is_taken[i] = 0;
     inner.clear();
     return 0;
 }
@@ -129,7 +133,7 @@ int32_t merger_t::unite() {
     const int32_t count = static_cast<int32_t>(group.size());
     mat_array<mat__cop_shape_t> cont_op(NEW_ARRAY(mat__cop_shape_t, count));
     CHECK_AS(cont_op, "((ullong)(cont_op) > 1000)", 19002);
-    for (int32_t k = 0; k < count; ++k) { // the first entry comes last
+    for (int32_t k = 0; k < count; ++k) {  // the first entry comes last
         cont_op[k] = {cont_shape(hdls[group[(k + 1) % count]].poly), MAT_COP_OP_UNION};
     }
     mat_cont_holder united;
@@ -155,7 +159,7 @@ int32_t merger_t::unite() {
         hdls[i].owned = 0;
         hdls[i].dead = 1;
     }
-    hdls[group[0]] = made[first]; // the outline; the others stand behind all entries
+    hdls[group[0]] = made[first];  // the outline; the others stand behind all entries
     made.erase(made.begin() + static_cast<ptrdiff_t>(first));
     return 0;
 }
@@ -176,7 +180,7 @@ int32_t merger_t::write(hdl_t **hdls_p, int32_t *num_p) {
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_cont_merge_poly_hdls(mat__cont_poly_hdl_t **poly_hdl_arr_p, int32_t *num_hdls_p) {
     CHECK(IS_PTR(poly_hdl_arr_p) && IS_PTR(*poly_hdl_arr_p), 19001);

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int32_t STEP = 1016; // 0.1 mil: a hole that touches its island's edge is shrunk by this
+constexpr int32_t STEP = 1016;  // 0.1 mil: a hole that touches its island's edge is shrunk by this
 
 class ordering_t {
 public:
@@ -23,7 +23,8 @@ public:
     ordering_t(const ordering_t &) = delete;
     ordering_t &operator=(const ordering_t &) = delete;
     ~ordering_t() {
-        for (entry_t &entry : entries) drop(entry);
+        for (entry_t &entry : entries)
+            drop(entry);
     }
 
     int32_t load(mat__cont_rec_t **polys, int32_t n);
@@ -32,8 +33,8 @@ public:
 
 private:
     struct entry_t {
-        mat_region region; // a polygon, later a contour; null when it became part of another entry
-        bool modified = false; // made here
+        mat_region region;      // a polygon, later a contour; null when it became part of another entry
+        bool modified = false;  // made here
         mat__cont_rec_t *cont() const { return region.cont; }
     };
     struct relations_t {
@@ -135,7 +136,8 @@ int32_t ordering_t::combine_inside(int32_t island, const mat_vector<int32_t> &in
                      [](const operand_t &a, const operand_t &b) { return a.level < b.level; });
     mat__cont_rec_t *combined = nullptr;
     TRY(combine(operands, &combined));
-    for (const int32_t id : inside) drop(entries[id]);
+    for (const int32_t id : inside)
+        drop(entries[id]);
     replace(island, combined);
     return 0;
 }
@@ -158,12 +160,12 @@ int32_t ordering_t::unite(mat__cont_rec_t **cont_p) {
         if (entries[i].cont()) left.push_back({i, 0});
     }
     if (left.size() > 1) return combine(left, cont_p);
-    *cont_p = entries[left[0].id].cont(); // a combination
+    *cont_p = entries[left[0].id].cont();  // a combination
     entries[left[0].id] = {mat_region(nullptr)};
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_order_poly_to_cont(mat__cont_rec_t **polys, int32_t n, mat__cont_rec_t **cont) {
     CHECK(n >= 0, 19001);

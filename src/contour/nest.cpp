@@ -28,9 +28,9 @@ namespace {
 
 using hdl_t = mat__cont_poly_hdl_t;
 
-constexpr int32_t STEP = 1016;      // 0.1 mil: what separates two polygons
+constexpr int32_t STEP = 1016;  // 0.1 mil: what separates two polygons
 constexpr int32_t MOST_STEPS = 9;
-constexpr int32_t BOUND = MAT_REGION_NEAR; // whether polygons touch needs no distance beyond this
+constexpr int32_t BOUND = MAT_REGION_NEAR;  // whether polygons touch needs no distance beyond this
 
 // Polygons that belong to the list.
 struct poly_set_t {
@@ -41,7 +41,8 @@ struct poly_set_t {
     poly_set_t &operator=(const poly_set_t &) = delete;
     ~poly_set_t() { clear(); }
     void clear() {
-        while (num > 0) mat__cont_free(polys[--num]);
+        while (num > 0)
+            mat__cont_free(polys[--num]);
         FREE_ARRAY(polys);
         polys = nullptr;
     }
@@ -67,13 +68,13 @@ public:
     int32_t hand_over(mat__cont_rec_t ***polys, int32_t *num_p);
 
     bool wants_pieces = false;
-    poly_set_t pieces; // split off by shrinking
+    poly_set_t pieces;  // split off by shrinking
 
 private:
     hdl_t *hdls = nullptr;
     int32_t num = 0;
     const int32_t max_shrink;
-    mat_vector<mat_region> regions; // the entries' polygons
+    mat_vector<mat_region> regions;  // the entries' polygons
 
     int32_t shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t *d);
     int32_t add_piece(const mat__cont_rec_t *poly);
@@ -109,12 +110,13 @@ int32_t nesting_t::load(mat__cont_rec_t **poly_list, int32_t num_polys) {
 template <class Settle>
 int32_t nesting_t::find_depths(Settle &&settle) {
     mat_vector<int32_t> by_area(static_cast<size_t>(num));
-    for (int32_t i = 0; i < num; ++i) by_area[i] = i;
-    std::sort(by_area.begin(), by_area.end(), [&](int32_t a, int32_t b) {
-        return hdls[a].area != hdls[b].area ? hdls[a].area < hdls[b].area : a < b;
-    });
+    for (int32_t i = 0; i < num; ++i)
+        by_area[i] = i;
+    std::sort(by_area.begin(), by_area.end(),
+              [&](int32_t a, int32_t b) { return hdls[a].area != hdls[b].area ? hdls[a].area < hdls[b].area : a < b; });
     const mat_vector<hdl_t> loaded(hdls, hdls + num);
-    for (int32_t i = 0; i < num; ++i) hdls[i] = loaded[by_area[i]];
+    for (int32_t i = 0; i < num; ++i)
+        hdls[i] = loaded[by_area[i]];
 
     mat_cell_table table;
     TRY(table.create(num));
@@ -125,7 +127,7 @@ int32_t nesting_t::find_depths(Settle &&settle) {
     mat_ind_list near;
     TRY(near.empty(1000, 1000));
     for (int32_t i = 0; i < num; ++i) {
-        TRY(vez__2d_remove(table.id, i)); // only larger ones can hold it
+        TRY(vez__2d_remove(table.id, i));  // only larger ones can hold it
         const mat_cells_t cells = cells_of(hdls[i].limits);
         TRY(vez__2d_find(table.id, cells.x1, cells.y1, cells.x2, cells.y2, 1, &near));
         for (int32_t n = 0; n < near.num; ++n) {
@@ -156,7 +158,8 @@ int32_t measure(mat__cont_rec_t *poly1, mat__cont_rec_t *poly2, mat__dist_t *d) 
 }
 
 int32_t may_cross_itself(const char *number) {
-    vez__log_write("WARNING", "@$@#mat_cont@$@#GENERAL@$@#%s@$@#Contour may contain illegal self intersection\n", number);
+    vez__log_write("WARNING", "@$@#mat_cont@$@#GENERAL@$@#%s@$@#Contour may contain illegal self intersection\n",
+                   number);
     return 19001;
 }
 
@@ -207,7 +210,11 @@ int32_t nesting_t::shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t 
         TRY(mat_vec_resize_engine(poly, -STEP * k, 0, &shrunk));
         mat__cont_rec_t *only = nullptr;
         int32_t polys = 0;
-        if (shrunk) each_poly(shrunk.cont, [&](mat__cont_rec_t *one, int32_t) { only = one; ++polys; });
+        if (shrunk)
+            each_poly(shrunk.cont, [&](mat__cont_rec_t *one, int32_t) {
+                only = one;
+                ++polys;
+            });
         if (polys != 1) return 0;
         if (!only->e.poly.flags.is_island) continue;
         TRY(measure(only, hdls[c].poly, d));
@@ -237,7 +244,7 @@ int32_t nesting_t::part_simply(int32_t i, int32_t c, mat__dist_t *d) {
 // For each entry the island that holds it, over a hole or directly; -1 outside of all.
 mat_vector<int32_t> nesting_t::islands_around() const {
     mat_vector<int32_t> around(static_cast<size_t>(num), -1);
-    for (int32_t i = num; i-- > 0;) { // parents are larger: they come first
+    for (int32_t i = num; i-- > 0;) {  // parents are larger: they come first
         const int32_t parent = hdls[i].parent;
         if (parent != -1) around[i] = is_hole(parent) ? around[parent] : parent;
     }
@@ -249,7 +256,8 @@ mat_vector<int32_t> nesting_t::islands_around() const {
 bool nesting_t::number(int32_t max_depth, mat_vector<int64_t> &keys) const {
     constexpr int64_t LAST = MAT_FAR;
     mat_vector<int64_t> count(static_cast<size_t>(max_depth) + 1), room(count), used(count);
-    for (int32_t i = 0; i < num; ++i) ++count[hdls[i].depth];
+    for (int32_t i = 0; i < num; ++i)
+        ++count[hdls[i].depth];
     room[max_depth] = 1;
     for (int32_t d = max_depth; d-- > 0;) {
         room[d] = std::min(LAST, d % 2 != 0 ? room[d + 1] + 1 : std::max<int64_t>(count[d], 1) * room[d + 1]);
@@ -274,7 +282,7 @@ bool nesting_t::number(int32_t max_depth, mat_vector<int64_t> &keys) const {
 void nesting_t::walk(const mat_vector<int32_t> &around, mat_vector<int32_t> &sorted) const {
     struct run_t {
         int32_t first_hole = -1, first_island = -1;
-        int32_t next = -1; // with the same island around it
+        int32_t next = -1;  // with the same island around it
     };
     mat_vector<run_t> runs(static_cast<size_t>(num) + 1);
     const int32_t outside = num;
@@ -285,8 +293,10 @@ void nesting_t::walk(const mat_vector<int32_t> &around, mat_vector<int32_t> &sor
     sorted.clear();
     mat_vector<int32_t> open;
     for (int32_t i = outside;;) {
-        for (int32_t hole = runs[i].first_hole; hole != -1; hole = runs[hole].next) sorted.push_back(hole);
-        for (int32_t inner = runs[i].first_island; inner != -1; inner = runs[inner].next) open.push_back(inner);
+        for (int32_t hole = runs[i].first_hole; hole != -1; hole = runs[hole].next)
+            sorted.push_back(hole);
+        for (int32_t inner = runs[i].first_island; inner != -1; inner = runs[inner].next)
+            open.push_back(inner);
         if (open.empty()) return;
         i = open.back();
         open.pop_back();
@@ -299,7 +309,8 @@ bool nesting_t::order(mat_vector<int32_t> &sorted) const {
     sorted.resize(static_cast<size_t>(num));
     std::iota(sorted.begin(), sorted.end(), 0);
     int32_t max_depth = 0;
-    for (int32_t i = 0; i < num; ++i) max_depth = std::max(max_depth, hdls[i].depth);
+    for (int32_t i = 0; i < num; ++i)
+        max_depth = std::max(max_depth, hdls[i].depth);
     if (max_depth == 0) return true;
 
     mat_vector<int64_t> keys;
@@ -323,7 +334,8 @@ int32_t nesting_t::build(mat__cont_rec_t **cont_p) const {
     mat_vector<int32_t> sorted;
     const bool is_ordered = order(sorted);
     int64_t nrec = 2;
-    for (int32_t i = 0; i < num; ++i) nrec += rec_count(hdls[i].poly);
+    for (int32_t i = 0; i < num; ++i)
+        nrec += rec_count(hdls[i].poly);
     mat_cont_holder made;
     TRY(mat__cont_create_fn(sat_i32(nrec), &made, MAT_MODULE, __LINE__));
     for (const int32_t i : sorted) {
@@ -355,10 +367,10 @@ int32_t nesting_t::hand_over(mat__cont_rec_t ***polys, int32_t *num_p) {
     return 0;
 }
 
-} // namespace
+}  // namespace
 
-int32_t mat_cont_nest_polys(mat__cont_rec_t **poly_list, int32_t num_polys, int32_t max_shrink, mat__cont_rec_t **cont_p,
-                            mat__cont_rec_t ***alt_poly_list_pt, int32_t *alt_num_p) {
+int32_t mat_cont_nest_polys(mat__cont_rec_t **poly_list, int32_t num_polys, int32_t max_shrink,
+                            mat__cont_rec_t **cont_p, mat__cont_rec_t ***alt_poly_list_pt, int32_t *alt_num_p) {
     CHECK(IS_PTR(poly_list), 19001);
     CHECK(IS_PTR(*poly_list), 19001);
     CHECK(num_polys > 0, 19001);
@@ -383,7 +395,7 @@ int32_t mat__cont_create_from_npoly(mat__cont_rec_t **poly_list, int32_t num_pol
                                     mat__cont_rec_t **cont_p) {
     poly_set_t polys;
     TRY(mat_cont_nest_polys(poly_list, num_polys, max_shrink, cont_p, &polys.polys, &polys.num));
-    while (polys.num > 0) { // pieces may fall apart again
+    while (polys.num > 0) {  // pieces may fall apart again
         poly_set_t next;
         TRY(mat_cont_nest_polys(polys.polys, polys.num, max_shrink, cont_p, &next.polys, &next.num));
         std::swap(polys.polys, next.polys);
@@ -404,9 +416,8 @@ int32_t mat__cont_create_from_npoly_int(mat__cont_rec_t **poly_list, uint32_t nu
         nesting_t nesting(0);
         TRY(nesting.load(poly_list, static_cast<int32_t>(num_polys)));
         if (!keep_crossing) TRY(nesting.merge_crossing());
-        TRY(nesting.find_depths([&](int32_t i, int32_t c, mat__dist_t *d) {
-            return d->intersect ? nesting.part_simply(i, c, d) : 0;
-        }));
+        TRY(nesting.find_depths(
+            [&](int32_t i, int32_t c, mat__dist_t *d) { return d->intersect ? nesting.part_simply(i, c, d) : 0; }));
         return nesting.build(cont_p);
     });
 }

@@ -16,7 +16,7 @@
 #include "mat/query.h"
 #include "vez/midlevel.h"
 
-constexpr int32_t FEW_HOLES = 10; // so many are looked through faster than looked up
+constexpr int32_t FEW_HOLES = 10;  // so many are looked through faster than looked up
 
 // ---- Cell tables ----
 
@@ -77,7 +77,7 @@ int32_t mat_cont_fill_hole_index(mat__cont_rec_t *cont, int32_t index_id) {
     });
     if (status) {
         vez__2d_delete(index_id);
-        cont->e.hdr.h_ind_id = -1; // it may have named this table
+        cont->e.hdr.h_ind_id = -1;  // it may have named this table
         return status;
     }
     cont->e.hdr.h_ind_id = index_id;
@@ -122,7 +122,7 @@ int32_t mat_cont_clear_inh(mat__cont_rec_t *cont) {
     if (!IS_CONT(cont)) return 0;
 
     mat_cont_forget_island(cont);
-    if (cont->e.hdr.h_ind_id != -1) { // whoever else holds the contour sees the same header
+    if (cont->e.hdr.h_ind_id != -1) {  // whoever else holds the contour sees the same header
         TRY(vez__2d_delete(cont->e.hdr.h_ind_id));
         cont->e.hdr.h_ind_id = -1;
     }
@@ -141,9 +141,9 @@ namespace {
 
 struct entry_t {
     const mat__cont_rec_t *poly;
-    mat__point_t low; // the lower left corner of its box: what entries are sorted by lies side by side
-    int32_t next;   // the next hole of the same island, -1 ends
-    int32_t island; // its place among the islands, -1 for a hole
+    mat__point_t low;  // the lower left corner of its box: what entries are sorted by lies side by side
+    int32_t next;      // the next hole of the same island, -1 ends
+    int32_t island;    // its place among the islands, -1 for a hole
     bool is_island() const { return poly->e.poly.flags.is_island; }
     const mat__limits_t &box() const { return poly[1].e.lim.limits; }
 };
@@ -158,7 +158,7 @@ mat__point_t start_of(const mat__cont_rec_t *poly) {
 struct sorter_t {
     mat_vector<entry_t> entries;
     mat_vector<mat_poly_bands> islands;
-    mat_cell_table table; // the islands passed so far, under their boxes
+    mat_cell_table table;  // the islands passed so far, under their boxes
     mat_ind_list near;
 
     int32_t sort(const mat__cont_rec_t *cont);
@@ -168,9 +168,7 @@ private:
     int32_t place(int32_t hole, int32_t *container);
     int32_t place_at_edge(int32_t hole, int32_t *container);
     int32_t innermost(const mat__point_t &point, const mat__limits_t &box, int32_t slack, int32_t *container);
-    void link(int32_t hole, int32_t container) {
-        entries[hole].next = std::exchange(entries[container].next, hole);
-    }
+    void link(int32_t hole, int32_t container) { entries[hole].next = std::exchange(entries[container].next, hole); }
 };
 
 // From the left to the right: what holds a hole begins left of it and has been passed. Holes come out backwards.
@@ -224,7 +222,7 @@ int32_t sorter_t::innermost(const mat__point_t &point, const mat__limits_t &box,
     return 0;
 }
 
-constexpr int32_t SLACK = 100; // units from a hole's edge to where it surely lies in its island
+constexpr int32_t SLACK = 100;  // units from a hole's edge to where it surely lies in its island
 
 // The only island near a hole is its own. Of several it is the innermost that holds the hole's first vertex, or a point
 // further inside the hole.
@@ -308,7 +306,7 @@ int32_t rebuild_in_order(mat__cont_rec_t **cont_p, int32_t polys, int32_t island
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p), 19001);
@@ -326,7 +324,7 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
         cont->e.hdr.ndel = 0;
         return 0;
     }
-    if (cont[2].flags.type == MAT_CONT_TYPE_DEL) TRY(mat_cont_compact_deleted(cont, 2)); // the chain begins there
+    if (cont[2].flags.type == MAT_CONT_TYPE_DEL) TRY(mat_cont_compact_deleted(cont, 2));  // the chain begins there
     return mat_at_door(19002, [&]() -> int32_t {
         bool in_place = n_isl == poly_num;
         if (n_isl == 1 && cont[2].e.poly.flags.is_island) TRY(holes_in_first(cont, &in_place));
@@ -549,7 +547,8 @@ void mat_cont_move_into_run(mat__cont_rec_t *cont, int32_t from, int32_t isl) {
     const int32_t n = cont->e.hdr.nrec - from;
     mat_cont_forget_island(cont);
     std::rotate(cont + to, cont + from, cont + from + n);
-    for (; cont[isl].e.poly.next_isl != -1; isl = cont[isl].e.poly.next_isl) cont[isl].e.poly.next_isl += n;
+    for (; cont[isl].e.poly.next_isl != -1; isl = cont[isl].e.poly.next_isl)
+        cont[isl].e.poly.next_isl += n;
 }
 
 int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont_p, int32_t isl) {
@@ -561,7 +560,7 @@ int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont
     mat__cont_rec_t *cont = *cont_p;
     if (const int32_t id = cont->e.hdr.h_ind_id; id != -1 && isl == 2) {
         const int32_t status = mat_cont_enter_poly(id, cont + nrec, at);
-        if (status) { // out again: the index must know every hole
+        if (status) {  // out again: the index must know every hole
             cont->e.hdr.nrec = nrec;
             cont[1].e.lim.limits = box;
         }
@@ -640,7 +639,8 @@ int32_t mat__cont_del_hole(mat__cont_rec_t *cont, int32_t h_ind) {
     } else if (cont->e.hdr.h_ind_id != -1) {
         TRY(vez__2d_remove(cont->e.hdr.h_ind_id, h_ind));
     }
-    for (int32_t i = 0; i < n; ++i) hole[i].flags.type = MAT_CONT_TYPE_DEL;
+    for (int32_t i = 0; i < n; ++i)
+        hole[i].flags.type = MAT_CONT_TYPE_DEL;
     cont->e.hdr.ndel += n;
     return 0;
 }

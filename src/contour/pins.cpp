@@ -25,7 +25,11 @@ bool is_empty(const mat__limits_t &box) {
 const mat__cont_rec_t *only_poly(const mat__cont_rec_t *cont) {
     const mat__cont_rec_t *only = nullptr;
     int32_t n = 0;
-    if (cont) each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { only = poly; ++n; });
+    if (cont)
+        each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+            only = poly;
+            ++n;
+        });
     return n == 1 ? only : nullptr;
 }
 
@@ -60,12 +64,20 @@ int32_t without_box(mat__cont_rec_t *cont, const mat__limits_t &box, mat_cont_ho
 
 // ---- A pin at the edge of the body ----
 
-enum facing_t { BOTTOM, TOP, LEFT, RIGHT, NOWHERE }; // the pin's side on which the body lies
+enum facing_t {
+    BOTTOM,
+    TOP,
+    LEFT,
+    RIGHT,
+    NOWHERE
+};  // the pin's side on which the body lies
 
 int32_t find_facing(const mat__cont_rec_t *body, const mat__limits_t &pin, facing_t *facing) {
     const int32_t x = mid_i32(pin.x_min, pin.x_max), y = mid_i32(pin.y_min, pin.y_max);
-    const mat__point_t probes[] = {{x, sat_i32(pin.y_min - PROBE)}, {x, sat_i32(pin.y_max + PROBE)},
-                                   {sat_i32(pin.x_min - PROBE), y}, {sat_i32(pin.x_max + PROBE), y}};
+    const mat__point_t probes[] = {{x, sat_i32(pin.y_min - PROBE)},
+                                   {x, sat_i32(pin.y_max + PROBE)},
+                                   {sat_i32(pin.x_min - PROBE), y},
+                                   {sat_i32(pin.x_max + PROBE), y}};
     for (int32_t k = BOTTOM; k < NOWHERE; ++k) {
         int32_t inside = 0;
         TRY(mat__query_point_in_cont_poly(body, &probes[k], &inside));
@@ -114,7 +126,7 @@ int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_edge_pin_approx(mat__cont_rec_t *body_poly, mat__cont_rec_t *pin_poly, uint32_t size_tol,
                                   uint32_t enlarge, mat__limits_t *output_limits) {
@@ -176,10 +188,10 @@ int32_t find_parts(mat__cont_rec_t *pin_poly, const mat__limits_t &body, boxes_t
     return 0;
 }
 
-} // namespace
+}  // namespace
 
-int32_t mat__cont_corner_pin_approx(mat__cont_rec_t *body_poly, mat__cont_rec_t *pin_poly, mat__limits_t **limits_array_p,
-                                    int32_t *num_limits_p) {
+int32_t mat__cont_corner_pin_approx(mat__cont_rec_t *body_poly, mat__cont_rec_t *pin_poly,
+                                    mat__limits_t **limits_array_p, int32_t *num_limits_p) {
     CHECK(IS_PTR(body_poly) && IS_PTR(pin_poly) && IS_PTR(limits_array_p) && IS_PTR(num_limits_p), 19001);
     CHECK(IS_CHECKED_POLY(body_poly), 19001);
     CHECK(IS_CHECKED_POLY(pin_poly), 19001);

@@ -99,7 +99,7 @@ int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape
         }
     }
     TRY(vez__sort_ind_list_add(touch_list, 2));
-    std::rotate(touch_list->ind, touch_list->ind + 1, touch_list->ind + touch_list->num); // it stands last
+    std::rotate(touch_list->ind, touch_list->ind + 1, touch_list->ind + touch_list->num);  // it stands last
     return 0;
 }
 
@@ -113,8 +113,8 @@ int32_t mat_cont_touching_holes_shape(mat__cont_rec_t *cont, const mat__shape_t 
 // ---- A shape resized until it touches nothing in a single point ----
 
 constexpr int32_t MOST_PASSES = 10;
-constexpr int32_t SHRINK_STEP = 50;     // units off its size, away from a hole that it touches
-constexpr int32_t GROW_STEP = 5;        // and onto it, across the island's edge
+constexpr int32_t SHRINK_STEP = 50;  // units off its size, away from a hole that it touches
+constexpr int32_t GROW_STEP = 5;     // and onto it, across the island's edge
 constexpr int32_t GROW_STEP_CONT = 50;
 
 // The width that has to stay about what it is; -1 for shapes without one.
@@ -206,7 +206,8 @@ int32_t mat_cont_touching_holes_near(mat__cont_rec_t *cont, mat__shape_t *shape,
 // ---- A shape within a plane ----
 
 int32_t mat_cont_free_operand_conts(mat__cop_shape_t *operands, int32_t from, int32_t to) {
-    for (int32_t i = from; i < to; ++i) TRY(mat__cont_free(operands[i].shape.s.cont));
+    for (int32_t i = from; i < to; ++i)
+        TRY(mat__cont_free(operands[i].shape.s.cont));
     return 0;
 }
 
@@ -266,7 +267,7 @@ int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_
     TRY(mat__cont_shape(shape, &outline));
     CHECK(boxes_meet(outline[1].e.lim.limits, (*cont_p)[1].e.lim.limits), 19001);
     mat__cont_rec_t *first = outline;
-    if (IS_CONT(outline.cont)) { // copper within the shape's own holes goes on
+    if (IS_CONT(outline.cont)) {  // copper within the shape's own holes goes on
         TRY(mat__cont_get_first_poly(outline, &first));
         int32_t status = 0;
         const auto add = [&](mat__cont_rec_t *hole) {
@@ -319,7 +320,7 @@ int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_re
     TRY(make_room(cont_p, n, &room));
     mat__cont_rec_t *cont = *cont_p;
     mat_cont_forget_island(cont);
-    if (room < n && cont[2].e.poly.next_isl == -1) { // nothing else is left
+    if (room < n && cont[2].e.poly.next_isl == -1) {  // nothing else is left
         const mat__cont_rec_t header = cont[0];
         cont->e.hdr.nrec = 2;
         cont->e.hdr.ndel = 0;
@@ -339,7 +340,8 @@ int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_re
         const int32_t next_isl = cont[2].e.poly.next_isl;
         std::copy_n(poly, n, cont + 2);
         cont[2].e.poly.next_isl = next_isl;
-        for (int32_t i = n; i < room; ++i) cont[2 + i].flags.type = MAT_CONT_TYPE_DEL;
+        for (int32_t i = n; i < room; ++i)
+            cont[2 + i].flags.type = MAT_CONT_TYPE_DEL;
         cont->e.hdr.ndel += room - n - deleted;
     }
     mat__limits_t box = poly[1].e.lim.limits;
@@ -362,7 +364,7 @@ int32_t mat_cont_ind_combine(mat__cont_rec_t **out_cont_p, mat__cont_rec_t *inh_
     return 0;
 }
 
-constexpr double MAIN_SHARE = 5.0; // the main island's box is so many times as large as any other
+constexpr double MAIN_SHARE = 5.0;  // the main island's box is so many times as large as any other
 
 int32_t mat_cont_find_main_island(const mat__cont_rec_t *cont, int32_t *main_p, vez__sort_ind_list_t *isl_list) {
     CHECK(IS_PTR(cont) && IS_CONT(cont) && IS_PTR(main_p) && IS_PTR(isl_list), 19001);
@@ -397,7 +399,8 @@ static int32_t replace_by_pieces(mat__cont_rec_t **cont_p, const mat__cont_rec_t
     TRY(mat__cont_add_phys_cont(pieces, cont_p));
     mat__cont_rec_t *island = *cont_p + 2;
     const int32_t n = island->e.poly.nedge + 2;
-    for (int32_t i = 0; i < n; ++i) island[i].flags.type = MAT_CONT_TYPE_DEL;
+    for (int32_t i = 0; i < n; ++i)
+        island[i].flags.type = MAT_CONT_TYPE_DEL;
     TRY(mat_cont_compact_deleted(*cont_p, 2));
     return 0;
 }
@@ -418,13 +421,14 @@ int32_t mat_cont_ind_add_shape(mat__cont_rec_t **cont_p, const mat__shape_t *sha
     if (main_isl == -1) return replace_by_pieces(cont_p, left);
 
     TRY(mat_cont_ind_replace_island(cont_p, left + main_isl));
-    for (int32_t i = 0; i < others.num; ++i) TRY(add_to_holes_cont(left + others.ind[i], holes_cont));
+    for (int32_t i = 0; i < others.num; ++i)
+        TRY(add_to_holes_cont(left + others.ind[i], holes_cont));
     return 0;
 }
 
 // ---- Islands behind the plane ----
 
-constexpr int32_t MANY_HOLES = 100; // for more than these it is cheaper to make the order anew
+constexpr int32_t MANY_HOLES = 100;  // for more than these it is cheaper to make the order anew
 
 // The holes of the plane that lie in a new island follow it, and leave the index.
 static int32_t move_holes_of(int32_t isl, mat__cont_rec_t **cont_p) {
@@ -459,7 +463,7 @@ static int32_t insert_island(mat__cont_rec_t **cont_p, const mat__cont_rec_t *po
     TRY(mat_cont_append_poly_keep(poly, cont_p));
     mat__cont_rec_t *cont = *cont_p;
     cont[isl].e.poly.next_isl = -1;
-    if (!cont->e.hdr.flags.is_inh) return 0; // given up for an island before this one
+    if (!cont->e.hdr.flags.is_inh) return 0;  // given up for an island before this one
     cont[*last_isl].e.poly.next_isl = isl;
     *last_isl = isl;
     return move_holes_of(isl, cont_p);
@@ -470,7 +474,8 @@ int32_t mat_cont_ind_insert_islands(mat__cont_rec_t **cont_p, mat__cont_rec_t *i
     TRY(mat_cont_check_chain(*cont_p));
 
     int32_t last_isl = 2;
-    while ((*cont_p)[last_isl].e.poly.next_isl != -1) last_isl = (*cont_p)[last_isl].e.poly.next_isl;
+    while ((*cont_p)[last_isl].e.poly.next_isl != -1)
+        last_isl = (*cont_p)[last_isl].e.poly.next_isl;
     int32_t status = 0;
     each_poly(isls_cont, [&](const mat__cont_rec_t *poly, int32_t) {
         return (status = insert_island(cont_p, poly, &last_isl)) == 0;

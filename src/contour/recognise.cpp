@@ -14,10 +14,10 @@
 
 namespace {
 
-constexpr double LEAST_AREA = 10.0;                   // of a box that is recognised
-constexpr double CORNER_LOSS = 0.8584073464102069;    // 4 - pi: what four round corners of radius 1 lose
-constexpr double ROUND_DEPTH = 0.41421356237309515;   // root 2 - 1: how far a round corner of radius 1 stays away
-constexpr double DISC_TO_BOX = 0.10730091830127586;   // (4 - pi) / 8: average distance of a disc of radius 1 to its box
+constexpr double LEAST_AREA = 10.0;                  // of a box that is recognised
+constexpr double CORNER_LOSS = 0.8584073464102069;   // 4 - pi: what four round corners of radius 1 lose
+constexpr double ROUND_DEPTH = 0.41421356237309515;  // root 2 - 1: how far a round corner of radius 1 stays away
+constexpr double DISC_TO_BOX = 0.10730091830127586;  // (4 - pi) / 8: average distance of a disc of radius 1 to its box
 constexpr double ROOT_2 = 1.4142135623730951;
 constexpr double HALF_ROOT_2 = 0.7071067811865476;
 
@@ -39,7 +39,7 @@ int32_t measure(const mat__cont_rec_t *cont, measures_t *m) {
 
 // The rectangle or the stadium that fills the contour's box.
 struct envelope_t {
-    mat__seg_t skeleton = {}; // its centre line, r from each side
+    mat__seg_t skeleton = {};  // its centre line, r from each side
     int32_t r = 0;
     int32_t avr_dist = MAT_FAR;
     double diff = 2147483647.0;
@@ -64,7 +64,7 @@ int32_t fit_envelope(const mat__cont_rec_t *cont, bool is_stadium, envelope_t *f
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_is_rect(const mat__cont_rec_t *cont, double *diff_p, int32_t *avr_dist_p, mat__rect_t *rect_p) {
     CHECK(IS_PTR(cont), 19001);
@@ -140,7 +140,8 @@ int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t
                        int64_t *outer) {
     const mat__point_t centre = {mid_i32(m.box.x_min, m.box.x_max), mid_i32(m.box.y_min, m.box.y_max)};
     mat_cont_holder made;
-    TRY(mat__cont_rect_rounded(&centre, trunc_i32(m.w + 4.0 * t), trunc_i32(m.h + 4.0 * t), sat_i32(r0 + 2 * t), &made));
+    TRY(mat__cont_rect_rounded(&centre, trunc_i32(m.w + 4.0 * t), trunc_i32(m.h + 4.0 * t), sat_i32(r0 + 2 * t),
+                               &made));
     const mat__shape_t container = cont_shape(made), shape = cont_shape(cont);
     CHECK(container.s.cont != ((void *)0), 19001);
     TRY(mat__dist(&container, &shape, d, DIST_MODE_BOUNDED));
@@ -148,7 +149,7 @@ int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, int32_t *avr_dist_p, int32_t *r_p,
                                 int32_t *w_p, int32_t *h_p) {
@@ -206,8 +207,8 @@ int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, 
 namespace {
 
 struct corner_t {
-    int32_t dist;  // from the contour
-    double dx, dy; // from its closest point, without sign
+    int32_t dist;   // from the contour
+    double dx, dy;  // from its closest point, without sign
 };
 
 int32_t measure_corners(const mat__cont_rec_t *cont, const mat__limits_t &box, corner_t (&corners)[4]) {
@@ -232,14 +233,15 @@ bool flag_corners(const corner_t (&corners)[4], int64_t t, int32_t n, double ave
     for (const corner_t &corner : corners) {
         if (n > 0 && corner.dist >= t && std::abs(int64_t{corner.dist} - trunc_i32(average)) > t) return false;
     }
-    for (int32_t k = 0; k < 4; ++k) cut[k] = corners[k].dist >= t;
+    for (int32_t k = 0; k < 4; ++k)
+        cut[k] = corners[k].dist >= t;
     return true;
 }
 
 struct cuts_t {
     int32_t cut[4] = {};
     int32_t n = 0;
-    int32_t depth = 0, dx = 0, dy = 0; // averages: how far the corners are from the contour, and the legs of chamfers
+    int32_t depth = 0, dx = 0, dy = 0;  // averages: how far the corners are from the contour, and the legs of chamfers
     bool ok = false;
 };
 
@@ -251,7 +253,7 @@ int32_t mat_cont_corner_depths(const mat__cont_rec_t *cont, int64_t t, const mat
     int32_t n = 0;
     for (const auto &[dist, dx, dy] : corners) {
         if (dist <= t) continue;
-        if (static_cast<double>(t) > 10 * std::min(dx, dy)) return 0; // the closest point lies along an edge
+        if (static_cast<double>(t) > 10 * std::min(dx, dy)) return 0;  // the closest point lies along an edge
         const double slope = dy / dx, steepness = slope < 1 ? 1 / slope : slope;
         if (steepness - 1 > 2.0 * static_cast<double>(t) / dist) return 0;
         sum += dist;
@@ -296,8 +298,8 @@ int32_t mat_cont_corner_cuts(const mat__cont_rec_t *cont, int64_t t, const mat__
 }
 
 // Both fits begin with this. *fits is set where there are alike corners and a box to fit a model to.
-int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_cont_corner_depths) find_cuts, measures_t *m,
-                         cuts_t *cuts, int32_t *w_p, int32_t *h_p, bool *fits) {
+int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_cont_corner_depths) find_cuts,
+                         measures_t *m, cuts_t *cuts, int32_t *w_p, int32_t *h_p, bool *fits) {
     TRY(measure(cont, m));
     TRY(find_cuts(cont, t, m->box, cuts));
     if (!cuts->ok) return 0;
@@ -307,11 +309,10 @@ int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_co
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t tolerance, uint8_t *round_p,
-                                    int32_t *avr_dist_p, int32_t *r_p, int32_t *w_p, int32_t *h_p,
-                                    int32_t *corners_p) {
+                                    int32_t *avr_dist_p, int32_t *r_p, int32_t *w_p, int32_t *h_p, int32_t *corners_p) {
     CHECK(IS_PTR(cont), 19001);
     CHECK(IS_PTR(round_p), 19001);
     CHECK(IS_PTR(avr_dist_p), 19001);

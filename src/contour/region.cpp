@@ -1,7 +1,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/region.h"
 
-constexpr int32_t FEW_RECORDS = 32; // so many are read as fast as a tree is asked
+constexpr int32_t FEW_RECORDS = 32;  // so many are read as fast as a tree is asked
 constexpr int32_t FEW_QUESTIONS = 8;
 
 // Whether no edge comes near a box. False also while there is no tree yet.

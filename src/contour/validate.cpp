@@ -41,8 +41,8 @@ struct violations_t : mat__cont_violation_list_t {
     }
     int32_t add(kind_t kind, const mat__limits_t &box) {
         mat__shape_t mark = {MAT_SHAPE_RECT, {}};
-        mark.s.rect = {{box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min),
-                       sat_i32(int64_t{box.y_max} - box.y_min)};
+        mark.s.rect = {
+            {box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min), sat_i32(int64_t{box.y_max} - box.y_min)};
         return mat_cont_violation_add(this, kind, &mark);
     }
 };
@@ -80,7 +80,8 @@ int32_t add_crossings(const mat__cont_rec_t *cont, bool first_only, violations_t
     TRY(mat__int_construct(&ip, 2));
     TRY(cross_points(cont, first_only, &ip));
     const int32_t n = first_only ? std::min(ip.num, 1) : ip.num;
-    for (int32_t i = 0; i < n; ++i) TRY(found.add(CROSSING, ip.pt[i]));
+    for (int32_t i = 0; i < n; ++i)
+        TRY(found.add(CROSSING, ip.pt[i]));
     return 0;
 }
 
@@ -91,7 +92,8 @@ int32_t add_self_crossings(mat__cont_rec_t *poly, bool first_only, violations_t 
     const mat_array<mat__point_t> owned(points);
     TRY(status);
     if (first_only) n = std::min(n, 1);
-    for (int32_t i = 0; i < n; ++i) TRY(found.add(CROSSING, points[i]));
+    for (int32_t i = 0; i < n; ++i)
+        TRY(found.add(CROSSING, points[i]));
     return 0;
 }
 
@@ -195,7 +197,7 @@ int32_t validate(mat__cont_rec_t *cont, const limits_t &limits, violations_t &fo
     return status;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__cont_validate_control(mat__cont_rec_t *cont, uint32_t first_only, uint32_t size_limit, uint32_t size_mode,
                                    int32_t spike_len, int32_t short_len, int32_t, uint32_t *num_violations,
@@ -238,11 +240,13 @@ int32_t mat__cont_points2conv_hull(const mat__point_t *points, int32_t npoints, 
 
     const mat_array<const mat__point_t *> ch_points(NEW_ARRAY(const mat__point_t *, int64_t{npoints} + 1));
     CHECK_AS(ch_points, "((ullong)(ch_points) > 1000)", 19002);
-    for (int32_t i = 0; i < npoints; ++i) ch_points[i] = points + i;
+    for (int32_t i = 0; i < npoints; ++i)
+        ch_points[i] = points + i;
     const int32_t n = mat_cont_conv_hull(ch_points.get(), npoints);
     mat__point_t *hull = NEW_ARRAY(mat__point_t, n);
     CHECK_AS(IS_PTR(hull), "((ullong)(*ch_points_p) > 1000)", 19002);
-    for (int32_t i = 0; i < n; ++i) hull[i] = *ch_points[i];
+    for (int32_t i = 0; i < n; ++i)
+        hull[i] = *ch_points[i];
     *ch_points_p = hull;
     *num_ch_points_p = n;
     return 0;

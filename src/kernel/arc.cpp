@@ -22,13 +22,13 @@
 
 namespace {
 
-constexpr double SAME_RADIUS = 2.5e-7; // end radii this close need no rounding
+constexpr double SAME_RADIUS = 2.5e-7;  // end radii this close need no rounding
 constexpr double TWO_PI = 2 * MAT_PI;
 constexpr double ONE_DEGREE = 0.017453292519943295;
-constexpr double FLAT_SWEEP = 0.01750190893364787; // 2 pi / 359
-constexpr double HUGE_RADIUS = 5e8;                // from here on equal directions mean a tiny arc, not a circle
+constexpr double FLAT_SWEEP = 0.01750190893364787;  // 2 pi / 359
+constexpr double HUGE_RADIUS = 5e8;                 // from here on equal directions mean a tiny arc, not a circle
 constexpr double MAX_COORD = 2147483647.0;
-constexpr int32_t MAX_SEGMENTS = 721; // of the kept point buffer
+constexpr int32_t MAX_SEGMENTS = 721;  // of the kept point buffer
 
 mat__dpoint_t operator-(const mat__dpoint_t &a, const mat__dpoint_t &b) {
     return {a.x - b.x, a.y - b.y};
@@ -56,7 +56,7 @@ radii_t radii_of(const mat__dcurve_t &arc) {
 
 // Where the bisector crosses an axis through the old centre (the origin): the vertical for a steep chord.
 mat__dpoint_t plain_centre(const mat__dpoint_t &mid, double dx, double dy) {
-    const double m = -dx / dy; // the bisector is y = m x + b
+    const double m = -dx / dy;  // the bisector is y = m x + b
     const double b = mid.y - mid.x * m;
     if (std::fabs(m) < 1) return {0, b};
     return {-b / m, 0};
@@ -65,7 +65,7 @@ mat__dpoint_t plain_centre(const mat__dpoint_t &mid, double dx, double dy) {
 // The point of the bisector nearest to the old centre; but an end that stands on an axis direction stays there.
 mat__dpoint_t strict_centre(const mat__dcurve_t &arc, const mat__dpoint_t &mid, double dx, double dy) {
     const double len = std::sqrt(dx * dx + dy * dy);
-    const mat__dpoint_t u = {dx / len, dy / len}; // the bisector is all p with p . u = t
+    const mat__dpoint_t u = {dx / len, dy / len};  // the bisector is all p with p . u = t
     const double t = mid.x * u.x + mid.y * u.y;
     const bool end_on_vertical = std::fabs(arc.ps.x) < MAT_SAME || std::fabs(arc.pe.x) < MAT_SAME;
     const bool end_on_horizontal = std::fabs(arc.ps.y) < MAT_SAME || std::fabs(arc.pe.y) < MAT_SAME;
@@ -138,7 +138,7 @@ bool mat_trans_dcurve_undo_test(const mat__dcurve_t &before, const mat__dcurve_t
     return mat__trans_dcurve_representation(0, &copy, &w, &ang, &sweep) == 0 && std::fabs(sweep) > FLAT_SWEEP;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__trans_dcurve_round(mat__dcurve_t *dcurve, double *r) {
     CHECK(IS_PTR(dcurve) && IS_PTR(r), 18001);
@@ -221,7 +221,7 @@ struct kept_representation_t {
 };
 kept_representation_t kept_representation;
 
-} // namespace
+}  // namespace
 
 int32_t mat__trans_dcurve_representation(int32_t mode, mat__dcurve_t *dcurve, double *w, double *ang, double *sweep) {
     CHECK(IS_PTR(dcurve) && IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep), 18001);
@@ -342,7 +342,7 @@ mat__dshape_t arc_piece(const mat__dpoint_t &pc, double w, double start, double 
     return piece;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *dshapes, int32_t *n_shape_p) {
     CHECK(IS_PTR(dcurve_in), 18001);
@@ -363,7 +363,7 @@ int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *ds
     if (start > TWO_PI + MAT_SAME) start -= TWO_PI;
     const double end = start + sweep;
     const bool cw = sweep < 0;
-    const double ahead = cw ? -r : r; // an angle times this is the way along the arc
+    const double ahead = cw ? -r : r;  // an angle times this is the way along the arc
     int32_t n_shape = 0;
     for (int i = 0; i <= 8; ++i) {
         const double border = cw ? TWO_PI - i * (MAT_PI / 2) : i * (MAT_PI / 2);
@@ -426,7 +426,7 @@ int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__trans_dshape_is_legal(mat__dshape_t *dshape, uint8_t *legal_shape) {
     CHECK(IS_PTR(dshape) && IS_PTR(legal_shape), 18001);
@@ -472,14 +472,14 @@ double count_segments(double sweep, double chord_angle) {
     return std::trunc(std::fabs(sweep / chord_angle) + 1.0);
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__trans_break_arc(double x, double y, double w, double h, double start_angle, double sweep,
                              double chord_angle, double **point_list, int32_t *npoints) {
     CHECK(IS_PTR(point_list) && IS_PTR(npoints), 18001);
     CHECK(chord_angle > 0, 18001);
     const double segments = count_segments(sweep, chord_angle);
-    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", 18002); // coordinates are counted in 32 bits
+    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", 18002);  // coordinates are counted in 32 bits
 
     const auto nsegments = static_cast<int64_t>(segments);
     double *p = NEW_ARRAY(double, 2 * (nsegments + 1));

@@ -37,24 +37,24 @@ using ullong = unsigned long long;
 #define MAT_TEXT_AS_IS(...) #__VA_ARGS__
 
 // Returns `result` (a status code, or whatever the function returns) when the condition fails: logged and sounded.
-#define CHECK(condition, result)                                  \
-    do {                                                          \
-        if (!(condition)) {                                       \
+#define CHECK(condition, result)                                         \
+    do {                                                                 \
+        if (!(condition)) {                                              \
             mat_check_failed(MAT_TEXT(condition), MAT_MODULE, __LINE__); \
-            return result;                                        \
-        }                                                         \
+            return result;                                               \
+        }                                                                \
     } while (0)
 
 // The same in a function that returns nothing.
 #define CHECK_VOID(condition) CHECK(condition, )
 
 // The same where the log says something else than the condition.
-#define CHECK_AS(condition, text, result)                  \
-    do {                                                   \
-        if (!(condition)) {                                \
-            mat_check_failed(text, MAT_MODULE, __LINE__);  \
-            return result;                                 \
-        }                                                  \
+#define CHECK_AS(condition, text, result)                 \
+    do {                                                  \
+        if (!(condition)) {                               \
+            mat_check_failed(text, MAT_MODULE, __LINE__); \
+            return result;                                \
+        }                                                 \
     } while (0)
 
 // A soft check: the condition's value. A failure is logged without console and signal, and the caller goes on.
@@ -62,12 +62,12 @@ using ullong = unsigned long long;
     ((condition) ? true : (mat_check_failed_softly(MAT_TEXT(condition), MAT_MODULE, __LINE__), false))
 
 // Calls a function that returns a status; a failure is traced here and returned unchanged.
-#define TRY(call)                                          \
-    do {                                                   \
-        if (const int32_t status_ = (call)) {              \
-            vez__log_status_check(MAT_MODULE, __LINE__);   \
-            return status_;                                \
-        }                                                  \
+#define TRY(call)                                        \
+    do {                                                 \
+        if (const int32_t status_ = (call)) {            \
+            vez__log_status_check(MAT_MODULE, __LINE__); \
+            return status_;                              \
+        }                                                \
     } while (0)
 
 void mat_check_failed(const char *condition, const char *module, int32_t line);

@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr double SINE_SWEEP = 0.39269908169872414;  // pi / 8: as much of an arc as the sine query looks at
-constexpr double CLOSING_SWEEP = 1.5707963267948966; // pi / 2: the same for the closing segment
+constexpr double SINE_SWEEP = 0.39269908169872414;    // pi / 8: as much of an arc as the sine query looks at
+constexpr double CLOSING_SWEEP = 1.5707963267948966;  // pi / 2: the same for the closing segment
 constexpr int32_t MAX_REFINEMENTS = 10;
 
 using vec_t = mat__dpoint_t;
@@ -57,7 +57,7 @@ vec_t tangent(const mat__curve_t &curve, const mat__point_t &p) {
 // Two shapes at their corner.
 struct corner_t {
     const mat__shape_t *a, *b;
-    vec_t back, forth; // along A and along B, away from the corner
+    vec_t back, forth;  // along A and along B, away from the corner
     bool meet;
 
     // Where the shapes don't meet: the end lines and the point in which they cross.
@@ -205,7 +205,7 @@ int32_t close_arcs(const mat__curve_t &a, const mat__curve_t &b, int32_t w, mat_
                    uint8_t &ok) {
     mat__curve_t b_near = b;
     mat__curve_t a_near = reversed(a);
-    mat__point_t on_a, on_b; // near the corner
+    mat__point_t on_a, on_b;  // near the corner
     TRY(mat_query_curve_tail(&b_near, &on_b));
     TRY(mat_query_curve_tail(&a_near, &on_a));
     const mat__circle_t beside_a = {a.pc, moved_radius(a, on_b, w)};
@@ -256,7 +256,7 @@ int32_t close_from_far_end(const mat__seg_t &s, const mat__curve_t &c, int32_t w
 int32_t close_seg_and_arc(const mat__seg_t &s, const mat__curve_t &c, double cosine, int32_t w, mat__ip_t *ip,
                           mat__seg_t &closing) {
     const double r = point_dist(c.ps, c.pc);
-    mat__seg_t carrier; // s lengthened beyond the arc
+    mat__seg_t carrier;  // s lengthened beyond the arc
     TRY(toward(s.ps, s.pe, trunc_i32(2 * r), 1, &carrier.ps));
     TRY(toward(s.pe, s.ps, trunc_i32(2 * r), 1, &carrier.pe));
     int32_t off = trunc_i32(std::min<double>(w, r));
@@ -289,7 +289,7 @@ bool is_path_shape(const mat__shape_t *shape) {
     return shape->type == MAT_SHAPE_SEG || shape->type == MAT_SHAPE_CURVE;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_i, double *sin_p, double *cos_p,
                        uint8_t flag) {
@@ -308,7 +308,8 @@ int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_
     if (std::fabs(corner.forth.x) < 2) corner.forth.x = 0;
     if (corner.meet) {
         const vec_t to_q1 = corner.a->type == MAT_SHAPE_SEG ? between(corner.a_end(), corner.a->s.seg.ps) : corner.back;
-        const vec_t to_q2 = corner.b->type == MAT_SHAPE_SEG ? between(corner.b_start(), corner.b->s.seg.pe) : corner.forth;
+        const vec_t to_q2 =
+            corner.b->type == MAT_SHAPE_SEG ? between(corner.b_start(), corner.b->s.seg.pe) : corner.forth;
         answer(to_q1, to_q2);
         return 0;
     }
@@ -328,10 +329,9 @@ int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_
     const vec_t from_apex_u = between(apex, q1);
     const vec_t from_apex_v = between(apex, q2);
     const bool same_turn = cross(from_apex_u, from_apex_v) * *sin_p > 0 && dot(from_apex_u, from_apex_v) * *cos_p > 0;
-    const bool apex_behind_gap = flag && whole_dist(apex, q1) > whole_dist(apex, corner.a_end()) &&
-                                 whole_dist(apex, q1) > length(u) &&
-                                 whole_dist(apex, q2) > whole_dist(apex, corner.b_start()) &&
-                                 whole_dist(apex, q2) > length(v);
+    const bool apex_behind_gap =
+        flag && whole_dist(apex, q1) > whole_dist(apex, corner.a_end()) && whole_dist(apex, q1) > length(u) &&
+        whole_dist(apex, q2) > whole_dist(apex, corner.b_start()) && whole_dist(apex, q2) > length(v);
     if (same_turn || apex_behind_gap) answer(from_apex_u, from_apex_v);
     return 0;
 }

@@ -6,7 +6,7 @@
 #include "kernel/memory.h"
 #include "kernel/num.h"
 
-constexpr int32_t MORE_POINTS = 200; // a full set grows by this, whatever its size
+constexpr int32_t MORE_POINTS = 200;  // a full set grows by this, whatever its size
 
 int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc) {
     CHECK(IS_PTR(ip), 16001);
@@ -106,12 +106,14 @@ int32_t mat_int_remove_duplicates(mat__ip_t *ip) {
 
     constexpr int32_t FEW = 32;
     size_t slots = 64;
-    while (slots < static_cast<size_t>(n) * 2) slots *= 2;
-    int32_t *table = n > FEW ? NEW_ARRAY(int32_t, slots) : nullptr; // 1 + index of a kept point; 0 is free
-    if (!table) { // few points, or no memory for the table
+    while (slots < static_cast<size_t>(n) * 2)
+        slots *= 2;
+    int32_t *table = n > FEW ? NEW_ARRAY(int32_t, slots) : nullptr;  // 1 + index of a kept point; 0 is free
+    if (!table) {                                                    // few points, or no memory for the table
         for (int32_t i = 0; i < n; ++i) {
             int32_t k = 0;
-            while (k < kept && !same_point(ip->pt[k], ip->pt[i])) ++k;
+            while (k < kept && !same_point(ip->pt[k], ip->pt[i]))
+                ++k;
             if (k == kept) keep(i);
         }
         ip->num = kept;
@@ -121,7 +123,8 @@ int32_t mat_int_remove_duplicates(mat__ip_t *ip) {
         const mat__point_t &p = ip->pt[i];
         const uint64_t key = static_cast<uint64_t>(static_cast<uint32_t>(p.x)) << 32 | static_cast<uint32_t>(p.y);
         size_t at = (key * 0x9e3779b97f4a7c15u >> 20) & (slots - 1);
-        while (table[at] && !same_point(ip->pt[table[at] - 1], p)) at = (at + 1) & (slots - 1);
+        while (table[at] && !same_point(ip->pt[table[at] - 1], p))
+            at = (at + 1) & (slots - 1);
         if (table[at]) continue;
         keep(i);
         table[at] = kept;

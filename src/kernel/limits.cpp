@@ -60,7 +60,7 @@ static mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius) {
     const int qa = quadrant(dxa, dya);
     const int qb = quadrant(dxb, dyb);
     if (qa == qb) {
-        const bool b_right = b.x > a.x, b_left = b.x < a.x, b_above = b.y > a.y, b_below = b.y < a.y;
+        const bool b_right = b.x > a.x, b_left = b.x<a.x, b_above = b.y> a.y, b_below = b.y < a.y;
         const bool is_short = (qa < 2 ? b_right : b_left) || (qa == 0 || qa == 3 ? b_below : b_above);
         return is_short ? ends : circle;
     }
@@ -126,7 +126,8 @@ static int32_t slanted_line_limits(const mat__line_t &line, mat__limits_t *limit
 
 static mat__limits_t points_limits(const mat__points_t &points) {
     mat__limits_t box = MAT_NO_LIMITS;
-    for (int32_t i = 0; i < points.num_p; ++i) widen(box, points.p[i]);
+    for (int32_t i = 0; i < points.num_p; ++i)
+        widen(box, points.p[i]);
     return box;
 }
 
@@ -186,7 +187,8 @@ int32_t mat__trans_shapes_limits(const mat__shape_t *shapes, int32_t n, mat__lim
     if (n < 1) return 0;
     CHECK(IS_PTR(shapes), 18001);
 
-    for (int32_t i = 0; i < n; ++i) TRY(mat__trans_expand_limits_s(limits, shapes + i));
+    for (int32_t i = 0; i < n; ++i)
+        TRY(mat__trans_expand_limits_s(limits, shapes + i));
     return 0;
 }
 
@@ -206,7 +208,7 @@ int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center)
     case MAT_SHAPE_SEG:
     case MAT_SHAPE_CURVE:
     case MAT_SHAPE_LINE:
-    case MAT_SHAPE_ARC: // the middle of the chord
+    case MAT_SHAPE_ARC:  // the middle of the chord
         *center = middle(shape->s.seg.ps, shape->s.seg.pe);
         return 0;
     case MAT_SHAPE_RECT: {
@@ -379,7 +381,7 @@ int32_t mat__trans_ps2limits(const mat__box_t *box, mat__limits_t *limits) {
         *limits = {sat_i32(x - w / 2), sat_i32(y - h / 2), sat_i32(x + w / 2), sat_i32(y + h / 2)};
         return 0;
     }
-    const int64_t kx = (box->anchor - 1) % 2; // 1, 2 below and 3, 4 above, left and right in turn
+    const int64_t kx = (box->anchor - 1) % 2;  // 1, 2 below and 3, 4 above, left and right in turn
     const int64_t ky = (box->anchor - 1) / 2;
     *limits = {sat_i32(x - kx * w), sat_i32(y - ky * h), sat_i32(x + (1 - kx) * w), sat_i32(y + (1 - ky) * h)};
     return 0;

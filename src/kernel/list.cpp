@@ -63,7 +63,7 @@ static int32_t put(mat__list_t *list, const mat__shape_t &shape) {
 int32_t mat__list_add_shape(mat__list_t *list, const mat__shape_t *shape) {
     CHECK(IS_LIST(list) && IS_PTR(shape), 271001);
 
-    const mat__shape_t copy = *shape; // it may be an entry of this list
+    const mat__shape_t copy = *shape;  // it may be an entry of this list
     if (list->list_size >= list->alloc) TRY(grow_to(list, grown(list->list_size, list->alloc, 20)));
     return put(list, copy);
 }
@@ -72,7 +72,8 @@ int32_t mat__list_get_shape(const mat__list_t *list, int32_t *serial_p, mat__sha
     CHECK(IS_LIST(list) && IS_PTR(serial_p) && IS_PTR(shape_p) && *serial_p >= 0, 271001);
 
     int32_t i = *serial_p;
-    while (i < list->list_size && list->buffer[i].deleted) ++i;
+    while (i < list->list_size && list->buffer[i].deleted)
+        ++i;
     *serial_p = i < list->list_size ? i + 1 : -1;
     if (*serial_p != -1) *shape_p = list->buffer[i].shape;
     return 0;

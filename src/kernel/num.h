@@ -7,9 +7,9 @@
 
 #include "mat/types.h"
 
-constexpr int32_t MAT_FAR = 2147483647; // an empty minimum; a distance nobody measured
+constexpr int32_t MAT_FAR = 2147483647;  // an empty minimum; a distance nobody measured
 constexpr double MAT_PI = 3.141592653589793;
-constexpr double MAT_SAME = 1e-6;       // doubles this close are equal
+constexpr double MAT_SAME = 1e-6;  // doubles this close are equal
 
 constexpr mat__limits_t MAT_NO_LIMITS = {MAT_FAR, MAT_FAR, -MAT_FAR, -MAT_FAR};
 constexpr mat__limits_t MAT_EVERYWHERE = {INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
@@ -84,7 +84,7 @@ inline int32_t grown(int32_t count, int32_t old, int32_t least) {
     return sat_i32(count + more);
 }
 
-constexpr int32_t MAT_CELL = 1 << 16; // units across a cell of a cell table
+constexpr int32_t MAT_CELL = 1 << 16;  // units across a cell of a cell table
 
 // The cells of a box widened by one unit, so that boxes that touch at a cell border meet.
 struct mat_cells_t {

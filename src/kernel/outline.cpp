@@ -257,7 +257,7 @@ int32_t mat__trans_outline_add(const mat__shape_t *shape, mat__outline_t *o) {
     CHECK(IS_PTR(o), 18001);
     CHECK(IS_PTR(shape), 18001);
 
-    mat__shape_t copy = *shape; // it may stand in the array that grows
+    mat__shape_t copy = *shape;  // it may stand in the array that grows
     if (o->num >= o->alloc) {
         const int32_t alloc = sat_i32(o->num + std::clamp<int64_t>(int64_t{2} * o->alloc, 1, 1000000));
         mat__shape_t *_new_buf = RESIZE_ARRAY(o->s, alloc);

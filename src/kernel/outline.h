@@ -30,11 +30,27 @@ struct mat_outline_static : mat__outline_t {
 };
 
 // The builder for each body.
-inline int32_t outline_of(const mat__point_t &shape, mat__outline_t *o) { return mat_trans_point_outline(&shape, o); }
-inline int32_t outline_of(const mat__seg_t &shape, mat__outline_t *o) { return mat_trans_seg_outline(&shape, o); }
-inline int32_t outline_of(const mat__curve_t &shape, mat__outline_t *o) { return mat_trans_curve_outline(&shape, o); }
-inline int32_t outline_of(const mat__line_t &shape, mat__outline_t *o) { return mat__trans_line_outline(&shape, o); }
-inline int32_t outline_of(const mat__circle_t &shape, mat__outline_t *o) { return mat_trans_circle_outline(&shape, o); }
-inline int32_t outline_of(const mat__square_t &shape, mat__outline_t *o) { return mat_trans_square_outline(&shape, o); }
-inline int32_t outline_of(const mat__rect_t &shape, mat__outline_t *o) { return mat_trans_rect_outline(&shape, o); }
-inline int32_t outline_of(const mat__arc_t &shape, mat__outline_t *o) { return mat_trans_arc_outline(&shape, o); }
+inline int32_t outline_of(const mat__point_t &shape, mat__outline_t *o) {
+    return mat_trans_point_outline(&shape, o);
+}
+inline int32_t outline_of(const mat__seg_t &shape, mat__outline_t *o) {
+    return mat_trans_seg_outline(&shape, o);
+}
+inline int32_t outline_of(const mat__curve_t &shape, mat__outline_t *o) {
+    return mat_trans_curve_outline(&shape, o);
+}
+inline int32_t outline_of(const mat__line_t &shape, mat__outline_t *o) {
+    return mat__trans_line_outline(&shape, o);
+}
+inline int32_t outline_of(const mat__circle_t &shape, mat__outline_t *o) {
+    return mat_trans_circle_outline(&shape, o);
+}
+inline int32_t outline_of(const mat__square_t &shape, mat__outline_t *o) {
+    return mat_trans_square_outline(&shape, o);
+}
+inline int32_t outline_of(const mat__rect_t &shape, mat__outline_t *o) {
+    return mat_trans_rect_outline(&shape, o);
+}
+inline int32_t outline_of(const mat__arc_t &shape, mat__outline_t *o) {
+    return mat_trans_arc_outline(&shape, o);
+}

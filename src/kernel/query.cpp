@@ -37,7 +37,7 @@ double cap_area(mat__width_t w) {
     return w.cap == MAT_CAP_SQUARE ? 4 * r * r : MAT_PI * r * r;
 }
 
-} // namespace
+}  // namespace
 
 // ---- Constructions ----
 
@@ -107,7 +107,7 @@ int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *po
     const mat__point_t other = npoint == 1 ? *point2 : *point1;
     const double dx = static_cast<double>(other.x) - base.x;
     const double dy = static_cast<double>(other.y) - base.y;
-    if (dx == 0 || dy == 0) { // along an axis; equal points go up
+    if (dx == 0 || dy == 0) {  // along an axis; equal points go up
         const double way = dx == 0 ? dy : dx;
         int64_t amount = type == 1 ? trunc_i32(way * by.ratio) : way < 0 ? -int64_t{by.dist} : by.dist;
         if (dir == 1) amount = -amount;
@@ -150,8 +150,8 @@ int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
         mat__seg_t &seg = shape->s.seg;
         second->s.seg = seg;
         if (shape->type == MAT_SHAPE_LINE) second->s.line.w = shape->s.line.w;
-        const mat__point_t mid = moved_whole(seg.ps, (int64_t{seg.pe.x} - seg.ps.x) / 2,
-                                             (int64_t{seg.pe.y} - seg.ps.y) / 2);
+        const mat__point_t mid =
+            moved_whole(seg.ps, (int64_t{seg.pe.x} - seg.ps.x) / 2, (int64_t{seg.pe.y} - seg.ps.y) / 2);
         seg.pe = second->s.seg.ps = mid;
         return 0;
     }
@@ -214,7 +214,7 @@ int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape
     case MAT_SHAPE_ARC:
         *equal_p = equal_curves(*arc_curve(&a.arc), *arc_curve(&b.arc)) && width_word(a.arc.w) == width_word(b.arc.w);
         return 0;
-    case MAT_SHAPE_POLY: // never
+    case MAT_SHAPE_POLY:  // never
         return 0;
     default:
         CHECK_AS(shape1->type == MAT_SHAPE_CONT, "shape1->type != shape1->type", 19001);
@@ -310,17 +310,17 @@ constexpr int64_t UNREACHED = MAT_FAR;
 
 struct node_t {
     mat__limits_t box;
-    int64_t best = UNREACHED; // the length of the best chain from the start
-    int32_t before = -1;      // the node before it in that chain
+    int64_t best = UNREACHED;  // the length of the best chain from the start
+    int32_t before = -1;       // the node before it in that chain
     bool settled = false;
 };
 
 // Boxes that are already this far apart; 0 when they meet.
 double box_gap(const mat__limits_t &a, const mat__limits_t &b) {
-    const double dx = std::max(0.0, std::max(static_cast<double>(a.x_min) - b.x_max,
-                                             static_cast<double>(b.x_min) - a.x_max));
-    const double dy = std::max(0.0, std::max(static_cast<double>(a.y_min) - b.y_max,
-                                             static_cast<double>(b.y_min) - a.y_max));
+    const double dx =
+        std::max(0.0, std::max(static_cast<double>(a.x_min) - b.x_max, static_cast<double>(b.x_min) - a.x_max));
+    const double dy =
+        std::max(0.0, std::max(static_cast<double>(a.y_min) - b.y_max, static_cast<double>(b.y_min) - a.y_max));
     return std::sqrt(dx * dx + dy * dy);
 }
 
@@ -339,7 +339,7 @@ int32_t find_chains(const mat__shape_t *shapes, int32_t bound, mat_vector<node_t
         for (size_t j = 0; j < nodes.size(); ++j) {
             if (nodes[j].settled || static_cast<int32_t>(j) == at) continue;
             const double gap = box_gap(nodes[at].box, nodes[j].box);
-            if (gap > 0 && gap >= bound + 2.0) continue; // boxes are rounded
+            if (gap > 0 && gap >= bound + 2.0) continue;  // boxes are rounded
             mat__dist_t joint = {};
             joint.dist = bound;
             TRY(mat__dist(&shapes[j], &shapes[at], &joint, DIST_MODE_BOUNDED));
@@ -366,7 +366,7 @@ int32_t write_chain(const mat__shape_t *shapes, const mat_vector<node_t> &nodes,
     return 0;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int32_t bound, int32_t start, int32_t end,
                                       mat__shape_t **path, int32_t *path_num, int32_t *path_dist) {
@@ -380,7 +380,7 @@ int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int
 
     return mat_at_door(17001, [&]() -> int32_t {
         mat_vector<node_t> nodes(n);
-        for (int32_t i = 0; i < n; ++i) { // what can't be measured is never too far away: mat__dist refuses it
+        for (int32_t i = 0; i < n; ++i) {  // what can't be measured is never too far away: mat__dist refuses it
             const bool has_box = shapes[i].type != MAT_SHAPE_POLY;
             if (!has_box || mat__trans_shape_limits(&shapes[i], &nodes[i].box)) nodes[i].box = MAT_EVERYWHERE;
         }
@@ -413,11 +413,12 @@ struct sides_t {
 // Coordinates along a stadium and across it.
 struct axes_t {
     int32_t mat__point_t::*along, mat__point_t::*across;
-    int32_t mat__limits_t::*along_min, mat__limits_t::*along_max, mat__limits_t::*across_min, mat__limits_t::*across_max;
+    int32_t mat__limits_t::*along_min, mat__limits_t::*along_max, mat__limits_t::*across_min,
+        mat__limits_t::*across_max;
 };
-constexpr axes_t LYING = {&mat__point_t::x,     &mat__point_t::y,     &mat__limits_t::x_min,
+constexpr axes_t LYING = {&mat__point_t::x,      &mat__point_t::y,      &mat__limits_t::x_min,
                           &mat__limits_t::x_max, &mat__limits_t::y_min, &mat__limits_t::y_max};
-constexpr axes_t STANDING = {&mat__point_t::y,     &mat__point_t::x,     &mat__limits_t::y_min,
+constexpr axes_t STANDING = {&mat__point_t::y,      &mat__point_t::x,      &mat__limits_t::y_min,
                              &mat__limits_t::y_max, &mat__limits_t::x_min, &mat__limits_t::x_max};
 
 // Two sides back to back, closed by two half circles that stand out at the ends.
@@ -438,7 +439,7 @@ bool is_stadium(const axes_t &axes, const mat__cont_rec_t *const sides[2], const
     const int64_t r = (int64_t{box.*axes.across_max} - box.*axes.across_min) / 2;
     const auto [from, to] = std::minmax(pc1.*axes.along, pc2.*axes.along);
     for (const int64_t cap : {int64_t{from} - box.*axes.along_min, int64_t{box.*axes.along_max} - to}) {
-        if (std::abs(cap - r) > std::max(tolerance, 2)) return false; // flat, or bitten out
+        if (std::abs(cap - r) > std::max(tolerance, 2)) return false;  // flat, or bitten out
     }
     line->type = MAT_SHAPE_LINE;
     line->s.line = {{pc1, pc2}, {MAT_CAP_ROUND, static_cast<uint32_t>(r) & 0x7fffffff}};
@@ -453,7 +454,7 @@ bool is_box_side(const axes_t &axes, const mat__seg_t &side, const mat__limits_t
     return int64_t{from} - box.*axes.along_min <= tolerance && int64_t{box.*axes.along_max} - to <= tolerance;
 }
 
-} // namespace
+}  // namespace
 
 int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, int32_t tolerance, uint8_t *flag_p,
                                                mat__shape_t *shape_rect_line) {
@@ -499,8 +500,8 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
         }
         if (!is_rect) return 0;
         shape_rect_line->type = MAT_SHAPE_RECT;
-        shape_rect_line->s.rect = {{box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min),
-                                   sat_i32(int64_t{box.y_max} - box.y_min)};
+        shape_rect_line->s.rect = {
+            {box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min), sat_i32(int64_t{box.y_max} - box.y_min)};
         *flag_p = 1;
     } else if (nedge == 4 && sides.ncurve == 2 && (sides.nhorizontal == 2 || sides.nvertical == 2)) {
         const axes_t &axes = sides.nhorizontal == 2 ? LYING : STANDING;

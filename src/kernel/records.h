@@ -42,9 +42,11 @@ void each_poly_between(Cont *cont, int32_t from, int32_t to, Visit &&visit) {
             continue;
         }
         const int32_t nedge = cont[i].e.poly.nedge;
-        if (nedge < 0 || nedge > to - i - 2) return; // it claims records that aren't there
+        if (nedge < 0 || nedge > to - i - 2) return;  // it claims records that aren't there
         const int32_t next = i + 2 + nedge;
-        if constexpr (requires { { visit(cont + i, i) } -> std::same_as<bool>; }) {
+        if constexpr (requires {
+                          { visit(cont + i, i) } -> std::same_as<bool>;
+                      }) {
             if (!visit(cont + i, i)) return;
         } else {
             visit(cont + i, i);

@@ -21,7 +21,8 @@ const std::string DOT = "3000,3000 3000,3050 3050,3050 3050,3000";        // an 
 
 std::string all(const std::vector<std::string> &polys) {
     std::string text;
-    for (const std::string &poly : polys) text += (text.empty() ? "" : " | ") + poly;
+    for (const std::string &poly : polys)
+        text += (text.empty() ? "" : " | ") + poly;
     return text;
 }
 
@@ -101,4 +102,4 @@ TEST(clean, failing_allocations) {
     });
 }
 
-} // namespace
+}  // namespace

@@ -61,7 +61,8 @@ std::vector<int32_t> polys_by_cursor(mat__cont_rec_t *cont) {
 
 TEST(cont_access, polygons_behind_deleted_records) {
     const mat_cont_holder cont = test::contour("0,0 0,90 90,90 90,0 | 200,0 200,90 290,90 | 300,0 300,90 390,90");
-    for (int i = 8; i < 13; ++i) cont[i].flags.type = MAT_CONT_TYPE_DEL;
+    for (int i = 8; i < 13; ++i)
+        cont[i].flags.type = MAT_CONT_TYPE_DEL;
     cont->e.hdr.ndel = 5;
     EXPECT_EQ(polys_by_cursor(cont), (std::vector<int32_t>{2, 13}));
     int32_t count = 0;
@@ -89,7 +90,8 @@ TEST(cont_access, edges_and_shapes) {
     const mat_cont_holder cont = test::contour("0,0 0,90 90,90 | 30,60<60,60 90,60<60,60");
     std::vector<int32_t> cursors;
     int32_t cursor = 0;
-    for (mat__cont_rec_t edge; !mat__cont_get_next_edge(cont, &cursor, &edge) && cursor != -1;) cursors.push_back(cursor);
+    for (mat__cont_rec_t edge; !mat__cont_get_next_edge(cont, &cursor, &edge) && cursor != -1;)
+        cursors.push_back(cursor);
     EXPECT_EQ(cursors, (std::vector<int32_t>{5, 6, 7, 10, 11}));
     cursor = cont->e.hdr.nrec;
     mat__point_t point;
@@ -118,7 +120,7 @@ TEST(cont_access, measures) {
     EXPECT_EQ(mat__cont_calc_area(frame, &value), 0);
     EXPECT_EQ(value, 8100 - 900);
     EXPECT_EQ(mat__cont_calc_circumference(frame, &value), 0);
-    EXPECT_EQ(value, 360 + 120 + 8 * 0.5); // a straight edge measures half a unit more than it is long
+    EXPECT_EQ(value, 360 + 120 + 8 * 0.5);  // a straight edge measures half a unit more than it is long
 }
 
 TEST(cont_access, turned_about_a_point) {
@@ -134,13 +136,14 @@ TEST(cont_access, turned_about_a_point) {
 
 std::vector<mat__cont_rec_t> chained(const std::vector<mat__point_t> &points) {
     std::vector<mat__cont_rec_t> edges;
-    for (size_t i = 1; i < points.size(); ++i) edges.push_back(seg_rec(points[i - 1], points[i]));
+    for (size_t i = 1; i < points.size(); ++i)
+        edges.push_back(seg_rec(points[i - 1], points[i]));
     return edges;
 }
 
 std::string from_edges(std::vector<mat__cont_rec_t> edges) {
     mat_cont_holder cont;
-    edges.emplace_back(); // never an empty array
+    edges.emplace_back();  // never an empty array
     EXPECT_EQ(mat__cont_create_from_edges(edges.data(), static_cast<int32_t>(edges.size()) - 1, &cont), 0);
     if (cont) {
         EXPECT_EQ(faults_of(cont), "");
@@ -154,7 +157,8 @@ TEST(cont_loose, one_chain) {
     EXPECT_EQ(from_edges(chained({{0, 0}, {0, 900}, {900, 900}, {900, 0}, {99, -99}})), square);
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}, {900, 900}, {0, 900}, {0, 0}})), square) << "turned";
     EXPECT_EQ(from_edges({curve_rec({900, 0}, {900, 0}, {0, 0}, false)}), "900,0>0,0") << "one edge";
-    EXPECT_EQ(from_edges(chained({{0, 0}, {0, 50}, {0, 900}, {900, 900}, {900, 0}, {0, 0}})), "0,50 0,900 900,900 900,0")
+    EXPECT_EQ(from_edges(chained({{0, 0}, {0, 50}, {0, 900}, {900, 900}, {900, 0}, {0, 0}})),
+              "0,50 0,900 900,900 900,0")
         << "a first edge that is as short as the gap";
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}})), "0,0") << "an edge alone";
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}, {0, 0}})), "0,0 900,0") << "there and back";
@@ -187,12 +191,14 @@ std::string extent_of(const mat__cont_rec_t *cont) {
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { ++(poly->e.poly.flags.is_island ? islands : holes); });
     double area = 0;
     EXPECT_EQ(mat__cont_calc_area(cont, &area), 0);
-    return std::to_string(islands) + " islands, " + std::to_string(holes) + " holes, " + std::to_string(std::lround(area));
+    return std::to_string(islands) + " islands, " + std::to_string(holes) + " holes, " +
+           std::to_string(std::lround(area));
 }
 
 TEST(cont_loose, chains_with_holes) {
     auto edges = chained({{0, 0}, {0, 900}, {900, 900}, {900, 0}, {0, 0}});
-    for (const auto &edge : chained({{300, 300}, {600, 300}, {600, 600}, {300, 600}, {300, 300}})) edges.push_back(edge);
+    for (const auto &edge : chained({{300, 300}, {600, 300}, {600, 600}, {300, 600}, {300, 300}}))
+        edges.push_back(edge);
     mat_cont_holder cont;
     ASSERT_EQ(mat__cont_create_from_edges(edges.data(), 8, &cont), 0);
     EXPECT_EQ(extent_of(cont), "1 islands, 1 holes, 720000");
@@ -205,20 +211,63 @@ TEST(cont_loose, points_with_cut_lines) {
         const char *extent;
     } cases[] = {
         {"a hole on a cut line",
-         {{0, 0}, {0, 900}, {900, 900}, {900, 0}, {300, 0}, {300, 300}, {600, 300}, {600, 600}, {300, 600}, {300, 300},
+         {{0, 0},
+          {0, 900},
+          {900, 900},
+          {900, 0},
+          {300, 0},
+          {300, 300},
+          {600, 300},
+          {600, 600},
+          {300, 600},
+          {300, 300},
           {300, 0}},
          "1 islands, 1 holes, 720000"},
         {"the same the other way round",
-         {{300, 0}, {300, 300}, {300, 600}, {600, 600}, {600, 300}, {300, 300}, {300, 0}, {900, 0}, {900, 900}, {0, 900},
+         {{300, 0},
+          {300, 300},
+          {300, 600},
+          {600, 600},
+          {600, 300},
+          {300, 300},
+          {300, 0},
+          {900, 0},
+          {900, 900},
+          {0, 900},
           {0, 0}},
          "1 islands, 1 holes, 720000"},
         {"a hole hanging on another one",
-         {{0, 0}, {0, 900}, {900, 900}, {900, 0}, {300, 0}, {300, 100}, {600, 100}, {600, 200}, {300, 200}, {300, 300},
-          {600, 300}, {600, 600}, {300, 600}, {300, 300}, {300, 200}, {300, 100}, {300, 0}},
+         {{0, 0},
+          {0, 900},
+          {900, 900},
+          {900, 0},
+          {300, 0},
+          {300, 100},
+          {600, 100},
+          {600, 200},
+          {300, 200},
+          {300, 300},
+          {600, 300},
+          {600, 600},
+          {300, 600},
+          {300, 300},
+          {300, 200},
+          {300, 100},
+          {300, 0}},
          "1 islands, 2 holes, 690000"},
         {"two islands on a cut line",
-         {{0, 0}, {0, 100}, {100, 100}, {100, 200}, {0, 200}, {0, 300}, {200, 300}, {200, 200}, {100, 200}, {100, 100},
-          {200, 100}, {200, 0}},
+         {{0, 0},
+          {0, 100},
+          {100, 100},
+          {100, 200},
+          {0, 200},
+          {0, 300},
+          {200, 300},
+          {200, 200},
+          {100, 200},
+          {100, 100},
+          {200, 100},
+          {200, 0}},
          "2 islands, 0 holes, 40000"},
     };
     for (const auto &c : cases) {

@@ -112,7 +112,7 @@ TEST(cont_store, appending_to_an_indexed_contour_gives_up_its_order) {
 TEST(cont_store, a_contour_takes_in_parts_of_itself) {
     mat_cont_holder cont = test::contour(FRAME);
     const std::string frame = text_of(cont);
-    for (int32_t times = 2; times <= 64; times *= 2) { // grows and moves several times
+    for (int32_t times = 2; times <= 64; times *= 2) {  // grows and moves several times
         ASSERT_EQ(mat__cont_add_phys_cont(cont, &cont), 0);
         ASSERT_EQ(faults_of(cont), "");
         int32_t polys = 0;
@@ -120,13 +120,13 @@ TEST(cont_store, a_contour_takes_in_parts_of_itself) {
         EXPECT_EQ(polys, 2 * times);
     }
     mat__cont_rec_t *hole = cont + 8;
-    cont->e.hdr.nalloc = cont->e.hdr.nrec; // full: the next append moves it
+    cont->e.hdr.nalloc = cont->e.hdr.nrec;  // full: the next append moves it
     ASSERT_EQ(mat__cont_add_phys_poly(hole, &cont), 0);
     ASSERT_EQ(mat_cont_append_poly_at(2, &cont), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_TRUE(text_of(cont).ends_with(" | 30,30 60,30 60,60 30,60 | 0,0 0,90 90,90 90,0"));
 
-    mat_cont_holder large; // so large that its old place is gone at once
+    mat_cont_holder large;  // so large that its old place is gone at once
     ASSERT_EQ(mat__cont_dup_fn(plane(60), &large, __FILE__, __LINE__), 0);
     ASSERT_EQ(mat__cont_add_phys_cont(large + 8, &large), 0);
     EXPECT_EQ(faults_of(large), "");

@@ -19,7 +19,7 @@ TEST(cover, a_rectangle_at_any_angle) {
         {"0,0 0,400000 1000000,400000 1000000,0", 0, 1},
         {"0,0 0,1000000 400000,1000000 400000,0", 90, 1},
         {"0,0 -200000,346410 666025,846410 866025,500000", 30, 1},
-        {"0,0 0,1 1,1 1,0", 0, 0}, // hardly more than a point
+        {"0,0 0,1 1,1 1,0", 0, 0},  // hardly more than a point
         {"0,0 0,400 1000,400 1000,0 | 2000,0 2000,400 3000,400 3000,0", 0, 0},
     };
     for (const auto &one : cases) {
@@ -59,9 +59,10 @@ TEST(cover, the_transformation_leads_into_its_frame) {
         ASSERT_EQ(mat__cont_calc_area(cont, &area), 0);
         ASSERT_EQ(mat__cont_trans(cont, &trans), 0);
         const mat__limits_t &box = cont[1].e.lim.limits;
-        EXPECT_NEAR(area / ((double(box.x_max) - box.x_min) * (double(box.y_max) - box.y_min)), filled, 0.001) << text.str();
-        EXPECT_GT(filled, 0.8) << text.str(); // at the nearest of the coarse angles it can be as little as 0.25
+        EXPECT_NEAR(area / ((double(box.x_max) - box.x_min) * (double(box.y_max) - box.y_min)), filled, 0.001)
+            << text.str();
+        EXPECT_GT(filled, 0.8) << text.str();  // at the nearest of the coarse angles it can be as little as 0.25
     }
 }
 
-} // namespace
+}  // namespace

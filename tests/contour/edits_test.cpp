@@ -12,9 +12,14 @@
 
 namespace {
 
-constexpr int32_t STEP = 100000; // from cell to cell
+constexpr int32_t STEP = 100000;  // from cell to cell
 
-enum figure_t { DISC, SQUARE, DIAMOND, OCTAGON };
+enum figure_t {
+    DISC,
+    SQUARE,
+    DIAMOND,
+    OCTAGON
+};
 
 // Its corners, or its rim, lie r from its centre; the sides of a square do.
 struct thing_t {
@@ -40,7 +45,7 @@ struct frame_t {
         const double dx = p.x - x, dy = p.y - y, det = a * d - b * c;
         return {(d * dx - b * dy) / det, (a * dy - c * dx) / det};
     }
-    void turn(double angle, mat__point_t pc) { // clockwise
+    void turn(double angle, mat__point_t pc) {  // clockwise
         const double s = std::sin(angle), co = std::cos(angle);
         move(-pc.x, -pc.y);
         *this = {co * a + s * c, co * b + s * d, co * c - s * a, co * d - s * b, co * x + s * y, co * y - s * x};
@@ -108,7 +113,7 @@ public:
         std::ostringstream out;
         out << test::faults_of(cont);
         std::vector<std::array<int32_t, 3>> found(cells.size());
-        size_t owner = cells.size(); // the island of the run: a cell's, or the plane behind the last cell
+        size_t owner = cells.size();  // the island of the run: a cell's, or the plane behind the last cell
         double sum = 0;
         int32_t n = 0;
         each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t at) {
@@ -124,7 +129,8 @@ public:
             }
             ++n;
             const mat__limits_t &box = poly[1].e.lim.limits;
-            const mat__dpoint_t p = frame.back({(double(box.x_min) + box.x_max) / 2, (double(box.y_min) + box.y_max) / 2});
+            const mat__dpoint_t p =
+                frame.back({(double(box.x_min) + box.x_max) / 2, (double(box.y_min) + box.y_max) / 2});
             const auto column = static_cast<int32_t>(std::floor(p.x / STEP));
             const auto row = static_cast<int32_t>(std::floor(p.y / STEP));
             const size_t level = size < 1e8 ? 2 : size < 1e9 ? 1 : 0;
@@ -162,7 +168,8 @@ public:
         mat__cont_calc_area(cont, &area);
         mat__cont_holes_isls(cont, &holes, &islands, nullptr);
         if (holes + islands != things + 1 || n != things) out << holes << " holes and " << islands << " islands\n";
-        if (std::fabs(area - expected) > drift * side * side * STEP * 8) out << "area " << area << " of " << expected << '\n';
+        if (std::fabs(area - expected) > drift * side * side * STEP * 8)
+            out << "area " << area << " of " << expected << '\n';
         if (std::fabs(area - sum) > 1e-9 * sum) out << "area " << area << " of polygons of " << sum << '\n';
         return out.str();
     }
@@ -176,7 +183,7 @@ private:
     std::vector<cell_t> cells;
     frame_t frame;
     double outline_area = 0;
-    double drift = 2; // units that rounding may have moved a point by
+    double drift = 2;  // units that rounding may have moved a point by
     mat_cont_holder cont;
 
     static constexpr const char *NOT_NOW = "";
@@ -211,7 +218,8 @@ private:
         if (thing.figure == DISC) return close(test::round_hole(round_point(frame.out(c)), thing.r), island);
         test::edges_t edges;
         const int32_t n = thing.figure == OCTAGON ? 8 : 4;
-        const double r = thing.r * (thing.figure == SQUARE ? std::sqrt(2.0) : 1), first = thing.figure == SQUARE ? 0.5 : 0;
+        const double r = thing.r * (thing.figure == SQUARE ? std::sqrt(2.0) : 1),
+                     first = thing.figure == SQUARE ? 0.5 : 0;
         for (int32_t i = 0; i < n; ++i) {
             const double angle = (i + first) * 2 * MAT_PI / n;
             const auto p = round_point(frame.out({c.x + r * std::cos(angle), c.y + r * std::sin(angle)}));
@@ -237,9 +245,7 @@ private:
         return close(edges, true);
     }
 
-    void order() {
-        EXPECT_EQ(mat__cont_make_inh(&cont), 0);
-    }
+    void order() { EXPECT_EQ(mat__cont_make_inh(&cont), 0); }
 
     // A cell for which something holds; one behind the last when luck finds none.
     template <class Holds>
@@ -261,7 +267,8 @@ private:
             const bool near = std::hypot((double(box.x_min) + box.x_max) / 2 - c.x,
                                          (double(box.y_min) + box.y_max) / 2 - c.y) < STEP / 4;
             if (near) mat__poly_calc_area(poly, &area);
-            if (near && std::fabs(std::fabs(area) - cells[cell][level].area()) < drift * 8 * cells[cell][level].r) found = at;
+            if (near && std::fabs(std::fabs(area) - cells[cell][level].area()) < drift * 8 * cells[cell][level].r)
+                found = at;
         });
         return found;
     }
@@ -302,7 +309,8 @@ private:
     const char *clean() {
         order();
         EXPECT_EQ(mat__cont_clean_holes(&cont, 12000, below(3)), 0);
-        for (cell_t &cell : cells) cell[2] = {};
+        for (cell_t &cell : cells)
+            cell[2] = {};
         return "small holes cleaned";
     }
 
@@ -389,7 +397,8 @@ private:
     const char *delete_trailing() {
         if (!indexed()) return NOT_NOW;
         EXPECT_EQ(mat__cont_del_trailing(cont), 0);
-        for (cell_t &cell : cells) cell[1] = cell[2] = {};
+        for (cell_t &cell : cells)
+            cell[1] = cell[2] = {};
         return "trailing islands deleted";
     }
 
@@ -404,7 +413,8 @@ private:
         EXPECT_EQ(mat__cont_get_island(cont, 0, &plane), 0);
         EXPECT_EQ(test::faults_of(cont), "");
         cont.reset(plane);
-        for (cell_t &cell : cells) cell[1] = cell[2] = {};
+        for (cell_t &cell : cells)
+            cell[1] = cell[2] = {};
         return "plane taken out";
     }
 
@@ -465,15 +475,17 @@ void edit_often(int32_t side, int32_t edits, bool touching, bool booleans, uint3
 }
 
 TEST(edits, everything_stays_in_its_place) {
-    for (uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed) edit_often(2 + seed % 10, 150, true, false, seed);
+    for (uint32_t seed = 0; seed < 100 && !HasFailure(); ++seed)
+        edit_often(2 + seed % 10, 150, true, false, seed);
 }
 
 TEST(edits, between_boolean_operations) {
-    for (uint32_t seed = 100; seed < 150 && !HasFailure(); ++seed) edit_often(2 + seed % 8, 100, false, true, seed);
+    for (uint32_t seed = 100; seed < 150 && !HasFailure(); ++seed)
+        edit_often(2 + seed % 8, 100, false, true, seed);
 }
 
 TEST(edits, a_plane_with_20000_holes) {
     edit_often(164, 30, true, false, 1000);
 }
 
-} // namespace
+}  // namespace

@@ -17,13 +17,16 @@ constexpr int32_t K = 1000000;
 TEST(inner_box, it_lies_inside_and_is_large) {
     const struct {
         const char *name, *text;
-        mat__limits_t least; // it reaches at least so far
+        mat__limits_t least;  // it reaches at least so far
     } cases[] = {
         {"a rectangle", "0,0 0,1000000 3000000,1000000 3000000,0", {2000, 2000, 3 * K - 2000, K - 2000}},
         {"left of 0", "-3000000,-1000001 -3000000,0 -1,0 -1,-1000001", {-3 * K + 2000, -K + 2000, -2000, -2000}},
         {"a disc", "1000000,0>0,0 -1000000,0>0,0", {-600000, -600000, 600000, 600000}},
-        {"a ring: beside its hole", "1000000,0>0,0 -1000000,0>0,0 | 500000,0<0,0 -500000,0<0,0", {-760000, -150000, -740000, 150000}},
-        {"a plate with a hole", "0,0 0,1000000 3000000,1000000 3000000,0 | 200000,200000 400000,200000 400000,400000 200000,400000",
+        {"a ring: beside its hole",
+         "1000000,0>0,0 -1000000,0>0,0 | 500000,0<0,0 -500000,0<0,0",
+         {-760000, -150000, -740000, 150000}},
+        {"a plate with a hole",
+         "0,0 0,1000000 3000000,1000000 3000000,0 | 200000,200000 400000,200000 400000,400000 200000,400000",
          {K, 400000, 2 * K, 600000}},
         {"an L", "0,0 0,3000000 1000000,3000000 1000000,1000000 3000000,1000000 3000000,0", {}},
         {"a triangle", "0,0 1500000,3000000 3000000,0", {1400000, 100000, 1600000, 1000000}},
@@ -63,15 +66,16 @@ TEST(inner_box, holes_anywhere) {
         std::ostringstream text;
         text << "0,0 0,2000000 3000000,2000000 3000000,0";
         for (int32_t column = 0; column < 6; ++column) {
-            const int32_t side = 5000 + below(300000), x = column * 490000 + 10000 + below(150000), y = 10000 + below(1600000);
-            text << " | " << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ','
-                 << y + side;
+            const int32_t side = 5000 + below(300000), x = column * 490000 + 10000 + below(150000),
+                          y = 10000 + below(1600000);
+            text << " | " << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' '
+                 << x << ',' << y + side;
         }
         const mat_cont_holder cont = test::contour(text.str());
         mat__limits_t box;
         mat__shape_t rect, region = {MAT_SHAPE_CONT, {}};
         region.s.cont = cont;
-        if (mat__cont_get_inner_limits(cont, &box)) continue; // no point inside was found
+        if (mat__cont_get_inner_limits(cont, &box)) continue;  // no point inside was found
         ASSERT_EQ(mat__trans_limits2rect(&box, &rect), 0);
         mat__dist_t d = {};
         ASSERT_EQ(mat__dist(&rect, &region, &d, DIST_MODE_FULL), 0);
@@ -116,11 +120,15 @@ TEST(inner_box, pins_at_an_edge) {
         const char *name, *pin;
         mat__limits_t box;
     } cases[] = {
-        {"half under the body", "1000000,2000000 1000000,4000000 2000000,4000000 2000000,2000000", {K, 3 * K, 2 * K, 4 * K}},
+        {"half under the body",
+         "1000000,2000000 1000000,4000000 2000000,4000000 2000000,2000000",
+         {K, 3 * K, 2 * K, 4 * K}},
         {"under the body", "1000000,1000000 1000000,2000000 2000000,2000000 2000000,1000000", {K, K, 2 * K, 2 * K}},
         {"round at its far end",
-         "1000000,2000000 1000000,3900000>1100000,3900000 1100000,4000000 1900000,4000000>1900000,3900000 2000000,3900000 "
-         "2000000,2000000", {K + 100, 3 * K, 2 * K - 100, 4 * K}},
+         "1000000,2000000 1000000,3900000>1100000,3900000 1100000,4000000 1900000,4000000>1900000,3900000 "
+         "2000000,3900000 "
+         "2000000,2000000",
+         {K + 100, 3 * K, 2 * K - 100, 4 * K}},
         {"to the left", "-1000000,1000000 -1000000,2000000 1000000,2000000 1000000,1000000", {-K, K, 0, 2 * K}},
     };
     for (const auto &one : cases) {
@@ -133,4 +141,4 @@ TEST(inner_box, pins_at_an_edge) {
     }
 }
 
-} // namespace
+}  // namespace

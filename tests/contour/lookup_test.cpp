@@ -12,10 +12,10 @@ namespace {
 using test::faults_of;
 using test::text_of;
 
-const char *const NEST = "0,0 0,900 900,900 900,0 | "             // record 2
-                         "100,100 500,100 500,500 100,500 | "     // 8
-                         "200,200 200,400 400,400 400,200 | "     // 14
-                         "250,250 300,250 300,300 250,300";       // 20
+const char *const NEST = "0,0 0,900 900,900 900,0 | "          // record 2
+                         "100,100 500,100 500,500 100,500 | "  // 8
+                         "200,200 200,400 400,400 400,200 | "  // 14
+                         "250,250 300,250 300,300 250,300";    // 20
 
 TEST(lookup, polygon_at_a_point) {
     const struct {
@@ -29,11 +29,9 @@ TEST(lookup, polygon_at_a_point) {
         {{270, 270}, 0, 20, 20, 0},  // the hole in that
         {{100, 300}, 0, 8, 8, 1},    // an edge
         {{95, 300}, 10, 8, 8, 1},    // near one
-        {{95, 300}, 6, 8, 8, 1},
-        {{95, 300}, 5, -1, 2, 0},
-        {{95, 95}, 7, -1, 2, 0},     // near the corner of the box only
-        {{-5, 50}, 6, -1, 2, 0},
-        {{-5, 50}, 5, -1, -1, 0},
+        {{95, 300}, 6, 8, 8, 1},    {{95, 300}, 5, -1, 2, 0},
+        {{95, 95}, 7, -1, 2, 0},  // near the corner of the box only
+        {{-5, 50}, 6, -1, 2, 0},    {{-5, 50}, 5, -1, -1, 0},
     };
     const mat_cont_holder cont = test::contour(NEST);
     for (const auto &one : cases) {
@@ -84,7 +82,7 @@ TEST(lookup, polygons_as_contours) {
     EXPECT_EQ(std::tuple(n, too_many, inner), std::tuple(2, 0, 0));
     EXPECT_EQ(was_island[0], 1);
     EXPECT_EQ(was_island[1], 0);
-    EXPECT_EQ(text_of(made[1]), "30,30 60,30 60,60 30,60"); // turned by its flag only
+    EXPECT_EQ(text_of(made[1]), "30,30 60,30 60,60 30,60");  // turned by its flag only
     EXPECT_TRUE(made[1][2].e.poly.flags.is_island);
     for (int32_t i = 0; i < n; ++i) {
         EXPECT_EQ(faults_of(made[i], test::ANY_DIRECTION), "");
@@ -92,7 +90,8 @@ TEST(lookup, polygons_as_contours) {
     }
     test::expect_survives_failing_allocations([&] {
         const int32_t status = mat__cont_poly_dup(flat, &n, &too_many, &inner, made, was_island, 2);
-        for (int32_t i = 0; i < (status ? 0 : n); ++i) mat__cont_free(made[i]);
+        for (int32_t i = 0; i < (status ? 0 : n); ++i)
+            mat__cont_free(made[i]);
         return status;
     });
 }
@@ -112,4 +111,4 @@ TEST(lookup, relation_of_boxes) {
     }
 }
 
-} // namespace
+}  // namespace

@@ -16,13 +16,15 @@ constexpr int32_t K = 1000000;
 
 std::string square(int32_t x, int32_t y, int32_t side) {
     std::ostringstream out;
-    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ',' << y;
+    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ','
+        << y;
     return out.str();
 }
 
 std::string hole(int32_t x, int32_t y, int32_t side) {
     std::ostringstream out;
-    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ',' << y + side;
+    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ','
+        << y + side;
     return out.str();
 }
 
@@ -45,7 +47,8 @@ void expect_ordered(const order_case_t &one) {
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     EXPECT_EQ(text_of(cont), one.ordered) << test::picture_of({cont});
     EXPECT_EQ(faults_of(cont), "");
-    for (size_t i = 0; i < polys.size(); ++i) EXPECT_EQ(text_of(polys[i]), text_of(test::polygon(one.polys[i])));
+    for (size_t i = 0; i < polys.size(); ++i)
+        EXPECT_EQ(text_of(polys[i]), text_of(test::polygon(one.polys[i])));
 }
 
 TEST(modified, polygons_become_a_contour) {
@@ -56,12 +59,14 @@ TEST(modified, polygons_become_a_contour) {
         {"inside, the hole first", {square(K, K, K), square(0, 0, 5 * K)}, square(0, 0, 5 * K) + " | " + hole(K, K, K)},
         {"an island in a hole",
          {square(0, 0, 9 * K), square(K, K, 5 * K), square(2 * K, 2 * K, K), square(20 * K, 0, K)},
-         square(0, 0, 9 * K) + " | " + hole(K, K, 5 * K) + " | " + square(2 * K, 2 * K, K) + " | " + square(20 * K, 0, K)},
+         square(0, 0, 9 * K) + " | " + hole(K, K, 5 * K) + " | " + square(2 * K, 2 * K, K) + " | " +
+             square(20 * K, 0, K)},
         {"crossing holes",
          {square(0, 0, 9 * K), square(K, K, 2 * K), square(2 * K, K, 2 * K)},
          square(0, 0, 9 * K) + " | 1000000,1000000 4000000,1000000 4000000,3000000 1000000,3000000"},
     };
-    for (const order_case_t &one : cases) expect_ordered(one);
+    for (const order_case_t &one : cases)
+        expect_ordered(one);
 
     mat_cont_holder untouched;
     EXPECT_EQ(mat__cont_order_poly_to_cont(nullptr, 0, &untouched), 0);
@@ -75,16 +80,22 @@ TEST(modified, touching_from_within_and_from_outside) {
     if (mat__poly_shrink(poly, -1016, &shrunk) || !shrunk) GTEST_SKIP() << "needs offsets";
     const std::string notched = "0,0 0,9000000 9000000,9000000 9000000,5000000 5000000,5000000 5000000,0";
     const order_case_t cases[] = {
-        {"within", {square(0, K, K), square(0, 0, 9 * K)}, square(0, 0, 9 * K) + " | " + hole(1016, K + 1016, K - 2032)},
+        {"within",
+         {square(0, K, K), square(0, 0, 9 * K)},
+         square(0, 0, 9 * K) + " | " + hole(1016, K + 1016, K - 2032)},
         {"within, but after it", {square(0, 0, 9 * K), square(0, K, K)}, square(0, 0, 9 * K)},
-        {"across a slanted edge", {square(4 * K, 4 * K, K), "0,0 0,9000000 9000000,0"},
+        {"across a slanted edge",
+         {square(4 * K, 4 * K, K), "0,0 0,9000000 9000000,0"},
          "0,0 0,9000000 4001016,4998984 4998984,4998984 4998984,4001016 9000000,0"},
-        {"across a slanted edge, with a hole", {square(4 * K, 4 * K, K), square(4700000, 4700000, 100000), "0,0 0,9000000 9000000,0"},
+        {"across a slanted edge, with a hole",
+         {square(4 * K, 4 * K, K), square(4700000, 4700000, 100000), "0,0 0,9000000 9000000,0"},
          "0,0 0,9000000 4001016,4998984 4998984,4998984 4998984,4001016 9000000,0 | " + hole(4700000, 4700000, 100000)},
-        {"in a notch", {square(5 * K, 0, K), notched},
+        {"in a notch",
+         {square(5 * K, 0, K), notched},
          "0,0 0,9000000 9000000,9000000 9000000,5000000 5000000,5000000 5000000,1000000 6000000,1000000 6000000,0"},
     };
-    for (const order_case_t &one : cases) expect_ordered(one);
+    for (const order_case_t &one : cases)
+        expect_ordered(one);
 }
 
 TEST(modified, many_holes) {
@@ -100,7 +111,8 @@ TEST(modified, many_holes) {
     int32_t holes = 0;
     ASSERT_EQ(mat__cont_holes_isls(cont, &holes, nullptr, nullptr), 0);
     EXPECT_EQ(holes, SIDE * SIDE);
-    for (mat__cont_rec_t *poly : polys) mat__cont_free(poly);
+    for (mat__cont_rec_t *poly : polys)
+        mat__cont_free(poly);
 }
 
 // A boolean operation has a second engine to fall back on: it may succeed all the same. Nothing may leak.
@@ -120,4 +132,4 @@ TEST(modified, failing_allocations) {
     }
 }
 
-} // namespace
+}  // namespace

@@ -17,19 +17,22 @@ using test::text_of;
 
 std::string square(int32_t x, int32_t y, int32_t side) {
     std::ostringstream out;
-    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ',' << y;
+    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ','
+        << y;
     return out.str();
 }
 
 std::string hole(int32_t x, int32_t y, int32_t side) {
     std::ostringstream out;
-    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ',' << y + side;
+    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ','
+        << y + side;
     return out.str();
 }
 
 std::string all(const std::vector<std::string> &polys) {
     std::string text;
-    for (const std::string &poly : polys) text += (text.empty() ? "" : " | ") + poly;
+    for (const std::string &poly : polys)
+        text += (text.empty() ? "" : " | ") + poly;
     return text;
 }
 
@@ -37,15 +40,18 @@ std::string all(const std::vector<std::string> &polys) {
 struct polys_t {
     std::vector<mat__cont_rec_t *> list;
     explicit polys_t(const std::vector<std::string> &texts) {
-        for (const std::string &text : texts) list.push_back(test::polygon(text).release());
+        for (const std::string &text : texts)
+            list.push_back(test::polygon(text).release());
     }
     ~polys_t() {
-        for (mat__cont_rec_t *poly : list) mat__cont_free(poly);
+        for (mat__cont_rec_t *poly : list)
+            mat__cont_free(poly);
     }
     int32_t num() const { return static_cast<int32_t>(list.size()); }
     std::string text() const {
         std::string text;
-        for (const mat__cont_rec_t *poly : list) text += text_of(poly) + "\n";
+        for (const mat__cont_rec_t *poly : list)
+            text += text_of(poly) + "\n";
         return text;
     }
 };
@@ -55,7 +61,8 @@ bool can_shrink() {
     mat_cont_holder poly = test::polygon(square(0, 0, 90000)), shrunk;
     return mat_vec_resize_engine(poly, -1016, 0, &shrunk) == 0 && shrunk;
 }
-#define NEEDS_OFFSETS() if (!can_shrink()) GTEST_SKIP() << "needs offsets"
+#define NEEDS_OFFSETS() \
+    if (!can_shrink()) GTEST_SKIP() << "needs offsets"
 
 constexpr int32_t K = 1000000;
 
@@ -67,13 +74,13 @@ TEST(nest, islands_and_their_holes) {
                                              square(4 * K, 2 * K, 2 * K),  square(11 * K, 2 * K, 3 * K),
                                              square(32 * K, 2 * K, 4 * K), square(33 * K, 3 * K, K)};
     const std::vector<std::string> boards_nested = {
-        square(0, 0, 20 * K),        hole(10 * K, K, 7 * K),  hole(K, K, 8 * K),      square(11 * K, 2 * K, 3 * K),
+        square(0, 0, 20 * K),        hole(10 * K, K, 7 * K),    hole(K, K, 8 * K),      square(11 * K, 2 * K, 3 * K),
         square(4 * K, 2 * K, 2 * K), square(30 * K, 0, 19 * K), hole(31 * K, K, 9 * K), square(32 * K, 2 * K, 4 * K),
         hole(33 * K, 3 * K, K),      square(2 * K, 2 * K, K)};
     // Here an island in the first one's hole is larger than the second one, whose hole must not end up behind it.
-    const std::vector<std::string> large_inner = {square(0, 0, 20 * K),       hole(K, K, 18 * K),
-                                                  square(2 * K, 2 * K, 6 * K),  square(9 * K, 2 * K, 5 * K),
-                                                  square(2 * K, 9 * K, 4 * K), square(30 * K, 0, 3 * K), hole(31 * K, K, K)};
+    const std::vector<std::string> large_inner = {
+        square(0, 0, 20 * K),        hole(K, K, 18 * K),       square(2 * K, 2 * K, 6 * K), square(9 * K, 2 * K, 5 * K),
+        square(2 * K, 9 * K, 4 * K), square(30 * K, 0, 3 * K), hole(31 * K, K, K)};
     std::vector<std::string> large_inner_polys = large_inner;
     large_inner_polys[1] = square(K, K, 18 * K);
     large_inner_polys[6] = square(31 * K, K, K);
@@ -82,7 +89,9 @@ TEST(nest, islands_and_their_holes) {
         std::vector<std::string> polys, nested;
     } cases[] = {
         {"one", {square(0, 0, K)}, {square(0, 0, K)}},
-        {"side by side, from the smallest on", {square(0, 0, 2 * K), square(3 * K, 0, K)}, {square(3 * K, 0, K), square(0, 0, 2 * K)}},
+        {"side by side, from the smallest on",
+         {square(0, 0, 2 * K), square(3 * K, 0, K)},
+         {square(3 * K, 0, K), square(0, 0, 2 * K)}},
         {"three in each other",
          {square(2 * K, 2 * K, K), square(0, 0, 9 * K), square(K, K, 5 * K)},
          {square(0, 0, 9 * K), hole(K, K, 5 * K), square(2 * K, 2 * K, K)}},
@@ -174,13 +183,28 @@ TEST(nest, crossing_polygons) {
         std::vector<std::string> nested;
     } cases[] = {
         {"twice the same", {square(0, 0, K), square(0, 0, K)}, -1, 0, {square(0, 0, K), hole(1016, 1016, K - 2032)}},
-        {"a common edge, beside", {square(0, 0, K), square(K, 0, 2 * K)}, -1, 0, {square(0, 0, K), square(K, 0, 2 * K)}},
-        {"a common edge, inside", {square(0, 0, K), square(0, -K, 3 * K)}, -1, 0, {square(0, -K, 3 * K), hole(1016, 1016, K - 2032)}},
+        {"a common edge, beside",
+         {square(0, 0, K), square(K, 0, 2 * K)},
+         -1,
+         0,
+         {square(0, 0, K), square(K, 0, 2 * K)}},
+        {"a common edge, inside",
+         {square(0, 0, K), square(0, -K, 3 * K)},
+         -1,
+         0,
+         {square(0, -K, 3 * K), hole(1016, 1016, K - 2032)}},
         {"too far over the edge", {square(0, 0, K), square(2000, -K, 3 * K)}, -1, 19001, {}},
-        {"further steps", {square(0, 0, K), square(2000, -K, 3 * K)}, 5000, 0, {square(2000, -K, 3 * K), hole(2032, 2032, K - 4064)}},
+        {"further steps",
+         {square(0, 0, K), square(2000, -K, 3 * K)},
+         5000,
+         0,
+         {square(2000, -K, 3 * K), hole(2032, 2032, K - 4064)}},
         {"too far for them", {square(0, 0, K), square(6000, -K, 3 * K)}, 5000, 19001, {}},
         {"a waist that vanishes",
-         {"0,0 0,900000 500000,450900 1000000,900000 1000000,0 500000,449100", square(0, -K, 3 * K)}, -1, 0, {}},
+         {"0,0 0,900000 500000,450900 1000000,900000 1000000,0 500000,449100", square(0, -K, 3 * K)},
+         -1,
+         0,
+         {}},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
@@ -193,7 +217,7 @@ TEST(nest, crossing_polygons) {
             EXPECT_EQ(text_of(cont), all(one.nested)) << test::picture_of({cont});
             continue;
         }
-        int32_t holes = 0, islands = 0; // both halves are still there
+        int32_t holes = 0, islands = 0;  // both halves are still there
         ASSERT_EQ(mat__cont_holes_isls(cont, &holes, &islands, nullptr), 0);
         EXPECT_EQ(holes, 2);
         EXPECT_EQ(islands, 1);
@@ -203,7 +227,7 @@ TEST(nest, crossing_polygons) {
 // What falls into several pieces of one size: they come out in the order in which the shrunk polygon has them.
 TEST(nest, pieces_keep_their_order) {
     NEEDS_OFFSETS();
-    std::ostringstream chain; // four squares on a narrow strip
+    std::ostringstream chain;  // four squares on a narrow strip
     chain << "0,0";
     for (int32_t x = 0; x < 8 * K; x += 2 * K) {
         if (x > 0) chain << ' ' << x - K << ",900 " << x << ",900";
@@ -215,7 +239,8 @@ TEST(nest, pieces_keep_their_order) {
     ASSERT_EQ(mat_vec_resize_engine(polys.list[0], -1016, 0, &pieces), 0);
     ASSERT_EQ(mat__cont_create_from_npoly(polys.list.data(), polys.num(), -1, &cont), 0);
     std::vector<int32_t> left[2];
-    each_poly(pieces.cont, [&](const mat__cont_rec_t *poly, int32_t) { left[0].push_back(poly[1].e.lim.limits.x_min); });
+    each_poly(pieces.cont,
+              [&](const mat__cont_rec_t *poly, int32_t) { left[0].push_back(poly[1].e.lim.limits.x_min); });
     each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
         if (!poly->e.poly.flags.is_island) left[1].push_back(poly[1].e.lim.limits.x_min);
     });
@@ -231,7 +256,9 @@ TEST(nest, crossings_that_are_kept) {
         std::vector<std::string> polys, nested;
     } cases[] = {
         {"a common edge, beside", {square(0, 0, K), square(K, 0, 2 * K)}, {square(0, 0, K), square(K, 0, 2 * K)}},
-        {"a common edge, inside", {square(0, 0, K), square(0, -K, 3 * K)}, {square(0, -K, 3 * K), hole(1016, 1016, K - 2032)}},
+        {"a common edge, inside",
+         {square(0, 0, K), square(0, -K, 3 * K)},
+         {square(0, -K, 3 * K), hole(1016, 1016, K - 2032)}},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
@@ -253,20 +280,27 @@ TEST(nest, crossing_polygons_are_merged) {
         {"inside", {square(0, 0, 100), square(20, 20, 10)}, 2, all({square(0, 0, 100), hole(20, 20, 10)})},
         {"two", {square(0, 0, 100), square(50, 0, 100)}, 1, "0,0 0,100 150,100 150,0"},
         {"one with two", {square(50, 0, 100), square(0, 0, 100), square(100, 0, 100)}, 1, "0,0 0,100 200,100 200,0"},
-        {"a chain", {square(0, 0, 100), square(90, 0, 100), square(180, 0, 100), square(270, 0, 100)}, 1,
+        {"a chain",
+         {square(0, 0, 100), square(90, 0, 100), square(180, 0, 100), square(270, 0, 100)},
+         1,
          "0,0 0,100 370,100 370,0"},
-        {"over the edge, across a hole", {square(0, 0, 100), square(20, 20, 40), "50,30 50,50 200,50 200,30"}, 2,
+        {"over the edge, across a hole",
+         {square(0, 0, 100), square(20, 20, 40), "50,30 50,50 200,50 200,30"},
+         2,
          "0,0 0,100 100,100 100,50 200,50 200,30 100,30 100,0 | 20,20 60,20 60,60 20,60"},
         {"a ring about an island",
-         {"0,0 0,100 20,100 20,20 100,20 100,0", "10,90 10,110 100,110 100,10 80,10 80,90", square(40, 40, 20)}, 3,
+         {"0,0 0,100 20,100 20,20 100,20 100,0", "10,90 10,110 100,110 100,10 80,10 80,90", square(40, 40, 20)},
+         3,
          "0,0 0,100 10,100 10,110 100,110 100,0 | 20,20 80,20 80,90 20,90 | 40,40 40,60 60,60 60,40"},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
         polys_t polys(one.polys);
         int32_t num = polys.num();
-        auto *hdls = static_cast<mat__cont_poly_hdl_t *>(vez__mem_calloc(num, sizeof(mat__cont_poly_hdl_t), 1, "test", 1));
-        for (int32_t i = 0; i < num; ++i) hdls[i] = mat_cont_poly_hdl(polys.list[i], 0);
+        auto *hdls =
+            static_cast<mat__cont_poly_hdl_t *>(vez__mem_calloc(num, sizeof(mat__cont_poly_hdl_t), 1, "test", 1));
+        for (int32_t i = 0; i < num; ++i)
+            hdls[i] = mat_cont_poly_hdl(polys.list[i], 0);
         const auto *before = hdls;
         ASSERT_EQ(mat_cont_merge_poly_hdls(&hdls, &num), 0);
         EXPECT_EQ(num, one.left);
@@ -290,7 +324,8 @@ TEST(nest, cost_follows_what_is_near) {
     std::ostringstream outline;
     const int32_t side = 142, pitch = 100000, width = (side + 1) * pitch;
     outline << "0,0";
-    for (int32_t i = 0; i < 10000; ++i) outline << ' ' << (i % 2) * 900 << ',' << (i + 1) * (width / 10000);
+    for (int32_t i = 0; i < 10000; ++i)
+        outline << ' ' << (i % 2) * 900 << ',' << (i + 1) * (width / 10000);
     outline << ' ' << width << ',' << width << ' ' << width << ",0";
     std::vector<std::string> texts = {outline.str()};
     for (int32_t i = 0; i < 20000; ++i) {
@@ -312,7 +347,8 @@ TEST(nest, cost_follows_what_is_near) {
 TEST(nest, very_many_islands) {
     constexpr int32_t SIDE = 220;
     std::vector<std::string> texts = {square(2, 2, 2)};
-    for (int32_t i = 0; i < SIDE * SIDE; ++i) texts.push_back(square(i % SIDE * 1000, i / SIDE * 1000, 9));
+    for (int32_t i = 0; i < SIDE * SIDE; ++i)
+        texts.push_back(square(i % SIDE * 1000, i / SIDE * 1000, 9));
     polys_t polys(texts);
     mat_cont_holder cont;
     ASSERT_EQ(mat__cont_create_from_npoly(polys.list.data(), polys.num(), -1, &cont), 0);
@@ -350,4 +386,4 @@ TEST(nest, failing_allocations) {
     }
 }
 
-} // namespace
+}  // namespace

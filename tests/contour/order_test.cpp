@@ -1,15 +1,16 @@
+#define MAT_MODULE "tests"
 // Inherited order: which hole belongs to which island, the chain, the hole index, and islands taken out.
 #include "contour/order.h"
 
 #include <gtest/gtest.h>
 
+#include "contour/bands.h"
 #include "contour/cont_parts.h"
 #include "mat/query.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/planes.h"
-#include "contour/bands.h"
 #include "vez/midlevel.h"
 
 namespace {
@@ -34,7 +35,8 @@ std::string hole(int32_t x, int32_t y, int32_t side) {
 
 std::string all(const std::vector<std::string> &polys) {
     std::string text;
-    for (const std::string &poly : polys) text += (text.empty() ? "" : " | ") + poly;
+    for (const std::string &poly : polys)
+        text += (text.empty() ? "" : " | ") + poly;
     return text;
 }
 
@@ -84,7 +86,7 @@ TEST(order, holes_find_their_islands) {
 
 TEST(order, more_than_ten_polygons_get_an_index) {
     for (const int32_t holes : {9, 10, 11, 20000}) {
-        for (const bool first : {true, false}) { // in place, and built anew
+        for (const bool first : {true, false}) {  // in place, and built anew
             mat_cont_holder cont = plane(holes, first);
             ASSERT_EQ(mat__cont_make_inh(&cont), 0);
             EXPECT_EQ(faults_of(cont), "");
@@ -129,10 +131,11 @@ TEST(order, bands_answer_as_the_whole_polygon) {
         test::append(cont, test::star({0, 0}, r, n, true, random));
         const mat__cont_rec_t *poly = cont + 2;
         mat_poly_bands bands(poly);
-        for (int32_t i = 0; i < 2000; ++i) { // beside a vertex, level with one, or anywhere
+        for (int32_t i = 0; i < 2000; ++i) {  // beside a vertex, level with one, or anywhere
             const mat__point_t near = poly[2 + random() % static_cast<uint32_t>(n)].e.seg.ps;
             const auto off = [&](int32_t by) { return static_cast<int32_t>(random() % (2u * by + 1)) - by; };
-            const mat__point_t p = {i % 3 ? near.x + off(i % 2 ? 2 : r) : off(2 * r), i % 3 ? near.y + off(2) : off(2 * r)};
+            const mat__point_t p = {i % 3 ? near.x + off(i % 2 ? 2 : r) : off(2 * r),
+                                    i % 3 ? near.y + off(2) : off(2 * r)};
             int32_t expected = -1, inside = -1;
             ASSERT_EQ(mat__query_point_in_cont_poly(poly, &p, &expected), 0);
             ASSERT_EQ(bands.holds(p, &inside), 0);
@@ -152,7 +155,8 @@ TEST(order, islands_one_by_one) {
     std::vector<std::string> runs;
     for (int32_t i = 0; i < 5; ++i) {
         runs.push_back(island(i * 1000, 0, 900));
-        for (int32_t h = 3 * i; h-- > 0;) runs.back() += " | " + hole(i * 1000 + 50 * h + 10, 20, 20);
+        for (int32_t h = 3 * i; h-- > 0;)
+            runs.back() += " | " + hole(i * 1000 + 50 * h + 10, 20, 20);
     }
     mat_cont_holder cont = test::contour(all(runs));
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
@@ -160,7 +164,8 @@ TEST(order, islands_one_by_one) {
     uint32_t islands = 0;
     ASSERT_EQ(mat__cont_get_nislands(cont, &islands), 0);
     EXPECT_EQ(islands, 5u);
-    for (const int32_t n : {0, 1, 2, 3, 4, 2, 3, 0, 4}) EXPECT_EQ(island_text(cont, n), runs[n]) << n;
+    for (const int32_t n : {0, 1, 2, 3, 4, 2, 3, 0, 4})
+        EXPECT_EQ(island_text(cont, n), runs[n]) << n;
 
     mat_cont_holder none;
     EXPECT_EQ(mat__cont_get_island(cont, 5, &none), 19001);
@@ -174,8 +179,8 @@ TEST(order, islands_one_by_one) {
 TEST(order, a_new_contour_at_an_old_address) {
     for (int32_t round = 0; round < 20; ++round) {
         const std::string first = island(0, 0, 90), second = island(100, 0, 90);
-        mat_cont_holder cont = test::contour(round % 2 ? all({first, hole(10, 10, 50), second})
-                                                       : all({first, second, hole(110, 10, 50)}));
+        mat_cont_holder cont =
+            test::contour(round % 2 ? all({first, hole(10, 10, 50), second}) : all({first, second, hole(110, 10, 50)}));
         ASSERT_EQ(mat__cont_make_inh(&cont), 0);
         EXPECT_EQ(island_text(cont, 0).substr(0, 3), "0,0");
         if (round % 3 == 0) continue;
@@ -201,7 +206,7 @@ TEST(order, main_islands) {
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     uint32_t n = 0;
     ASSERT_EQ(mat__cont_get_main_islands(cont, &n, &main), 0);
-    EXPECT_EQ(n, 2u); // the one at a's corner starts on a's edge
+    EXPECT_EQ(n, 2u);  // the one at a's corner starts on a's edge
     EXPECT_EQ(text_of(main), all({a, c}));
     EXPECT_EQ(faults_of(main), "");
     EXPECT_TRUE(main->e.hdr.flags.is_inh);
@@ -256,7 +261,8 @@ TEST(order, a_hole_for_one_of_several_islands) {
     ASSERT_EQ(mat__cont_make_inh(&backwards), 0);
     ASSERT_EQ(mat__cont_add_hole(&backwards, &shape), 0);
     EXPECT_EQ(faults_of(backwards), "");
-    EXPECT_EQ(text_of(backwards), all({right, left, hole(490, 490, 20)})) << "the last island's hole needs no new order";
+    EXPECT_EQ(text_of(backwards), all({right, left, hole(490, 490, 20)}))
+        << "the last island's hole needs no new order";
     test::expect_survives_failing_allocations([&] {
         mat_cont_holder copy;
         const int32_t status = mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__);
@@ -299,7 +305,7 @@ TEST(order, broken_chains) {
     for (const int32_t next : {-2, 0, 2, 3, 9, 1 << 20, INT32_MAX, INT32_MIN}) {
         for (const bool of_edges : {false, true}) {
             SCOPED_TRACE(testing::Message() << next << (of_edges ? " edges" : " as the next island"));
-            if (of_edges && next >= 0 && next < 10) continue; // there are so many records
+            if (of_edges && next >= 0 && next < 10) continue;  // there are so many records
             mat_cont_holder cont = plane(20), made;
             ASSERT_EQ(mat__cont_make_inh(&cont), 0);
             (of_edges ? cont[2].e.poly.nedge : cont[2].e.poly.next_isl) = next;
@@ -350,4 +356,4 @@ TEST(order, failing_allocations) {
                                               [&] { return text_of(cont) + faults_of(cont); });
 }
 
-} // namespace
+}  // namespace

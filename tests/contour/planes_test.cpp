@@ -77,7 +77,7 @@ TEST(planes, holes_that_touch_a_shape) {
         ASSERT_EQ(mat_cont_touching_holes(cont, &one.shape, 1, &touched, &outside, &flags), 0);
         EXPECT_EQ(outside, one.outside);
         EXPECT_EQ(flags, one.flags);
-        if (one.touched.empty() && touched.num > 2) { // all of it
+        if (one.touched.empty() && touched.num > 2) {  // all of it
             EXPECT_EQ(touched.num, 101);
             EXPECT_EQ(touched.ind[100], 2);
             continue;
@@ -141,11 +141,9 @@ TEST(planes, main_island) {
         const char *islands;
         int32_t main, others;
     } cases[] = {
-        {"0,0 0,10 10,10 10,0 | 20,0 20,10 22,10 22,0", 2, 1}, // 100 and 20
-        {"0,0 0,10 10,10 10,0 | 20,0 20,7 23,7 23,0", -1, 2},  // and 21
-        {"20,0 20,10 22,10 22,0 | 0,0 0,10 10,10 10,0", 8, 1},
-        {"0,0 0,10 10,10 10,0", 2, 0},
-        {"", -1, 0},
+        {"0,0 0,10 10,10 10,0 | 20,0 20,10 22,10 22,0", 2, 1},  // 100 and 20
+        {"0,0 0,10 10,10 10,0 | 20,0 20,7 23,7 23,0", -1, 2},   // and 21
+        {"20,0 20,10 22,10 22,0 | 0,0 0,10 10,10 10,0", 8, 1}, {"0,0 0,10 10,10 10,0", 2, 0}, {"", -1, 0},
     };
     for (const auto &one : cases) {
         const mat_cont_holder cont = test::contour(one.islands);
@@ -169,7 +167,8 @@ TEST(planes, the_island_is_replaced_in_place) {
         for (const bool trailing : {false, true}) {
             SCOPED_TRACE(testing::Message() << holes << " holes, trailing " << trailing);
             mat_cont_holder cont = plane(std::max(holes, 10));
-            for (int32_t i = holes; i < 10; ++i) ASSERT_EQ(mat__cont_del_hole(cont, 8 + 4 * (i - holes)), 0);
+            for (int32_t i = holes; i < 10; ++i)
+                ASSERT_EQ(mat__cont_del_hole(cont, 8 + 4 * (i - holes)), 0);
             const mat_cont_holder more = test::contour("-900,0 -900,90 -810,90 -810,0 | -800,0 -800,90 -710,90 -710,0");
             if (trailing) {
                 ASSERT_EQ(mat_cont_ind_insert_islands(&cont, more), 0);
@@ -179,7 +178,8 @@ TEST(planes, the_island_is_replaced_in_place) {
             for (const int32_t n : {5, 4, 9, 300, 20, 19, 18, 40, 700, 3}) {
                 std::ostringstream text;
                 text << "0,0 0," << side;
-                for (int32_t i = 0; i < n - 3; ++i) text << ' ' << (i + 1) * 100 << ',' << side + i % 2 * 50;
+                for (int32_t i = 0; i < n - 3; ++i)
+                    text << ' ' << (i + 1) * 100 << ',' << side + i % 2 * 50;
                 text << ' ' << side << ',' << side << ' ' << side << ",0";
                 const mat_cont_holder island = test::polygon(text.str());
                 ASSERT_EQ(mat_cont_ind_replace_island(&cont, island), 0);
@@ -200,7 +200,7 @@ TEST(planes, cut_at_the_edge_and_in_two) {
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_FALSE(pieces.cont);
     EXPECT_NEAR(area_of(cont), area - 3e7, 1);
-    corner.s.rect = {{-100, 30000}, side + 200, 1000}; // a strip below the holes falls off
+    corner.s.rect = {{-100, 30000}, side + 200, 1000};  // a strip below the holes falls off
     ASSERT_EQ(mat_cont_ind_add_shape(&cont, &corner, &pieces), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(faults_of(pieces), "");
@@ -272,23 +272,23 @@ void edit_often(int32_t holes, int32_t edits) {
         const int32_t kind = below(5), x = STEP * (1 + below(21)), y = STEP * (1 + below(19));
         SCOPED_TRACE(testing::Message() << "edit " << i << " of kind " << kind);
         double area = area_of(cont);
-        if (kind == 0) { // a hole between the holes
+        if (kind == 0) {  // a hole between the holes
             const mat__shape_t shape = circle(x + STEP / 2, y + STEP / 2, 1000 + i);
             mat_cont_holder outline;
             ASSERT_EQ(mat__cont_shape(&shape, &outline), 0);
             ASSERT_EQ(mat_cont_ind_add_shape_holes(&cont, &shape, &pieces), 0);
             area -= area_of(outline);
-        } else if (kind == 1) { // a hole less
+        } else if (kind == 1) {  // a hole less
             const mat__limits_t box = {x, y, x, y};
             ASSERT_EQ(mat__cont_get_touching_rough(cont, &box, &near), 0);
             if (near.num == 0) continue;
             area -= area_of(cont + near.ind[0]);
             ASSERT_EQ(mat__cont_del_hole(cont, near.ind[0]), 0);
-        } else if (kind == 2) { // a notch in the outline
+        } else if (kind == 2) {  // a notch in the outline
             const mat__shape_t notch = rect(-100, 5000 + 5000 * i, 30100, 1000);
             ASSERT_EQ(mat_cont_ind_add_shape(&cont, &notch, &pieces), 0);
             area -= 3e7;
-        } else if (kind == 3) { // an island behind the plane
+        } else if (kind == 3) {  // an island behind the plane
             std::ostringstream text;
             text << x << ',' << y << ' ' << x << ',' << y + 200 << ' ' << x + 200 << ',' << y + 200 << ' ' << x + 200
                  << ',' << y;
@@ -296,7 +296,7 @@ void edit_often(int32_t holes, int32_t edits) {
             ASSERT_EQ(mat_cont_ind_insert_islands(&cont, island), 0);
             area += 4e4;
             ++trailing;
-        } else if (i % 4 == 0) { // and all of them gone
+        } else if (i % 4 == 0) {  // and all of them gone
             ASSERT_EQ(mat__cont_del_trailing(cont), 0);
             area -= 4e4 * std::exchange(trailing, 0);
         }
@@ -334,4 +334,4 @@ TEST(planes, failing_allocations) {
     vez__mem_fail_at(0);
 }
 
-} // namespace
+}  // namespace

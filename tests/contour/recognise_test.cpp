@@ -65,9 +65,10 @@ TEST(recognise, ovals) {
 }
 
 TEST(recognise, circles) {
-    std::ostringstream ring; // 36 chords
+    std::ostringstream ring;  // 36 chords
     for (int32_t i = 0; i < 36; ++i) {
-        ring << std::lround(100000 * std::sin(i * MAT_PI / 18)) << ',' << std::lround(100000 * std::cos(i * MAT_PI / 18)) << ' ';
+        ring << std::lround(100000 * std::sin(i * MAT_PI / 18)) << ','
+             << std::lround(100000 * std::cos(i * MAT_PI / 18)) << ' ';
     }
     const struct {
         std::string text;
@@ -99,7 +100,8 @@ TEST(recognise, rounded_rectangles) {
         {"sharp", test::contour(box(0, 0, 100000, 60000)), 100, 0, 100000, 60000, true},
         {"sharp, far away", test::contour(box(2000000000, 2000000000, 100001, 60001)), 100, 0, 100001, 60001, true},
         {"nearly an oval", rounded({0, 0}, 100000, 60000, 29000), 2000, 29000, 100000, 60000, true},
-        {"one corner missing", test::contour("0,0 0,60000 50000,60000 50000,30000 100000,30000 100000,0"), 100, 0, 0, 0, false},
+        {"one corner missing", test::contour("0,0 0,60000 50000,60000 50000,30000 100000,30000 100000,0"), 100, 0, 0, 0,
+         false},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
@@ -122,21 +124,30 @@ TEST(recognise, cut_corners) {
         int32_t r;
         corners_t cut;
     } cases[] = {
-        {"two rounded", "0,0 0,60000 90000,60000>90000,50000 100000,50000 100000,10000>90000,10000 90000,0", true, true,
-         10000, {1, 0, 0, 1}},
+        {"two rounded",
+         "0,0 0,60000 90000,60000>90000,50000 100000,50000 100000,10000>90000,10000 90000,0",
+         true,
+         true,
+         10000,
+         {1, 0, 0, 1}},
         {"all rounded", test::text_of(rounded({50000, 30000}, 100000, 60000, 10000)), true, true, 10000, {1, 1, 1, 1}},
         {"one chamfered", "0,0 0,50000 10000,60000 100000,60000 100000,0", true, false, 10000, {0, 1, 0, 0}},
         {"sharp", box(0, 0, 100000, 60000), true, false, 0, {0, 0, 0, 0}},
         {"chamfered unevenly", "0,0 0,50000 30000,60000 100000,60000 100000,0", false, false, 0, {0, 0, 0, 0}},
-        {"round and sharper", "0,0 0,60000 90000,60000>90000,50000 100000,50000 100000,20000>80000,20000 80000,0", false,
-         false, 0, {0, 0, 0, 0}},
+        {"round and sharper",
+         "0,0 0,60000 90000,60000>90000,50000 100000,50000 100000,20000>80000,20000 80000,0",
+         false,
+         false,
+         0,
+         {0, 0, 0, 0}},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
         uint8_t round = 9;
         int32_t avr_dist = 0, r = 0, w = 0, h = 0;
         corners_t cut;
-        ASSERT_EQ(mat__cont_is_round_rect_gen(test::contour(one.text), 100, &round, &avr_dist, &r, &w, &h, cut.data()), 0);
+        ASSERT_EQ(mat__cont_is_round_rect_gen(test::contour(one.text), 100, &round, &avr_dist, &r, &w, &h, cut.data()),
+                  0);
         EXPECT_EQ(avr_dist <= 100, one.fits) << avr_dist;
         EXPECT_EQ(round, one.round);
         EXPECT_NEAR(r, one.r, 2);
@@ -164,7 +175,8 @@ TEST(recognise, uneven_chamfers) {
         int32_t avr_dist = 0, dx = 0, dy = 0, w = 0, h = 0;
         std::array<int32_t, 4> cut;
         ASSERT_EQ(mat__cont_is_asymmetric_chamfered_rect_gen(test::contour(one.text), 20, &avr_dist, &dx, &dy, &w, &h,
-                                                             cut.data()), 0);
+                                                             cut.data()),
+                  0);
         EXPECT_EQ(avr_dist <= 20, one.fits) << avr_dist;
         EXPECT_EQ(cut, one.cut);
         if (!one.fits) continue;
@@ -175,4 +187,4 @@ TEST(recognise, uneven_chamfers) {
     }
 }
 
-} // namespace
+}  // namespace

@@ -139,12 +139,24 @@ TEST(shape_conts, rounded_boxes) {
         int32_t w, h, r;
         std::string cont;
     } cases[] = {
-        {"straight cuts", {5000, 3000}, 1000, 600, 50,
+        {"straight cuts",
+         {5000, 3000},
+         1000,
+         600,
+         50,
          "4500,2750 4500,3250 4550,3300 5450,3300 5500,3250 5500,2750 5450,2700 4550,2700"},
-        {"quarter circles", {5000, 3000}, 1000, 600, 100,
+        {"quarter circles",
+         {5000, 3000},
+         1000,
+         600,
+         100,
          "4500,2800 4500,3200>4600,3200 4600,3300 5400,3300>5400,3200 "
          "5500,3200 5500,2800>5400,2800 5400,2700 4600,2700>4600,2800"},
-        {"no top and bottom", {0, 0}, 400, 1000, 200,
+        {"no top and bottom",
+         {0, 0},
+         400,
+         1000,
+         200,
          "-200,-300 -200,300>0,300 0,500>0,300 200,300 200,-300>0,-300 0,-500>0,-300"},
         {"a circle of quarters", {0, 0}, 400, 400, 200, "-200,0>0,0 0,200>0,0 200,0>0,0 0,-200>0,0"},
         {"no corners", {0, 0}, 400, 200, 0, "-200,-100 -200,100 200,100 200,-100"},
@@ -301,8 +313,8 @@ TEST(shape_conts, strokes_are_what_lies_near_their_centre_line) {
             if (is_arc && square && centre_line.from_cuts(p) < tol + 6 * r / std::min(chord, radius)) continue;
             const bool expected = dist < r;
             const auto told = [&] {
-                return ::testing::Message() << "i " << i << ", r " << r << ", sweep " << centre_line.sweep
-                                            << ", at " << pt << test::picture_of({cont});
+                return ::testing::Message() << "i " << i << ", r " << r << ", sweep " << centre_line.sweep << ", at "
+                                            << pt << test::picture_of({cont});
             };
             int32_t inside = 9;
             ASSERT_EQ(mat__query_point_in_cont(cont, &pt, &inside), 0);

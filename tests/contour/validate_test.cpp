@@ -18,7 +18,8 @@ std::string marks_of(mat__cont_rec_t *cont, const asked_t &ask = {}) {
     uint32_t n = 9, *types = nullptr;
     mat__shape_t *marks = nullptr;
     EXPECT_EQ(mat__cont_validate_control(cont, ask.first_only, ask.size, ask.size_mode, ask.spike, ask.shortest, 0, &n,
-                                         &types, &marks), 0);
+                                         &types, &marks),
+              0);
     std::ostringstream out;
     for (uint32_t i = 0; i < n; ++i) {
         out << types[i] << " at ";
@@ -44,13 +45,21 @@ TEST(validate, what_is_wrong) {
     } cases[] = {
         {"nothing", BOARD + " | " + HOLE, {}, ""},
         {"empty", "", {}, ""},
-        {"islands that cross", BOARD + " | 8000,8000 8000,10000 10000,10000 10000,8000", {},
+        {"islands that cross",
+         BOARD + " | 8000,8000 8000,10000 10000,10000 10000,8000",
+         {},
          "1 at (8000, 9000) 1 at (9000, 8000) 2 at (8000, 8000)+2000x2000 "},
         {"the first alone", BOARD + " | 8000,8000 8000,10000 10000,10000 10000,8000", {1}, "1 at (8000, 9000) "},
         {"crosses itself", "0,0 0,9000 9000,0 9000,8000", {}, "1 at (4765, 4235) "},
         {"a hole only", HOLE, {}, "3 at (1000, 1000)+1000x1000 "},
-        {"a hole outside", BOARD + " | 11000,1000 12000,1000 12000,2000 11000,2000", {}, "3 at (11000, 1000)+1000x1000 "},
-        {"an island in an island", BOARD + " | 1000,1000 1000,2000 2000,2000 2000,1000", {}, "2 at (1000, 1000)+1000x1000 "},
+        {"a hole outside",
+         BOARD + " | 11000,1000 12000,1000 12000,2000 11000,2000",
+         {},
+         "3 at (11000, 1000)+1000x1000 "},
+        {"an island in an island",
+         BOARD + " | 1000,1000 1000,2000 2000,2000 2000,1000",
+         {},
+         "2 at (1000, 1000)+1000x1000 "},
         {"narrow", "0,0 0,5000 50,5000 50,0", {0, 100, 0}, "4 at (0, 0)+50x5000 "},
         {"narrow, but high", "0,0 0,5000 50,5000 50,0", {0, 100, 1}, ""},
         {"narrow, but large", "0,0 0,5000 50,5000 50,0", {0, 100, 2}, ""},
@@ -74,7 +83,8 @@ TEST(validate, a_plane_of_many_holes) {
     test::append(cont, test::box({10 * STEP, STEP / 2, 10 * STEP + STEP / 2, size - 1000}));
     const std::string marks = marks_of(cont);
     int32_t crossings = 0;
-    for (size_t at = 0; (at = marks.find("1 at (", at)) != std::string::npos; ++at) ++crossings;
+    for (size_t at = 0; (at = marks.find("1 at (", at)) != std::string::npos; ++at)
+        ++crossings;
     EXPECT_EQ(crossings, 282);
 }
 
@@ -83,7 +93,8 @@ TEST(validate, hulls) {
         const char *name;
         std::vector<mat__point_t> points, hull;
     } cases[] = {
-        {"a square, its centre, a point on its edge", {{5, 5}, {10, 10}, {0, 0}, {10, 0}, {5, 0}, {0, 10}},
+        {"a square, its centre, a point on its edge",
+         {{5, 5}, {10, 10}, {0, 0}, {10, 0}, {5, 0}, {0, 10}},
          {{0, 10}, {0, 0}, {10, 0}, {10, 10}}},
         {"one point", {{3, 4}}, {{3, 4}, {3, 4}}},
     };
@@ -98,7 +109,8 @@ TEST(validate, hulls) {
 }
 
 TEST(validate, failing_allocations) {
-    const mat_cont_holder cont = test::contour(BOARD + " | 8000,8000 8000,10000 10000,10000 10000,8000 | 0,0 9,0 9,9 0,9");
+    const mat_cont_holder cont =
+        test::contour(BOARD + " | 8000,8000 8000,10000 10000,10000 10000,8000 | 0,0 9,0 9,9 0,9");
     test::expect_survives_failing_allocations([&] {
         uint32_t n = 0, *types = nullptr;
         mat__shape_t *marks = nullptr;
@@ -117,4 +129,4 @@ TEST(validate, failing_allocations) {
     });
 }
 
-} // namespace
+}  // namespace

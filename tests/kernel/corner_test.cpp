@@ -33,7 +33,8 @@ TEST(corner, sine_and_cosine) {
         {"back", seg({0, 0}, {10, 0}), seg({10, 0}, {5, 0}), 0, 0, 1},
         {"a side without length", seg({10, 0}, {10, 0}), seg({10, 0}, {5, 0}), 0, 0, 1},
         {"into an arc without a bend", seg({-900, 0}, {0, 0}), arc({0, 0}, {1000, 1000}, {0, 1000}, false), 0, 0, -1},
-        {"from an arc back along its tangent", arc({1000, 1000}, {0, 0}, {0, 1000}, true), seg({0, 0}, {900, 0}), 0, 0, 1},
+        {"from an arc back along its tangent", arc({1000, 1000}, {0, 0}, {0, 1000}, true), seg({0, 0}, {900, 0}), 0, 0,
+         1},
         {"apart, both vertical", seg({0, 0}, {0, 10}), seg({5, 10}, {5, 0}), 0, 0, 1},
         {"apart, as seen from the gap", seg({0, 0}, {900, 0}), seg({1000, 100}, {1000, 1000}), 0,
          (50.0 * 50 - 950.0 * 950) / gap_len, -2 * 950.0 * 50 / gap_len},
@@ -59,13 +60,20 @@ TEST(corner, closing_segments) {
         mat__seg_t closing;
     } cases[] = {
         {"a square corner", seg({0, 0}, {1000, 0}), seg({1000, 0}, {1000, 1000}), 100, {{930, 0}, {1000, 70}}},
-        {"sides shorter than the legs", seg({0, 0}, {1000, 0}), seg({1000, 0}, {1000, 600}), 9000, {{400, 0}, {1000, 600}}},
+        {"sides shorter than the legs",
+         seg({0, 0}, {1000, 0}),
+         seg({1000, 0}, {1000, 600}),
+         9000,
+         {{400, 0}, {1000, 600}}},
         {"apart", seg({0, 0}, {900, 0}), seg({1000, 100}, {1000, 1000}), 100, {{930, 0}, {1000, 70}}},
         {"folded back", seg({0, 0}, {1000, 0}), seg({1000, 0}, {400, 0}), 100, {{400, 0}, {400, 0}}},
         {"parallel, apart", seg({0, 0}, {1000, 0}), seg({1000, 50}, {400, 50}), 100, {{400, 0}, {400, 50}}},
         {"a side and an arc", floor, rising, 500, {{7820, 500}, {7764, 0}}},
         {"an arc and a side", falling, back, 500, {{7764, 0}, {7820, 500}}},
-        {"two arcs", arc({-5000, 5000}, {0, 0}, {0, 5000}, false), arc({0, 0}, {-5000, -5000}, {0, -5000}, false), 500,
+        {"two arcs",
+         arc({-5000, 5000}, {0, 0}, {0, 5000}, false),
+         arc({0, 0}, {-5000, -5000}, {0, -5000}, false),
+         500,
          {{-1599, 262}, {-1599, -262}}},
     };
     for (const auto &c : cases) {
@@ -91,7 +99,8 @@ TEST(corner, nothing_to_close) {
         {"apart, both vertical", seg({0, 0}, {0, 10}), seg({5, 10}, {5, 0}), 10},
         {"a side without length", seg({0, 0}, {0, 0}), seg({0, 0}, {5, 0}), 10},
         {"an apex out of reach", seg({0, 0}, {2000000000, 0}), seg({2000000000, 10000}, {1000000000, 12000}), 10},
-        {"a width beyond the radius", arc({0, 100}, {100, 0}, {0, 0}, true), arc({100, 0}, {0, -100}, {0, 0}, true), -200},
+        {"a width beyond the radius", arc({0, 100}, {100, 0}, {0, 0}, true), arc({100, 0}, {0, -100}, {0, 0}, true),
+         -200},
     };
     for (const auto &c : cases) {
         mat__shape_t closing = {};

@@ -34,10 +34,12 @@ TEST(inside, boundaries_and_vertices) {
          {{-10, 40}, {20, 41}, {40, 40}, {40, 0}, {19, 40}, {61, 42}},
          {{-30, 60}, {-10, 0}, {20, 0}, {60, 0}, {60, 39}, {-18, 40}}},
         // A full circle, met at its top, its bottom and beside.
-        {"100,0>0,0", {{0, 100}, {0, -100}, {-100, 0}, {60, 80}, {0, 0}, {-99, 0}},
+        {"100,0>0,0",
+         {{0, 100}, {0, -100}, {-100, 0}, {60, 80}, {0, 0}, {-99, 0}},
          {{1, 100}, {-1, 100}, {-50, 100}, {-50, -100}, {-101, 0}, {61, 80}}},
         // Half circles that end at the top and the bottom of their circle.
-        {"0,-100>0,0 0,100>0,0", {{-100, 0}, {-99, 0}, {0, 100}, {0, 0}, {99, 0}},
+        {"0,-100>0,0 0,100>0,0",
+         {{-100, 0}, {-99, 0}, {0, 100}, {0, 0}, {99, 0}},
          {{-50, 100}, {-50, -100}, {-101, 0}, {-1, 100}}},
         {"0,-100>0,0 0,100", {{-50, 0}, {0, 50}, {0, -100}}, {{1, 50}, {-50, 100}, {-50, -100}, {50, 0}}},
         // Rounded corners, one of them bitten out: points between an arc and its chord.
@@ -50,8 +52,10 @@ TEST(inside, boundaries_and_vertices) {
     for (const auto &c : cases) {
         SCOPED_TRACE(c.contour);
         const mat_cont_holder cont = test::contour(c.contour);
-        for (const mat__point_t &p : c.inside) EXPECT_EQ(in_cont(cont, p), 1) << p.x << "," << p.y;
-        for (const mat__point_t &p : c.outside) EXPECT_EQ(in_cont(cont, p), 0) << p.x << "," << p.y;
+        for (const mat__point_t &p : c.inside)
+            EXPECT_EQ(in_cont(cont, p), 1) << p.x << "," << p.y;
+        for (const mat__point_t &p : c.outside)
+            EXPECT_EQ(in_cont(cont, p), 0) << p.x << "," << p.y;
     }
 }
 
@@ -63,12 +67,13 @@ std::vector<mat__cont_rec_t> random_chain(std::mt19937 &random) {
     const double size = std::pow(10.0, 2 + 6 * unit(random));
     const int n = 2 + random() % 5;
     std::vector<mat__point_t> corners;
-    for (int i = 0; i < n; ++i) corners.push_back({round_i32(size * unit(random)), round_i32(size * unit(random))});
+    for (int i = 0; i < n; ++i)
+        corners.push_back({round_i32(size * unit(random)), round_i32(size * unit(random))});
     std::vector<mat__cont_rec_t> edges;
     for (int i = 0; i < n; ++i) {
         const mat__point_t a = corners[i];
         const mat__point_t b = corners[(i + 1) % n];
-        const double off = random() % 4 ? std::tan(1.5 * (2 * unit(random) - 1)) : 0; // of the centre, in chords
+        const double off = random() % 4 ? std::tan(1.5 * (2 * unit(random) - 1)) : 0;  // of the centre, in chords
         const mat__point_t pc = {round_i32((a.x + b.x) / 2.0 - (b.y - a.y) * off),
                                  round_i32((a.y + b.y) / 2.0 + (b.x - a.x) * off)};
         edges.push_back(random() % 2 ? curve_rec(a, b, pc, random() % 2) : seg_rec(a, b));
@@ -99,7 +104,7 @@ std::vector<mat__dpoint_t> sampled(const std::vector<mat__cont_rec_t> &edges, do
 
 // Crossings of a ray to the right, or -1 when the point is nearer than `near` to the boundary.
 int32_t crossings_of(const std::vector<mat__dpoint_t> &points, const mat__point_t &p, double near) {
-    const double y = p.y + 0.25; // no vertex lies level with it
+    const double y = p.y + 0.25;  // no vertex lies level with it
     int32_t count = 0;
     for (size_t i = 0; i < points.size(); ++i) {
         const mat__dpoint_t &a = points[i];
@@ -123,7 +128,8 @@ TEST(inside, random_boundaries_against_short_segments) {
         const std::vector<mat__dpoint_t> points = sampled(edges, error);
 
         mat__limits_t box = MAT_NO_LIMITS;
-        for (const mat__dpoint_t &p : points) widen(box, round_point(p));
+        for (const mat__dpoint_t &p : points)
+            widen(box, round_point(p));
         box = grown_box(box, static_cast<int64_t>(error) + 3);
         std::vector<mat__cont_rec_t> poly(2);
         poly[0].flags.type = MAT_CONT_TYPE_POLY;
@@ -229,12 +235,20 @@ TEST(inside, plain_shapes) {
         mat__point_t p;
         int32_t inside;
     } cases[] = {
-        {&circle, {13, 24}, 1},         {&circle, {14, 24}, 0},        {&circle, {2147483647, -2147483647}, 0},
-        {&square, {2147483647, 30}, 1}, {&square, {2147483629, 20}, 0}, {&square, {-2147483640, 20}, 0},
-        {&rect, {7, 10}, 1},            {&rect, {8, 10}, 0},           {&rect, {-2147483640, 0}, 1},
-        {&point, {0, 0}, 0},            {nullptr, {0, 0}, 0},
+        {&circle, {13, 24}, 1},
+        {&circle, {14, 24}, 0},
+        {&circle, {2147483647, -2147483647}, 0},
+        {&square, {2147483647, 30}, 1},
+        {&square, {2147483629, 20}, 0},
+        {&square, {-2147483640, 20}, 0},
+        {&rect, {7, 10}, 1},
+        {&rect, {8, 10}, 0},
+        {&rect, {-2147483640, 0}, 1},
+        {&point, {0, 0}, 0},
+        {nullptr, {0, 0}, 0},
     };
-    for (const auto &c : cases) EXPECT_EQ(mat__query_point_in_shape(&c.p, c.shape), c.inside) << c.p.x << "," << c.p.y;
+    for (const auto &c : cases)
+        EXPECT_EQ(mat__query_point_in_shape(&c.p, c.shape), c.inside) << c.p.x << "," << c.p.y;
 
     mat__shape_t ring[2] = {circle, circle};
     ring[1].s.circle.r = 3;

@@ -54,14 +54,16 @@ TEST(point_set, many_duplicates) {
     }
     ASSERT_EQ(mat_int_remove_duplicates(&set), 0);
     ASSERT_EQ(set.num, static_cast<int32_t>(kept.size()));
-    for (int32_t i = 0; i < set.num; ++i) ASSERT_TRUE(same_point(set.pt[i], {kept[i].first, kept[i].second}));
+    for (int32_t i = 0; i < set.num; ++i)
+        ASSERT_TRUE(same_point(set.pt[i], {kept[i].first, kept[i].second}));
 }
 
 TEST(point_set, failing_allocations) {
     test::expect_survives_failing_allocations([] {
         mat__ip_t set = {};
         int32_t status = mat__int_construct(&set, 1);
-        for (int i = 0; status == 0 && i < 2; ++i) status = mat_int_add_point(&set, {i, i});
+        for (int i = 0; status == 0 && i < 2; ++i)
+            status = mat_int_add_point(&set, {i, i});
         if (set.alloc) mat__int_destruct(&set);
         return status;
     });
@@ -101,14 +103,16 @@ TEST(shape_list, shares_its_contours) {
 
     int32_t serial = 0;
     std::vector<int32_t> serials;
-    for (mat__shape_t got; !mat__list_get_shape(&a, &serial, &got) && serial != -1;) serials.push_back(serial);
+    for (mat__shape_t got; !mat__list_get_shape(&a, &serial, &got) && serial != -1;)
+        serials.push_back(serial);
     EXPECT_EQ(serials, (std::vector<int32_t>{1, 3}));
     EXPECT_EQ(mat__list_get_shape(&a, &serial, &point), 271001);
 
     ASSERT_EQ(mat__list_create(&a), 0);
     EXPECT_EQ(links(square), 3);
     EXPECT_EQ(a.alloc, 20);
-    for (int i = 0; i < 21; ++i) ASSERT_EQ(mat__list_add_shape(&a, &point), 0);
+    for (int i = 0; i < 21; ++i)
+        ASSERT_EQ(mat__list_add_shape(&a, &point), 0);
     EXPECT_EQ(a.alloc, 60);
 }
 

@@ -44,7 +44,8 @@ TEST(limits, arcs) {
         {"full circle from the side", arc({40, 30}, {40, 30}, {0, 0}, true), {-50, -50, 50, 50}},
         {"short in one quadrant", arc({30, 40}, {40, 30}, {0, 0}, true), {30, 30, 40, 40}},
         {"long in one quadrant", arc({30, 40}, {40, 30}, {0, 0}, false), {-50, -50, 50, 50}},
-        {"beyond 32 bits", arc({2147483647, 5}, {2147483647, 5}, {2147483647, -2000000000}, true),
+        {"beyond 32 bits",
+         arc({2147483647, 5}, {2147483647, 5}, {2147483647, -2000000000}, true),
          {147483642, -2147483648, 2147483647, 5}},
     };
     for (const auto &c : cases) {

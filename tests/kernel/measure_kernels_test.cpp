@@ -167,11 +167,7 @@ TEST_F(measure_kernels, segment_and_circle) {
          disc,
          DIST_MODE_NON_INT,
          {0, {100, 0}, {100, 0}, 0, 1, 0}},
-        {"crossing unnoticed, from inside",
-         {{0, 0}, {200, 0}},
-         disc,
-         DIST_MODE_NON_INT,
-         {15001}},
+        {"crossing unnoticed, from inside", {{0, 0}, {200, 0}}, disc, DIST_MODE_NON_INT, {15001}},
         {"crossing unnoticed: where the foot of the centre lies",
          {{-200, 60}, {200, 60}},
          disc,
@@ -256,8 +252,7 @@ TEST_F(measure_kernels, box_and_curves) {
 
     // From its outline the stroke would be a unit farther away.
     const mat__rect_t pad = {{-40666, -40666}, 81332, 81332};
-    const mat__arc_t stroke = {
-        {-267201, 264285}, {-470194, 291711}, {-411287, -37226}, {}, {MAT_CAP_ROUND, 174751}};
+    const mat__arc_t stroke = {{-267201, 264285}, {-470194, 291711}, {-411287, -37226}, {}, {MAT_CAP_ROUND, 174751}};
     r = {};
     r.status = mat_dist_rect2arc(&pad, &stroke, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
     EXPECT_EQ(r, (result{0, {-40666, 40666}, {-142836, 141520}, 143563}));

@@ -67,11 +67,16 @@ TEST(query, extended_points) {
         double amount;
         mat__point_t moved;
     } cases[] = {
-        {{0, 0}, {1000, 0}, 1, 0, 1, 0.5, {500, 0}},     {{0, 0}, {1000, 0}, 1, 1, 1, 0.5, {-500, 0}},
-        {{0, 0}, {1000, 500}, 1, 0, 1, 0.5, {499, 249}}, {{0, 0}, {1000, 500}, 1, 1, 1, 0.5, {-499, -249}},
-        {{0, 0}, {0, -70}, 0, 0, 1, 30, {0, -30}},       {{0, 0}, {0, -70}, 0, 1, 2, 30, {0, -100}},
-        {{7, 7}, {7, 7}, 0, 0, 1, 30, {7, 37}},          {{7, 7}, {7, 7}, 0, 1, 1, 30, {7, -23}},
-        {{7, 7}, {7, 7}, 1, 0, 2, 3, {7, 7}},            {{0, 0}, {300, 400}, 0, 1, 2, 50, {330, 440}},
+        {{0, 0}, {1000, 0}, 1, 0, 1, 0.5, {500, 0}},
+        {{0, 0}, {1000, 0}, 1, 1, 1, 0.5, {-500, 0}},
+        {{0, 0}, {1000, 500}, 1, 0, 1, 0.5, {499, 249}},
+        {{0, 0}, {1000, 500}, 1, 1, 1, 0.5, {-499, -249}},
+        {{0, 0}, {0, -70}, 0, 0, 1, 30, {0, -30}},
+        {{0, 0}, {0, -70}, 0, 1, 2, 30, {0, -100}},
+        {{7, 7}, {7, 7}, 0, 0, 1, 30, {7, 37}},
+        {{7, 7}, {7, 7}, 0, 1, 1, 30, {7, -23}},
+        {{7, 7}, {7, 7}, 1, 0, 2, 3, {7, 7}},
+        {{0, 0}, {300, 400}, 0, 1, 2, 50, {330, 440}},
     };
     for (const auto &c : cases) {
         mat__query_ext_t request = {c.type, c.dir, c.npoint, {}};
@@ -133,7 +138,8 @@ TEST(query, equal_shapes) {
          shape(MAT_SHAPE_LINE, mat__line_t{{{0, 0}, {1, 1}}, {1, 5}}), 0},
         {"a circle and a square", shape(MAT_SHAPE_CIRCLE, mat__circle_t{{0, 0}, 5}),
          shape(MAT_SHAPE_SQUARE, mat__square_t{{0, 0}, 5}), 0},
-        {"rectangles", shape(MAT_SHAPE_RECT, mat__rect_t{{0, 0}, 5, 6}), shape(MAT_SHAPE_RECT, mat__rect_t{{0, 0}, 5, 6}), 1},
+        {"rectangles", shape(MAT_SHAPE_RECT, mat__rect_t{{0, 0}, 5, 6}),
+         shape(MAT_SHAPE_RECT, mat__rect_t{{0, 0}, 5, 6}), 1},
         {"poly", shape(MAT_SHAPE_POLY, mat__points_t{}), shape(MAT_SHAPE_POLY, mat__points_t{}), 0},
         {"contours", shape(MAT_SHAPE_CONT, square.cont), shape(MAT_SHAPE_CONT, square.cont), 1},
         {"contours of other corners", shape(MAT_SHAPE_CONT, square.cont), shape(MAT_SHAPE_CONT, other.cont), 0},
@@ -153,7 +159,7 @@ TEST(query, lengths_and_areas) {
     const mat__arc_t half_ring = {{-1000, 0}, {1000, 0}, {0, 0}, {1, 0, 0}, {0, 10}};
     const struct {
         mat__shape_t shape;
-        double len, area; // -1: no length
+        double len, area;  // -1: no length
     } cases[] = {
         {seg({0, 0}, {3, 4}), 5.5, 0},
         {shape(MAT_SHAPE_LINE, mat__line_t{{{0, 0}, {100, 0}}, {0, 10}}), 100.5, 2000 + 100 * MAT_PI},
@@ -219,9 +225,9 @@ TEST(query, contours_that_are_nearly_rectangles_or_lines) {
          shape(MAT_SHAPE_LINE, mat__line_t{{{200, 200}, {800, 200}}, {0, 200}})},
         {"0,800>200,800 400,800 400,200>200,200 0,200",
          shape(MAT_SHAPE_LINE, mat__line_t{{{200, 800}, {200, 200}}, {0, 200}})},
-        {"200,0<200,200 200,400 800,400>800,200 800,0", none}, // an end bitten out
-        {"200,0>800,200 200,400 800,400>200,200 800,0", none}, // flat ends
-        {"0,0 0,300 300,300>300,200 400,200>300,100", none}, // one side lies, the other stands
+        {"200,0<200,200 200,400 800,400>800,200 800,0", none},  // an end bitten out
+        {"200,0>800,200 200,400 800,400>200,200 800,0", none},  // flat ends
+        {"0,0 0,300 300,300>300,200 400,200>300,100", none},    // one side lies, the other stands
     };
     for (const auto &c : cases) {
         const mat_cont_holder cont = test::contour(c.contour);
@@ -261,13 +267,14 @@ TEST(query, shortest_chains) {
 
     const chain_t row(pads, 113, 0, 3);
     EXPECT_EQ(row.status, 0);
-    EXPECT_EQ(row.num, 2); // past the row by the segment
+    EXPECT_EQ(row.num, 2);  // past the row by the segment
     ASSERT_TRUE(row.path);
     EXPECT_EQ(row.path[1].s.seg.pe, (mat__point_t{150, 150}));
     EXPECT_EQ(row.path[0].s.seg.ps, (mat__point_t{750, 150}));
     EXPECT_EQ(row.dist, 2 * 112);
 
-    const chain_t out_of_reach(pads, 101, 0, 4), too_far(pads, 50, 0, 1), itself(pads, 101, 2, 2), alone({pads[0]}, 9, 0, 0);
+    const chain_t out_of_reach(pads, 101, 0, 4), too_far(pads, 50, 0, 1), itself(pads, 101, 2, 2),
+        alone({pads[0]}, 9, 0, 0);
     for (const chain_t *none : {&out_of_reach, &too_far, &alone}) {
         EXPECT_EQ(none->status, 0);
         EXPECT_TRUE(!none->path && none->num == 0 && none->dist == MAT_FAR);
@@ -276,7 +283,7 @@ TEST(query, shortest_chains) {
     EXPECT_EQ(chain_t(pads, 101, 0, 6).status, 17001);
     EXPECT_EQ(chain_t(pads, 101, -1, 2).status, 17001);
     EXPECT_EQ(chain_t({}, 101, 0, 0).status, 0);
-    std::vector<mat__shape_t> with_points = pads; // can't be measured, however far away
+    std::vector<mat__shape_t> with_points = pads;  // can't be measured, however far away
     with_points.push_back(shape(MAT_SHAPE_POLY, mat__points_t{}));
     EXPECT_EQ(chain_t(with_points, 101, 0, 1).status, 15002);
     test::expect_survives_failing_allocations([&] { return chain_t(pads, 101, 0, 3).status; });

@@ -79,7 +79,8 @@ static std::string text_of_polygon(const mat__cont_rec_t *poly) {
     for (size_t first = 0; first < n; ++first) {
         if (before(*least, edges.first[first])) continue;
         std::string text = text_of_edge(edges.first[first]);
-        for (size_t i = 1; i < n; ++i) text.append(" ").append(text_of_edge(edges.first[(first + i) % n]));
+        for (size_t i = 1; i < n; ++i)
+            text.append(" ").append(text_of_edge(edges.first[(first + i) % n]));
         if (best.empty() || text < best) best = text;
     }
     return best;

@@ -58,14 +58,12 @@ void widen(boxes_t &boxes, const mat__cont_rec_t &edge) {
 // Whether a box holds what it is the box of, and no more.
 void check_box(checker_t &is, const mat__limits_t &box, const boxes_t &content, int64_t near) {
     const auto &[a, b] = content;
-    const int64_t least = std::min({std::max(a.x_min, b.x_min) - int64_t{box.x_min},
-                                    std::max(a.y_min, b.y_min) - int64_t{box.y_min},
-                                    int64_t{box.x_max} - std::min(a.x_max, b.x_max),
-                                    int64_t{box.y_max} - std::min(a.y_max, b.y_max)});
-    const int64_t most = std::max({std::min(a.x_min, b.x_min) - int64_t{box.x_min},
-                                   std::min(a.y_min, b.y_min) - int64_t{box.y_min},
-                                   int64_t{box.x_max} - std::max(a.x_max, b.x_max),
-                                   int64_t{box.y_max} - std::max(a.y_max, b.y_max)});
+    const int64_t least =
+        std::min({std::max(a.x_min, b.x_min) - int64_t{box.x_min}, std::max(a.y_min, b.y_min) - int64_t{box.y_min},
+                  int64_t{box.x_max} - std::min(a.x_max, b.x_max), int64_t{box.y_max} - std::min(a.y_max, b.y_max)});
+    const int64_t most =
+        std::max({std::min(a.x_min, b.x_min) - int64_t{box.x_min}, std::min(a.y_min, b.y_min) - int64_t{box.y_min},
+                  int64_t{box.x_max} - std::max(a.x_max, b.x_max), int64_t{box.y_max} - std::max(a.y_max, b.y_max)});
     is.demand(least >= -near, "limits ", text(box), " don't hold ", text(a));
     is.demand(most <= near || is.allows(WIDE_LIMITS), "limits ", text(box), " wider than ", text(a));
 }
@@ -123,7 +121,8 @@ void check_top(checker_t &is, const mat__cont_rec_t *poly) {
 // False when the records can't be walked over.
 bool check_poly(checker_t &is, const mat__cont_rec_t *poly, int32_t room) {
     const auto &p = poly->e.poly;
-    if (!is.demand(room >= 2 && p.nedge >= 1 && p.nedge <= room - 2, p.nedge, " edges in ", room, " records")) return false;
+    if (!is.demand(room >= 2 && p.nedge >= 1 && p.nedge <= room - 2, p.nedge, " edges in ", room, " records"))
+        return false;
     if (!is.demand(poly[1].flags.type == MAT_CONT_TYPE_LIM, "no limits behind the polygon")) return false;
     is.demand(p.flags.is_checked, "not checked");
 
@@ -131,7 +130,8 @@ bool check_poly(checker_t &is, const mat__cont_rec_t *poly, int32_t room) {
     check_edges(is, poly);
     is.at = at;
     boxes_t content;
-    for (const mat__cont_rec_t &edge : edges_of(poly)) widen(content, edge);
+    for (const mat__cont_rec_t &edge : edges_of(poly))
+        widen(content, edge);
     check_box(is, poly[1].e.lim.limits, content, NEAR);
     check_top(is, poly);
 
@@ -139,8 +139,8 @@ bool check_poly(checker_t &is, const mat__cont_rec_t *poly, int32_t room) {
     const mat__limits_t &box = content.stored;
     const double size = double(box.x_max) - box.x_min + box.y_max - box.y_min;
     const bool flat = std::fabs(area) <= NEAR * size;  // no direction to speak of
-    is.demand(flat || is.allows(ANY_DIRECTION) || (area > 0) == p.flags.is_island, p.flags.is_island ? "island" : "hole",
-              " of area ", static_cast<double>(area));
+    is.demand(flat || is.allows(ANY_DIRECTION) || (area > 0) == p.flags.is_island,
+              p.flags.is_island ? "island" : "hole", " of area ", static_cast<double>(area));
     return true;
 }
 
@@ -154,7 +154,8 @@ struct poly_t {
 // Islands chained from record 2 on, each followed by its holes.
 void check_order(checker_t &is, const std::vector<poly_t> &polys) {
     is.at = 2;
-    if (!is.demand(!polys.empty() && polys[0].at == 2 && polys[0].island(), "no island at the head of inherited order")) {
+    if (!is.demand(!polys.empty() && polys[0].at == 2 && polys[0].island(),
+                   "no island at the head of inherited order")) {
         return;
     }
     const poly_t *island = nullptr;
@@ -165,13 +166,14 @@ void check_order(checker_t &is, const std::vector<poly_t> &polys) {
             continue;
         }
         if (island) {
-            is.demand(island->rec->e.poly.next_isl == poly.at, "the island before names ",
-                      island->rec->e.poly.next_isl, " as the next one");
+            is.demand(island->rec->e.poly.next_isl == poly.at, "the island before names ", island->rec->e.poly.next_isl,
+                      " as the next one");
         }
         island = &poly;
     }
     is.at = island->at;
-    is.demand(island->rec->e.poly.next_isl == -1, "last island names ", island->rec->e.poly.next_isl, " as the next one");
+    is.demand(island->rec->e.poly.next_isl == -1, "last island names ", island->rec->e.poly.next_isl,
+              " as the next one");
 }
 
 // The index knows every hole of the first island under the cells of its box, and nothing else.
@@ -188,8 +190,8 @@ void check_index(checker_t &is, const mat__cont_rec_t *cont, const std::vector<p
     const auto holes = holes_end - first_hole;
     for (auto poly = first_hole; poly < holes_end; ++poly) {
         is.at = poly->at;
-        for (const mat__point_t corner : {mat__point_t{poly->box().x_min, poly->box().y_min},
-                                          mat__point_t{poly->box().x_max, poly->box().y_max}}) {
+        for (const mat__point_t corner :
+             {mat__point_t{poly->box().x_min, poly->box().y_min}, mat__point_t{poly->box().x_max, poly->box().y_max}}) {
             const mat_cells_t cells = cells_of({corner.x, corner.y, corner.x, corner.y});
             vez__2d_find(id, cells.x1, cells.y1, cells.x2, cells.y2, 0, &keys);
             is.demand(std::binary_search(keys.ind, keys.ind + keys.num, poly->at), "hole not found in its index");

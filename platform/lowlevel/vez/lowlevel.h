@@ -152,11 +152,11 @@ VEZ_LOW_API void vez__com_progress_display_enable(int32_t on);
 
 /* Callers read and write the first three fields themselves. */
 typedef struct vez__sort_ind_list_t {
-    int32_t *ind;     /* the entries */
-    int32_t num;      /* entries in use */
-    int32_t alloc;    /* entries that fit */
-    int32_t growth;   /* least number of entries added when it is full */
-    int32_t magic;    /* VEZ_SORT_IND_LIST_MAGIC once constructed */
+    int32_t *ind;   /* the entries */
+    int32_t num;    /* entries in use */
+    int32_t alloc;  /* entries that fit */
+    int32_t growth; /* least number of entries added when it is full */
+    int32_t magic;  /* VEZ_SORT_IND_LIST_MAGIC once constructed */
 } vez__sort_ind_list_t;
 
 VEZ_LOW_API int32_t vez__sort_ind_list_construct(vez__sort_ind_list_t *list, int32_t capacity, int32_t growth);
