@@ -383,8 +383,10 @@ void sort_keys(Work &w, Array<uint64_t> &keys);
 
 // ---- Geometry of an edge, shared by the stages ----
 
+// Kept within 32 bits: an arc may reach over the end by a fraction of its rounding.
 inline int32_t round_away(double v) {
-    return int32_t(int64_t(v + (v < 0 ? -0.5 : 0.5)));
+    int64_t whole = int64_t(v + (v < 0 ? -0.5 : 0.5));
+    return int32_t(whole > INT32_MAX ? INT32_MAX : whole < INT32_MIN ? INT32_MIN : whole);
 }
 
 inline bool in_range(double v) {

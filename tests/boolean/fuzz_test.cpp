@@ -97,6 +97,10 @@ private:
 
 }  // namespace
 
+// Cases of longer runs that gave illegal results.
+constexpr uint32_t once_failed[] = {11428586,  3378338794, 123745312,  855371224,
+                                    661026142, 530458064,  3745090844, 2960235686};
+
 TEST(cop_fuzz, any_operands) {
     const char *seconds = std::getenv("MAT_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 0);
@@ -108,7 +112,9 @@ TEST(cop_fuzz, any_operands) {
     ASSERT_EQ(mat__cop_default_setup(&setup), 0);
     vez__log_enable(0);
     int64_t succeeded = 0, rounds = 0;
-    for (uint32_t seed = first; rounds < 3000 || std::chrono::steady_clock::now() < end; ++seed, ++rounds) {
+    for (; rounds < 3000 || std::chrono::steady_clock::now() < end; ++rounds) {
+        const uint32_t seed =
+            rounds < int64_t(std::size(once_failed)) && !seed_text ? once_failed[rounds] : first + uint32_t(rounds);
         source from(seed);
         from.scale = 1 << from.below(28);
         const int32_t n = 1 + from.below(6);
