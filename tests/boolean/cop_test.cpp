@@ -15,6 +15,8 @@
 
 namespace {
 
+using test::area_of;
+
 mat__cop_shape_t disc(int32_t x, int32_t y, int32_t r, int16_t op) {
     mat__cop_shape_t operand = {};
     operand.shape.type = MAT_SHAPE_CIRCLE;
@@ -37,12 +39,6 @@ mat__cop_shape_t region(mat__cont_rec_t *cont, int16_t op) {
     operand.shape.s.cont = cont;
     operand.op = op;
     return operand;
-}
-
-double area_of(const mat__cont_rec_t *cont) {
-    double area = 0;
-    EXPECT_EQ(mat__cont_calc_area(cont, &area), 0);
-    return area;
 }
 
 // The last line of the log, kept while this lives.

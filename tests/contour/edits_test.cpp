@@ -71,8 +71,8 @@ public:
 
     // Does one edit, if it is possible now, and says which.
     const char *edit(bool with_booleans) {
-        const auto todo = below(with_booleans ? 17 : 15);
-        switch (todo) {
+        const auto chosen = below(with_booleans ? 17 : 15);
+        switch (chosen) {
         case 0:
         case 1:
             return add_hole();

@@ -10,23 +10,11 @@
 namespace {
 
 using test::faults_of;
+using test::hole;
+using test::square;
 using test::text_of;
 
 constexpr int32_t K = 1000000;
-
-std::string square(int32_t x, int32_t y, int32_t side) {
-    std::ostringstream out;
-    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ','
-        << y;
-    return out.str();
-}
-
-std::string hole(int32_t x, int32_t y, int32_t side) {
-    std::ostringstream out;
-    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ','
-        << y + side;
-    return out.str();
-}
 
 struct order_case_t {
     const char *name;

@@ -13,21 +13,9 @@
 namespace {
 
 using test::faults_of;
+using test::hole;
+using test::square;
 using test::text_of;
-
-std::string square(int32_t x, int32_t y, int32_t side) {
-    std::ostringstream out;
-    out << x << ',' << y << ' ' << x << ',' << y + side << ' ' << x + side << ',' << y + side << ' ' << x + side << ','
-        << y;
-    return out.str();
-}
-
-std::string hole(int32_t x, int32_t y, int32_t side) {
-    std::ostringstream out;
-    out << x << ',' << y << ' ' << x + side << ',' << y << ' ' << x + side << ',' << y + side << ' ' << x << ','
-        << y + side;
-    return out.str();
-}
 
 std::string all(const std::vector<std::string> &polys) {
     std::string text;

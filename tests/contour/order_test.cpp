@@ -16,22 +16,9 @@
 namespace {
 
 using test::faults_of;
+using test::hole;
+using test::square;
 using test::text_of;
-
-// Clockwise and counter-clockwise squares with their lower left corner at x, y.
-std::string island(int32_t x, int32_t y, int32_t side) {
-    const int32_t x2 = x + side, y2 = y + side;
-    std::ostringstream out;
-    out << x << ',' << y << ' ' << x << ',' << y2 << ' ' << x2 << ',' << y2 << ' ' << x2 << ',' << y;
-    return out.str();
-}
-
-std::string hole(int32_t x, int32_t y, int32_t side) {
-    const int32_t x2 = x + side, y2 = y + side;
-    std::ostringstream out;
-    out << x << ',' << y << ' ' << x2 << ',' << y << ' ' << x2 << ',' << y2 << ' ' << x << ',' << y2;
-    return out.str();
-}
 
 std::string all(const std::vector<std::string> &polys) {
     std::string text;
@@ -49,7 +36,7 @@ mat_cont_holder plane(int32_t holes, bool island_first = true) {
 }
 
 TEST(order, holes_find_their_islands) {
-    const std::string a = island(0, 0, 1000), b = island(200, 200, 400), c = island(2000, 0, 1000);
+    const std::string a = square(0, 0, 1000), b = square(200, 200, 400), c = square(2000, 0, 1000);
     const std::string in_a = hole(100, 100, 600), in_b = hole(300, 300, 50), in_c = hole(2100, 100, 50);
     const std::string also_in_c = hole(2500, 100, 50), corner = hole(0, 0, 50), over_edge = hole(-1, 500, 50);
     const std::string beside = hole(5000, 5000, 50), far = hole(90000000, 0, 50);
@@ -154,7 +141,7 @@ std::string island_text(mat__cont_rec_t *cont, int32_t n) {
 TEST(order, islands_one_by_one) {
     std::vector<std::string> runs;
     for (int32_t i = 0; i < 5; ++i) {
-        runs.push_back(island(i * 1000, 0, 900));
+        runs.push_back(square(i * 1000, 0, 900));
         for (int32_t h = 3 * i; h-- > 0;)
             runs.back() += " | " + hole(i * 1000 + 50 * h + 10, 20, 20);
     }
@@ -178,7 +165,7 @@ TEST(order, islands_one_by_one) {
 // The place of the last island is forgotten with its contour: the next one may stand at the same address.
 TEST(order, a_new_contour_at_an_old_address) {
     for (int32_t round = 0; round < 20; ++round) {
-        const std::string first = island(0, 0, 90), second = island(100, 0, 90);
+        const std::string first = square(0, 0, 90), second = square(100, 0, 90);
         mat_cont_holder cont =
             test::contour(round % 2 ? all({first, hole(10, 10, 50), second}) : all({first, second, hole(110, 10, 50)}));
         ASSERT_EQ(mat__cont_make_inh(&cont), 0);
@@ -200,8 +187,8 @@ TEST(order, the_first_island_takes_the_index_along) {
 }
 
 TEST(order, main_islands) {
-    const std::string a = island(0, 0, 1000), in_a = hole(100, 100, 600), b = island(200, 200, 400);
-    const std::string c = island(2000, 0, 10), corner = island(1000, 1000, 100);
+    const std::string a = square(0, 0, 1000), in_a = hole(100, 100, 600), b = square(200, 200, 400);
+    const std::string c = square(2000, 0, 10), corner = square(1000, 1000, 100);
     mat_cont_holder cont = test::contour(all({a, in_a, b, hole(300, 300, 50), c, corner})), main;
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     uint32_t n = 0;
@@ -248,15 +235,15 @@ TEST(order, holes_come_and_go) {
 }
 
 TEST(order, a_hole_for_one_of_several_islands) {
-    mat_cont_holder cont = test::contour(all({island(0, 0, 1000), island(2000, 0, 1000)}));
+    mat_cont_holder cont = test::contour(all({square(0, 0, 1000), square(2000, 0, 1000)}));
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     mat__shape_t shape = {MAT_SHAPE_SQUARE, {}};
     shape.s.square = {{500, 500}, 10};
     ASSERT_EQ(mat__cont_add_hole(&cont, &shape), 0);
     EXPECT_EQ(faults_of(cont), "");
-    EXPECT_EQ(text_of(cont), all({island(0, 0, 1000), hole(490, 490, 20), island(2000, 0, 1000)}));
+    EXPECT_EQ(text_of(cont), all({square(0, 0, 1000), hole(490, 490, 20), square(2000, 0, 1000)}));
 
-    const std::string right = island(2000, 0, 1000), left = island(0, 0, 1000);
+    const std::string right = square(2000, 0, 1000), left = square(0, 0, 1000);
     mat_cont_holder backwards = test::contour(all({right, left}));
     ASSERT_EQ(mat__cont_make_inh(&backwards), 0);
     ASSERT_EQ(mat__cont_add_hole(&backwards, &shape), 0);
@@ -284,7 +271,7 @@ TEST(order, given_up_also_when_shared) {
 
 // An island may be taken out like a hole; the others stay chained as long as nothing was in it.
 TEST(order, islands_go_too) {
-    const std::string a = island(0, 0, 100), b = island(200, 0, 100), c = island(400, 0, 100), d = island(600, 0, 100);
+    const std::string a = square(0, 0, 100), b = square(200, 0, 100), c = square(400, 0, 100), d = square(600, 0, 100);
     mat_cont_holder cont = test::contour(all({a, b, c, hole(410, 10, 50), d}));
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     for (const auto &[at, islands] : {std::pair{8, 3u}, {26, 2u}}) {
@@ -314,13 +301,13 @@ TEST(order, broken_chains) {
             EXPECT_EQ(mat__cont_get_ntrailing(cont, &n), 19001);
             EXPECT_EQ(mat__cont_get_island(cont, 1, &made), 19001);
             EXPECT_EQ(mat__cont_add_hole(&cont, &shape), 19001);
-            EXPECT_EQ(mat_cont_ind_replace_island(&cont, test::polygon(island(0, 0, 600000))), 19001);
+            EXPECT_EQ(mat_cont_ind_replace_island(&cont, test::polygon(square(0, 0, 600000))), 19001);
         }
     }
 }
 
 TEST(order, nothing_left) {
-    mat_cont_holder cont = test::contour(island(0, 0, 10));
+    mat_cont_holder cont = test::contour(square(0, 0, 10));
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     ASSERT_EQ(mat__cont_del_hole(cont, 2), 0);
     EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");

@@ -11,6 +11,7 @@
 
 namespace {
 
+using test::area_of;
 using test::faults_of;
 using test::text_of;
 
@@ -39,12 +40,6 @@ mat__shape_t shape_of(mat__cont_rec_t *cont) {
     mat__shape_t shape = {MAT_SHAPE_CONT, {}};
     shape.s.cont = cont;
     return shape;
-}
-
-double area_of(const mat__cont_rec_t *cont) {
-    double area = 0;
-    EXPECT_EQ(mat__cont_calc_area(cont, &area), 0);
-    return area;
 }
 
 TEST(planes, holes_that_touch_a_shape) {

@@ -13,25 +13,10 @@
 
 namespace {
 
+using test::area_of;
 using test::polygon;
+using test::records_of;
 using test::text_of;
-
-std::string records_of(const mat__cont_rec_t *poly) {
-    std::ostringstream out;
-    for (int32_t i = 0; i < rec_count(poly); ++i) {
-        out << poly[i].flags.type;
-        for (const int32_t word : poly[i].e.words)
-            out << ' ' << word;
-        out << '\n';
-    }
-    return out.str();
-}
-
-double area_of(const mat__cont_rec_t *poly) {
-    double area = 0;
-    EXPECT_EQ(mat__poly_calc_area(poly, &area), 0);
-    return area;
-}
 
 TEST(poly, closing) {
     const struct {

@@ -95,4 +95,35 @@ std::string text_of(const mat__cont_rec_t *cont) {
     return text;
 }
 
+std::string square(int32_t x, int32_t y, int32_t side) {
+    const int32_t x2 = x + side, y2 = y + side;
+    std::ostringstream out;
+    out << x << ',' << y << ' ' << x << ',' << y2 << ' ' << x2 << ',' << y2 << ' ' << x2 << ',' << y;
+    return out.str();
+}
+
+std::string hole(int32_t x, int32_t y, int32_t side) {
+    const int32_t x2 = x + side, y2 = y + side;
+    std::ostringstream out;
+    out << x << ',' << y << ' ' << x2 << ',' << y << ' ' << x2 << ',' << y2 << ' ' << x << ',' << y2;
+    return out.str();
+}
+
+std::string records_of(const mat__cont_rec_t *cont) {
+    std::ostringstream out;
+    for (int32_t i = 0; i < rec_count(cont); ++i) {
+        out << cont[i].flags.type;
+        for (const int32_t word : cont[i].e.words)
+            out << ' ' << word;
+        out << '\n';
+    }
+    return out.str();
+}
+
+double area_of(const mat__cont_rec_t *cont) {
+    double area = 0;
+    EXPECT_EQ(is_poly_rec(*cont) ? mat__poly_calc_area(cont, &area) : mat__cont_calc_area(cont, &area), 0);
+    return area;
+}
+
 }  // namespace test

@@ -24,4 +24,14 @@ mat_cont_holder polygon(const std::string &text);
 // The polygons in record order, each from its lowest leftmost vertex on, so that texts of equal contours are equal.
 std::string text_of(const mat__cont_rec_t *cont);
 
+// Texts of a clockwise and a counter-clockwise square with its lower left corner at x, y.
+std::string square(int32_t x, int32_t y, int32_t side);
+std::string hole(int32_t x, int32_t y, int32_t side);
+
+// Every word of every record, a line each.
+std::string records_of(const mat__cont_rec_t *cont);
+
+// Of a contour or of a polygon alone.
+double area_of(const mat__cont_rec_t *cont);
+
 }  // namespace test
