@@ -519,7 +519,10 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
     for (uint32_t i = 0; i < w.items.size(); i++)
         keys[i] = uint64_t(key(w.items[i].at.x, w.items[i].at.y)) << 32 | i;
     sort_keys(w, keys);
+    constexpr uint32_t ahead = 8;  // shapes on their way from memory: the caller's list has no spatial order
     for (uint32_t k = 0; k < keys.size(); k++) {
+        if (k + 2 * ahead < keys.size()) __builtin_prefetch(&w.items[uint32_t(keys[k + 2 * ahead])]);
+        if (k + ahead < keys.size()) __builtin_prefetch(&operands[w.items[uint32_t(keys[k + ahead])].given]);
         const Item &item = w.items[uint32_t(keys[k])];
         if (!said_before(w, operands, keys, k)) loader.shape(operands[item.given].shape, item.operand, item.record);
     }
