@@ -13,6 +13,7 @@
  * apart, can't be disturbed by a bend of one unit: only edges marked `tight` and short parts are looked at again.
  */
 #include <initializer_list>
+#include <utility>
 
 #include "quelm_parts.h"
 
@@ -64,6 +65,10 @@ private:
     void mark_start(uint32_t i) { w.marks[i] |= junction; }
     void mark_end(uint32_t i) { w.marks[w.edges[i].next] |= junction; }
     bool seg_arc_fair(uint32_t i, uint32_t j);
+    // Half the chord that two circles share is told from the smaller one: against a radius of billions it would be lost.
+    void smaller_first(uint32_t &i, uint32_t &j) const {
+        if (std::fabs(w.edges[i].r) > std::fabs(w.edges[j].r)) std::swap(i, j);
+    }
     bool arc_arc_fair(uint32_t i, uint32_t j);
     void seg_arc(uint32_t i, uint32_t j, const Point *shared);
     void arc_arc(uint32_t i, uint32_t j, const Point *shared);
@@ -218,6 +223,7 @@ bool Crosser::seg_arc_fair(uint32_t i, uint32_t j) {
 }
 
 bool Crosser::arc_arc_fair(uint32_t i, uint32_t j) {
+    smaller_first(i, j);
     const Edge &e = w.edges[i], &f = w.edges[j];
     double re, rf;
     Vec ea{0, 0}, eb = from(e.a, e.b), fa = from(e.a, f.a), fb = from(e.a, f.b);
@@ -283,6 +289,7 @@ void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared) {
 }
 
 void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
+    smaller_first(i, j);
     const Edge &e = w.edges[i], &f = w.edges[j];
     double re, rf;
     Vec ce = arc_centre(from(e.a, e.b), e.r, re);

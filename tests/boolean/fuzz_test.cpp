@@ -97,9 +97,12 @@ private:
 
 }  // namespace
 
-// Cases of longer runs that gave illegal results.
-constexpr uint32_t once_failed[] = {11428586,  3378338794, 123745312,  855371224,
-                                    661026142, 530458064,  3745090844, 2960235686};
+// Cases of longer runs that gave illegal results, or none after many seconds.
+constexpr uint32_t once_failed[] = {11428586,   3378338794, 123745312, 855371224, 661026142,  530458064, 3745090844,
+                                    2960235686, 1689944861, 543163715, 358078483, 4018400751, 795776651};
+
+// What takes longest needs a few milliseconds, with the sanitizers on a busy machine a hundred times that.
+constexpr double longest = 3;
 
 TEST(cop_fuzz, any_operands) {
     const char *seconds = std::getenv("MAT_FUZZ_SECONDS");
@@ -124,9 +127,12 @@ TEST(cop_fuzz, any_operands) {
             operands[i] = {from.shape(owned[i]), int16_t(1 + from.below(3))};
         // Splitting wide arcs may lower the centre of a half circle beside them: the engine's own result is looked at.
         const bool whole = seed % 2;
-        if (whole ? mat__cop_do(operands, n, &result, nullptr) : mat_cop_own_engine(operands, n, &result, &setup)) {
-            continue;
-        }
+        const auto start = std::chrono::steady_clock::now();
+        const int32_t status =
+            whole ? mat__cop_do(operands, n, &result, nullptr) : mat_cop_own_engine(operands, n, &result, &setup);
+        const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+        ASSERT_LT(taken.count(), longest) << "MAT_FUZZ_SEED=" << seed;
+        if (status) continue;
         ++succeeded;
         const std::string faults = whole ? "" : test::faults_of(result, test::WIDE_LIMITS);
         ASSERT_EQ(faults, "") << "MAT_FUZZ_SEED=" << seed << "\n" << test::text_of(result);
