@@ -27,27 +27,18 @@ constexpr double same_edge = 0.9;
 // order around the vertex tells which is which.
 constexpr double tie = 0.7;
 
-uint32_t find_root(Array<uint32_t> &parent, uint32_t i) {
-    while (parent[i] != i) {
-        parent[i] = parent[parent[i]];
-        i = parent[i];
-    }
-    return i;
-}
-
-void join(Array<uint32_t> &parent, uint32_t a, uint32_t b) {
-    a = find_root(parent, a);
-    b = find_root(parent, b);
-    if (a != b) parent[a < b ? b : a] = a < b ? a : b;
-}
-
 // A half edge as its vertex sees it.
 struct Ray {
-    uint32_t half, edge;
-    Vec to;        // the far end of its first edge
-    uint8_t back;  // runs against the edge
+    const Part *part;  // its first one
+    Vec to;            // the far end of that
+    uint32_t half;
+    uint8_t back;  // runs against the part
     uint8_t quarter;
 };
+
+Edge edge_of(const Part *part) {
+    return {part[0].a, part[1].a, part[0].r, 0, 0};
+}
 
 class Mapper {
 public:
@@ -55,48 +46,46 @@ public:
 
     void make_chains();
     void name_vertices();
-    bool two_to_one_end(uint32_t v) const;
-    void merge_equal();
-    void sort_around();
+    void order_around();
     void make_faces();
     uint32_t leftmost_outer_face(uint32_t vertex) const;
-    int order(const Ray &a, const Ray &b) const;
-    Ray ray(uint32_t half) const;
-    Ray ray(uint32_t edge, bool back, uint32_t half) const;
     bool further_right(uint32_t i, uint32_t j, double y, bool otherwise) const;
 
 private:
     Work &w;
+
+    bool two_to_one_end(uint32_t first, uint32_t end, uint32_t v) const;
+    void merge_equal(uint32_t first, uint32_t end, uint32_t v);
+    Ray ray(uint32_t half) const;
 };
 
-Ray Mapper::ray(uint32_t half) const {
-    const Chain &chain = w.chains[half >> 1];
-    return half & 1 ? ray(chain.last, true, half) : ray(chain.first, false, half);
-}
-
-Ray Mapper::ray(uint32_t edge, bool back, uint32_t half) const {
+Ray ray_along(const Part *part, bool back, uint32_t half) {
     Ray r;
+    r.part = part;
+    r.to = back ? from(part[1].a, part[0].a) : from(part[0].a, part[1].a);
     r.half = half;
-    r.edge = edge;
     r.back = back;
-    const Edge &e = w.edges[edge];
-    r.to = r.back ? from(e.b, e.a) : from(e.a, e.b);
     r.quarter = r.to.y >= 0 && r.to.x > 0 ? 0 : r.to.x <= 0 && r.to.y > 0 ? 1 : r.to.x < 0 ? 2 : 3;
     return r;
 }
 
+Ray Mapper::ray(uint32_t half) const {
+    const Chain &chain = w.chains[half >> 1];
+    return half & 1 ? ray_along(&w.parts[chain.last], true, half) : ray_along(&w.parts[chain.first], false, half);
+}
+
 // Below 0 when a comes before b counter-clockwise from the x axis. Edges don't cross, so where one ends beside the
 // other tells more than the directions in which they start.
-int Mapper::order(const Ray &a, const Ray &b) const {
+int order(const Ray &a, const Ray &b) {
     if (a.quarter != b.quarter) return int(a.quarter) - int(b.quarter);
-    const Edge &e = w.edges[a.edge], &f = w.edges[b.edge];
-    double turn;
-    if (e.r == 0 && f.r == 0) {
+    double r_a = a.part->r, r_b = b.part->r, turn;
+    if (r_a == 0 && r_b == 0) {
         turn = cross(a.to, b.to);
     } else {
+        Edge e = edge_of(a.part), f = edge_of(b.part);
         Point end_a = a.back ? e.a : e.b, end_b = b.back ? f.a : f.b;
         if (end_a == end_b) {
-            double bulge_a = bulge(a.to, a.back ? -e.r : e.r), bulge_b = bulge(b.to, b.back ? -f.r : f.r);
+            double bulge_a = bulge(a.to, a.back ? -r_a : r_a), bulge_b = bulge(b.to, b.back ? -r_b : r_b);
             turn = bulge_a - bulge_b;  // the one further right comes first
         } else if (in_box(e, end_b)) {
             turn = a.back ? -side_of(e, end_b) : side_of(e, end_b);
@@ -116,86 +105,88 @@ bool Mapper::further_right(uint32_t i, uint32_t j, double y, bool otherwise) con
     bool e_down = e.b.y <= y, f_down = f.b.y <= y;  // to the end below the line
     Point below_e = e_down ? e.b : e.a, below_f = f_down ? f.b : f.a;
     Point above_e = e_down ? e.a : e.b, above_f = f_down ? f.a : f.b;
-    if (below_e == below_f) return order(ray(i, e_down, 0), ray(j, f_down, 1)) < 0;
-    if (above_e == above_f) return order(ray(i, !e_down, 0), ray(j, !f_down, 1)) > 0;
+    Part part_e[2] = {{e.a, e.r, 0, 0}, {e.b, 0, 0, 0}}, part_f[2] = {{f.a, f.r, 0, 0}, {f.b, 0, 0, 0}};
+    if (below_e == below_f) return order(ray_along(part_e, e_down, 0), ray_along(part_f, f_down, 1)) < 0;
+    if (above_e == above_f) return order(ray_along(part_e, !e_down, 0), ray_along(part_f, !f_down, 1)) > 0;
     return otherwise;
 }
 
 void Mapper::make_chains() {
-    w.chains.clear();
+    uint32_t loops = w.loops.size(), parts = 0;
+    w.parts.resize(uint64_t(w.edges.size()) + loops);
     w.chain_of.resize(w.edges.size());
-    for (uint32_t l = 0; l < w.loops.size(); l++) {
-        uint32_t start = w.loops[l].left;
+    w.loop_chain.resize(uint64_t(loops) + 1);
+    w.chains.clear();
+    w.operand.clear();
+    for (uint32_t l = 0; l < loops; l++) {
+        uint32_t start = w.loops[l].left, i = start;
+        w.loop_chain[l] = w.chains.size();
         w.marks[start] |= junction;
-        uint32_t i = start;
         do {
-            uint32_t first = i, last, name = w.chains.size();
+            uint32_t first = parts, name = w.chains.size();
             do {
+                const Edge &e = w.edges[i];
                 w.chain_of[i] = name;
-                last = i;
-                i = w.edges[i].next;
+                w.parts[parts++] = {e.a, e.r, e.source, uint8_t(w.marks[i] & tight)};
+                i = e.next;
             } while (!(w.marks[i] & junction));
-            w.chains.push({first, last, none, none, l, none, name, 0});
+            w.chains.push({first, parts - 1, none, none});
+            w.operand.push(w.loops[l].operand);
         } while (i != start);
+        w.parts[parts++] = {w.edges[start].a, 0, none, 0};
     }
+    w.loop_chain[loops] = w.chains.size();
 }
 
 void Mapper::name_vertices() {
-    uint32_t n = w.chains.size();
+    uint32_t n = w.chains.size(), loops = w.loops.size();
     uint32_t size = 16;
     while (size < n + n / 2)
         size *= 2;
-    w.places.assign(size, {{0, 0}, none});
+    w.places.assign(size, none);
     w.vertices.clear();
+    w.around_first.clear();
     Array<uint32_t> &owner = w.scratch[0];  // vertex -> a loop through it
     owner.clear();
-    w.component.resize(w.loops.size());
-    for (uint32_t i = 0; i < w.loops.size(); i++)
-        w.component[i] = i;
+    w.component.resize(loops);
+    for (uint32_t l = 0; l < loops; l++)
+        w.component[l] = l;
 
     auto home = [&](Point p) {
         uint64_t key = (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
         return uint32_t(key >> 32) & (size - 1);
     };
+    auto start_of = [&](uint32_t c) { return w.parts[w.chains[c].first].a; };
     constexpr uint32_t ahead = 16;  // chains whose places are on their way from memory
-    for (uint32_t c = 0; c < n; c++) {
-        if (c + ahead < n) __builtin_prefetch(&w.places[home(w.edges[w.chains[c + ahead].first].a)], 1);
-        Chain &chain = w.chains[c];
-        Point p = w.edges[chain.first].a;
-        uint32_t at = home(p);
-        while (w.places[at].vertex != none && w.places[at].at != p)
-            at = (at + 1) & (size - 1);
-        Place &place = w.places[at];
-        if (place.vertex == none) {
-            place = {p, w.vertices.size()};
-            w.vertices.push(p);
-            owner.push(chain.loop);
-        } else if (owner[place.vertex] != chain.loop) {
-            join(w.component, owner[place.vertex], chain.loop);
+    for (uint32_t l = 0; l < loops; l++) {
+        uint32_t first = w.loop_chain[l], end = w.loop_chain[l + 1];
+        for (uint32_t c = first; c < end; c++) {
+            if (c + ahead < n) __builtin_prefetch(&w.places[home(start_of(c + ahead))], 1);
+            Point p = start_of(c);
+            uint32_t at = home(p);
+            while (w.places[at] != none && w.vertices[w.places[at]] != p)
+                at = (at + 1) & (size - 1);
+            uint32_t &vertex = w.places[at];
+            if (vertex == none) {
+                vertex = w.vertices.size();
+                w.vertices.push(p);
+                w.around_first.push(0);
+                owner.push(l);
+            } else if (owner[vertex] != l) {
+                join(w.component, owner[vertex], l);
+            }
+            w.around_first[vertex] += 2;  // one chain of the loop starts here, another one ends
+            w.chains[c].u = vertex;
+            if (c > first) w.chains[c - 1].v = vertex;
         }
-        chain.u = place.vertex;
-    }
-    // The chains of a loop stand one after the other: each ends where the next one starts.
-    uint32_t head = 0;
-    for (uint32_t c = 0; c < n; c++) {
-        bool last = c + 1 == n || w.chains[c + 1].loop != w.chains[c].loop;
-        w.chains[c].v = w.chains[last ? head : c + 1].u;
-        if (last) head = c + 1;
+        w.chains[end - 1].v = w.chains[first].u;
     }
 
     // Half edges by the vertex they leave.
-    uint32_t vertices = w.vertices.size();
-    w.around_first.assign(uint64_t(vertices) + 1, 0);
-    for (const Chain &chain : w.chains) {
-        w.around_first[chain.u]++;
-        w.around_first[chain.v]++;
-    }
     uint32_t sum = 0;
-    for (uint32_t v = 0; v <= vertices; v++) {
-        uint32_t count = v < vertices ? w.around_first[v] : 0;
-        sum += count;
-        w.around_first[v] = sum;
-    }
+    for (uint32_t &first : w.around_first)
+        first = sum += first;
+    w.around_first.push(sum);
     w.around.resize(2ull * n);
     for (uint32_t c = n; c-- > 0;) {
         w.around[--w.around_first[w.chains[c].v]] = 2 * c + 1;
@@ -225,8 +216,7 @@ void merge_sort(uint32_t *at, uint32_t n, Array<uint32_t> &room, Less less) {
 }
 
 // Whether two chains lead from a vertex to the same later one. (An earlier one has seen to them.)
-bool Mapper::two_to_one_end(uint32_t v) const {
-    uint32_t first = w.around_first[v], end = w.around_first[v + 1];
+bool Mapper::two_to_one_end(uint32_t first, uint32_t end, uint32_t v) const {
     if (end - first > 8) return true;
     uint32_t far[8], n = 0;
     for (uint32_t k = first; k < end; k++) {
@@ -241,63 +231,65 @@ bool Mapper::two_to_one_end(uint32_t v) const {
 }
 
 // Chains of one edge between the same two vertices that lie on each other become one.
-void Mapper::merge_equal() {
+void Mapper::merge_equal(uint32_t first, uint32_t end, uint32_t v) {
     Array<uint32_t> &list = w.scratch[0], &room = w.scratch[1];
-    auto other_end = [&](uint32_t half) { return half & 1 ? w.chains[half >> 1].u : w.chains[half >> 1].v; };
     auto rise = [&](uint32_t half) {
-        const Edge &e = w.edges[w.chains[half >> 1].first];
+        Edge e = edge_of(&w.parts[w.chains[half >> 1].first]);
         return bulge(from(e.a, e.b), e.r) * (half & 1 ? -1 : 1);  // bulge to the right, as seen from the vertex
     };
-    for (uint32_t v = 0; v < w.vertices.size(); v++) {
-        uint32_t first = w.around_first[v], end = w.around_first[v + 1];
-        if (!two_to_one_end(v)) continue;
-        list.clear();
-        for (uint32_t k = first; k < end; k++) {
-            const Chain &chain = w.chains[w.around[k] >> 1];
-            if (chain.first == chain.last && other_end(w.around[k]) > v) list.push(w.around[k]);
+    list.clear();
+    for (uint32_t k = first; k < end; k++) {
+        const Chain &chain = w.chains[w.around[k] >> 1];
+        if (chain.first == chain.last && end_vertex(w, w.around[k]) > v) list.push(w.around[k]);
+    }
+    if (list.size() < 2) return;
+    merge_sort(list.begin(), list.size(), room, [&](uint32_t a, uint32_t b) {
+        uint32_t far_a = end_vertex(w, a), far_b = end_vertex(w, b);
+        if (far_a != far_b) return far_a < far_b;
+        double rise_a = rise(a), rise_b = rise(b);
+        return rise_a != rise_b ? rise_a < rise_b : a < b;
+    });
+    for (uint32_t i = 0; i < list.size();) {
+        uint32_t k = i + 1;
+        while (k < list.size() && end_vertex(w, list[k]) == end_vertex(w, list[i]) &&
+               rise(list[k]) - rise(list[i]) < same_edge)
+            k++;
+        // The oldest one stands for all.
+        uint32_t master = list[i];
+        for (uint32_t m = i; m < k; m++)
+            master = list[m] < master ? list[m] : master;
+        uint32_t same = none;
+        for (uint32_t m = i; m < k; m++) {
+            if (list[m] == master) continue;
+            w.merged[list[m] >> 1] = 2;
+            w.twins[list[m] >> 1] = {master >> 1, same, uint8_t((list[m] ^ master) & 1)};
+            same = list[m] >> 1;
         }
-        if (list.size() < 2) continue;
-        merge_sort(list.begin(), list.size(), room, [&](uint32_t a, uint32_t b) {
-            uint32_t far_a = other_end(a), far_b = other_end(b);
-            if (far_a != far_b) return far_a < far_b;
-            double rise_a = rise(a), rise_b = rise(b);
-            return rise_a != rise_b ? rise_a < rise_b : a < b;
-        });
-        for (uint32_t i = 0; i < list.size();) {
-            uint32_t k = i + 1;
-            while (k < list.size() && other_end(list[k]) == other_end(list[i]) &&
-                   rise(list[k]) - rise(list[i]) < same_edge)
-                k++;
-            // The oldest one stands for all.
-            uint32_t master = list[i];
-            for (uint32_t m = i; m < k; m++)
-                master = list[m] < master ? list[m] : master;
-            for (uint32_t m = i; m < k; m++) {
-                if (list[m] == master) continue;
-                Chain &chain = w.chains[list[m] >> 1];
-                chain.master = master >> 1;
-                chain.against = (list[m] ^ master) & 1;
-                chain.same = w.chains[master >> 1].same;
-                w.chains[master >> 1].same = list[m] >> 1;
-            }
-            i = k;
+        if (same != none) {
+            w.merged[master >> 1] = 1;
+            w.twins[master >> 1] = {master >> 1, same, 0};
         }
+        i = k;
     }
 }
 
-void Mapper::sort_around() {
-    w.next.resize(2ull * w.chains.size());
-    Array<uint32_t> &room = w.scratch[0], &index = w.scratch[1];
+void Mapper::order_around() {
+    uint32_t chains = w.chains.size();
+    w.merged.assign(chains, 0);
+    w.twins.resize(chains);
+    w.sides.resize(2ull * chains);
+    Array<uint32_t> &room = w.scratch[1], &index = w.scratch[2];
     Array<uint64_t> &bytes = w.scratch64[0];
     uint32_t out = 0;
     for (uint32_t v = 0; v < w.vertices.size(); v++) {
         uint32_t first = w.around_first[v], end = w.around_first[v + 1];
+        if (two_to_one_end(first, end, v)) merge_equal(first, end, v);
         uint32_t n = 0;
         bytes.resize((uint64_t(end - first) * sizeof(Ray) + 7) / 8);
         Ray *rays = reinterpret_cast<Ray *>(bytes.begin());
         for (uint32_t k = first; k < end; k++) {
             uint32_t half = w.around[k];
-            if (w.chains[half >> 1].master == half >> 1) rays[n++] = ray(half);
+            if (w.merged[half >> 1] != 2) rays[n++] = ray(half);
         }
         w.around_first[v] = out;
         if (n <= 12) {
@@ -321,24 +313,23 @@ void Mapper::sort_around() {
                 w.around[out + i] = rays[index[i]].half;
         }
         for (uint32_t i = 0; i < n; i++)
-            w.next[w.around[out + i] ^ 1] = w.around[out + (i + 1 < n ? i + 1 : 0)];
+            w.sides[w.around[out + i] ^ 1] = {w.around[out + (i + 1 < n ? i + 1 : 0)], none};
         out += n;
     }
     w.around_first[w.vertices.size()] = out;
 }
 
 void Mapper::make_faces() {
-    uint32_t halves = 2 * w.chains.size();
-    w.face.assign(halves, none);
     w.face_half.clear();
-    for (uint32_t start = 0; start < halves; start++) {
-        if (w.face[start] != none || w.chains[start >> 1].master != start >> 1) continue;
+    for (uint32_t start = 0; start < w.sides.size(); start++) {
+        if (w.merged[start >> 1] == 2 || w.sides[start].face != none) continue;
         uint32_t name = w.face_half.size();
         w.face_half.push(start);
         uint32_t half = start;
         do {
-            w.face[half] = name;
-            half = w.next[half];
+            Side &side = w.sides[half];
+            side.face = name;
+            half = side.next;
         } while (half != start);
     }
 }
@@ -350,15 +341,19 @@ uint32_t Mapper::leftmost_outer_face(uint32_t vertex) const {
     for (uint32_t k = first; k < end; k++) {
         if (ray(w.around[k]).quarter <= 1) top = w.around[k];
     }
-    return w.face[top ^ 1];
+    return w.sides[top ^ 1].face;
 }
 
 // The face between an edge and what lies to the right of it on the page.
 uint32_t face_right_of(const Work &w, uint32_t edge) {
     uint32_t c = w.chain_of[edge];
     bool up = w.edges[edge].b.y > w.edges[edge].a.y;
-    bool forward = w.chains[c].against == 0;
-    return w.face[2 * w.chains[c].master + (up == forward ? 0 : 1)];
+    bool forward = true;
+    if (w.merged[c] == 2) {
+        forward = !w.twins[c].against;
+        c = w.twins[c].master;
+    }
+    return w.sides[2 * c + (up == forward ? 0 : 1)].face;
 }
 
 // Where an edge that crosses the height y + 1/2 does so.
@@ -381,8 +376,7 @@ bool build_map(Work &w) {
     Mapper mapper(w);
     mapper.make_chains();
     mapper.name_vertices();
-    mapper.merge_equal();
-    mapper.sort_around();
+    mapper.order_around();
     mapper.make_faces();
     return true;
 }
@@ -397,9 +391,9 @@ bool place_components(Work &w) {
     // The leftmost loop of each component.
     Array<uint32_t> &best = w.scratch[0];
     best.assign(loops, none);
-    auto start_of = [&](uint32_t loop) { return w.edges[w.loops[loop].left].a; };
+    auto start_of = [&](uint32_t loop) { return w.parts[w.chains[w.loop_chain[loop]].first].a; };
     for (uint32_t l = 0; l < loops; l++) {
-        uint32_t root = find_root(w.component, l);
+        uint32_t root = w.component[l] = w.component[w.component[l]];  // parents have lower numbers: all are roots now
         if (best[root] == none) {
             best[root] = l;
             continue;
@@ -414,7 +408,7 @@ bool place_components(Work &w) {
     for (uint32_t root = 0; root < loops; root++) {
         if (best[root] == none) continue;
         Point p = start_of(best[root]);
-        uint32_t vertex = w.chains[w.chain_of[w.loops[best[root]].left]].u;
+        uint32_t vertex = w.chains[w.loop_chain[best[root]]].u;
         uint32_t outer = mapper.leftmost_outer_face(vertex);
 
         double nearest = -1e300;
@@ -436,7 +430,7 @@ bool place_components(Work &w) {
             left = way > 8e9 || p.x - way < INT32_MIN ? INT32_MIN : p.x - int64_t(way);
             visit_runs(w, {int32_t(left), p.y, p.x, p.y + (p.y < INT32_MAX)}, 0, [&](uint32_t k) {
                 const Run &run = w.sorted[k];
-                if (run.box.x1 < nearest - tie || find_root(w.component, run.loop) == root) return;
+                if (run.box.x1 < nearest - tie || w.component[run.loop] == root) return;
                 each_edge(w, run, look_at);
             });
         }
@@ -490,6 +484,7 @@ bool mark_faces(Work &w) {
     uint32_t faces = w.face_half.size(), operands = w.op_kind.size();
     w.inside.assign(uint64_t(faces) + 1, 2);
     w.depth.resize(uint64_t(faces) + 1);
+    w.region.resize(uint64_t(faces) + 1);
     Array<uint32_t> &winding = w.scratch[0];
     winding.assign(operands, 0);
     Deciders deciders(w.scratch64[0], operands + 1);
@@ -499,7 +494,7 @@ bool mark_faces(Work &w) {
 
     int32_t depth = 0;
     auto step = [&](uint32_t c, int32_t by) {
-        uint32_t op = w.loops[w.chains[c].loop].operand;
+        uint32_t op = w.operand[c];
         int32_t before = int32_t(winding[op]), after = before + by;
         winding[op] = uint32_t(after);
         bool in_before = w.op_rule[op] ? before != 0 : before > 0, in_after = w.op_rule[op] ? after != 0 : after > 0;
@@ -509,64 +504,76 @@ bool mark_faces(Work &w) {
     // Over chain c from the right of half edge 2c or 2c + 1 to its left, or back.
     auto cross_chain = [&](uint32_t half, bool back) {
         int32_t by = ((half & 1) != 0) == back ? -1 : 1;
-        step(half >> 1, by);
-        for (uint32_t c = w.chains[half >> 1].same; c != none; c = w.chains[c].same)
-            step(c, w.chains[c].against ? -by : by);
-    };
-    auto enter = [&](uint32_t face) {
-        uint32_t last = deciders.last();
-        w.inside[face] = last != none && w.op_kind[last] == 1;
-        w.depth[face] = depth;
+        uint32_t c = half >> 1;
+        step(c, by);
+        if (!w.merged[c]) return;
+        while ((c = w.twins[c].same) != none)
+            step(c, w.twins[c].against ? -by : by);
     };
 
-    // A stack of faces: the half edge by which each was entered (none: it lies in the face below, uncrossed), the next
-    // component inside it and the next half edge to look across.
-    Array<uint32_t> &entered = w.scratch[1], &inner = w.scratch[2], &across = w.scratch[3], &on = w.scratch[4];
-    entered.clear();
-    inner.clear();
-    across.clear();
-    on.clear();
-    auto push = [&](uint32_t face, uint32_t by) {
-        enter(face);
-        on.push(face);
-        entered.push(by);
-        inner.push(w.child[face]);
-        across.push(face == faces ? none : w.face_half[face]);
-    };
-    push(faces, none);
-    while (!on.empty()) {
-        if (inner.back() != none) {
-            uint32_t face = inner.back();
-            inner.back() = w.sibling[face];
-            push(face, none);
+    Array<Task> &tasks = w.tasks;
+    tasks.clear();
+    w.region[faces] = faces;
+    tasks.push({none, faces});
+    while (!tasks.empty()) {
+        auto [half, face] = tasks.back();
+        tasks.pop();
+        if (face == none) {
+            cross_chain(half, true);
             continue;
         }
-        uint32_t half = across.back();
-        if (half == none) {
-            if (entered.back() != none) cross_chain(entered.back(), true);
-            on.pop();
-            entered.pop();
-            inner.pop();
-            across.pop();
-            continue;
-        }
-        uint32_t next = w.next[half];
-        across.back() = next == w.face_half[on.back()] ? none : next;
-        uint32_t beyond = w.face[half ^ 1];
-        if (w.inside[beyond] == 2) {
+        if (w.inside[face] != 2) continue;
+        if (half != none) {
             cross_chain(half, false);
-            push(beyond, half);
+            tasks.push({half, none});
+        }
+        uint32_t last = deciders.last();
+        bool in = last != none && w.op_kind[last] == 1;
+        w.inside[face] = in;
+        w.depth[face] = depth;
+        if (half != none) {
+            uint32_t before = w.sides[half].face;
+            w.region[face] = in && w.inside[before] ? w.region[before] : face;
+        }
+
+        // First the components inside the face, then what lies across its sides.
+        uint32_t first = tasks.size();
+        for (uint32_t inner = w.child[face]; inner != none; inner = w.sibling[inner]) {
+            w.region[inner] = w.region[face];
+            tasks.push({none, inner});
+        }
+        if (face != faces) {
+            uint32_t start = w.face_half[face], side = start;
+            do {
+                uint32_t beyond = w.sides[side ^ 1].face;
+                if (w.inside[beyond] == 2) tasks.push({side, beyond});
+                side = w.sides[side].next;
+            } while (side != start);
+        }
+        for (uint32_t i = first, k = tasks.size(); i + 1 < k; i++) {
+            Task task = tasks[i];
+            tasks[i] = tasks[--k];
+            tasks[k] = task;
         }
     }
 
-    // A walk round any vertex comes back to its own winding. Where the order around a vertex is wrong, it doesn't.
+    w.kept.resize(w.chains.size());
     for (uint32_t c = 0; c < w.chains.size(); c++) {
-        if (w.chains[c].master != c) continue;
+        w.kept[c] = 0;
+        if (w.merged[c] == 2) continue;
+        // A walk round any vertex comes back to its own winding. Where the order around a vertex is wrong, it doesn't.
         int32_t sum = 1;
-        for (uint32_t k = w.chains[c].same; k != none; k = w.chains[k].same)
-            sum += w.chains[k].against ? -1 : 1;
-        uint32_t right = w.face[2 * c], left = w.face[2 * c + 1];
-        if (w.inside[right] == 2 || w.depth[right] - w.depth[left] != sum) return false;
+        if (w.merged[c]) {
+            for (uint32_t k = w.twins[c].same; k != none; k = w.twins[k].same)
+                sum += w.twins[k].against ? -1 : 1;
+        }
+        uint32_t right = w.sides[2 * c].face, left = w.sides[2 * c + 1].face;
+        uint8_t in_right = w.inside[right], in_left = w.inside[left];
+        if (in_right == 2 || w.depth[right] - w.depth[left] != sum) return false;
+        if (in_right != in_left)
+            w.kept[c] = in_right ? 1 : 2;
+        else if (in_right && w.region[right] != w.region[left])
+            join(w.region, right, left);
     }
     return true;
 }

@@ -210,12 +210,30 @@ struct Split {
     uint32_t next;  // of the same edge
 };
 
+// An edge of the map: it ends where the next record starts. The parts of a loop stand in one row from its leftmost vertex
+// on, and one more record closes it.
+struct Part {
+    Point a;
+    double r;
+    uint32_t source;
+    uint8_t tight;
+};
+
 struct Chain {
-    uint32_t first, last;  // edges
+    uint32_t first, last;  // parts
     uint32_t u, v;         // vertices
-    uint32_t loop;
-    uint32_t same;    // the next chain that was merged into this one
-    uint32_t master;  // the chain this one was merged into, itself if none
+};
+
+// One direction of a chain.
+struct Side {
+    uint32_t next;  // the half edge after it around the face on its right
+    uint32_t face;  // on its right
+};
+
+// What a chain shares with others that lie on it.
+struct Twin {
+    uint32_t master;  // the chain this one was merged into
+    uint32_t same;    // the next chain that was merged into the master
     uint8_t against;  // runs against its master
 };
 
@@ -237,11 +255,6 @@ struct Ring {
     double area;    // above 0 for an island
     Box box;
     int32_t ntop, ytop;
-};
-
-struct Place {
-    Point at;
-    uint32_t vertex;
 };
 
 // Eight boxes, for one test of all.
@@ -285,6 +298,12 @@ struct alignas(16) Boxes {
     }
 };
 
+// What the walk over the faces has yet to do.
+struct Task {
+    uint32_t half;  // to cross on the way into the face; none: the face lies open
+    uint32_t face;  // none: the half edge is crossed back
+};
+
 struct TreeLevel {
     uint32_t first, count;
 };
@@ -321,14 +340,18 @@ struct Work {
     Array<uint32_t> again;
 
     // build_map; half edge 2c runs along chain c, 2c + 1 against it
+    Array<Part> parts;
     Array<Chain> chains;
-    Array<uint32_t> chain_of;  // edge -> chain
+    Array<uint32_t> chain_of;    // edge -> chain
+    Array<uint32_t> loop_chain;  // loop -> its first chain
+    Array<uint32_t> operand;     // chain -> whose it is
+    Array<uint8_t> merged;       // chain -> 0: alone, 1: others were merged into it, 2: merged into another one
+    Array<Twin> twins;           // of chains that are not alone
     Array<Point> vertices;
-    Array<Place> places;           // hash table of the vertices
+    Array<uint32_t> places;        // hash table of the vertices
     Array<uint32_t> around_first;  // vertex -> where its half edges begin in `around`
     Array<uint32_t> around;        // the half edges that leave a vertex, counter-clockwise
-    Array<uint32_t> next;          // half edge -> the one after it around the face on its right
-    Array<uint32_t> face;          // half edge -> the face on its right
+    Array<Side> sides;             // half edge -> its side
     Array<uint32_t> face_half;     // face -> one of its half edges
     Array<uint32_t> component;     // loop -> parent in a union-find forest
 
@@ -336,11 +359,13 @@ struct Work {
     Array<uint32_t> child, sibling;  // face -> the outer face of a component inside it -> the next one
 
     // mark_faces
+    Array<Task> tasks;
     Array<uint8_t> inside;
     Array<int32_t> depth;
+    Array<uint8_t> kept;     // chain -> 1: the result's outline runs along it, 2: against it, 0: neither
+    Array<uint32_t> region;  // face -> parent in a union-find forest: faces that no kept chain parts
 
     // trace_result
-    Array<uint32_t> region;  // face -> parent in a union-find forest
     Array<Ring> rings;
     Array<Piece> pieces;
     Array<mat__qcont_rec_t> records;
@@ -358,6 +383,20 @@ bool place_components(Work &w);
 bool mark_faces(Work &w);
 void trace_result(Work &w, int32_t prec_b);
 mat__qcont_rec_t *write_result(Work &w);
+
+inline uint32_t find_root(Array<uint32_t> &parent, uint32_t i) {
+    while (parent[i] != i) {
+        parent[i] = parent[parent[i]];
+        i = parent[i];
+    }
+    return i;
+}
+
+inline void join(Array<uint32_t> &parent, uint32_t a, uint32_t b) {
+    a = find_root(parent, a);
+    b = find_root(parent, b);
+    if (a != b) parent[a < b ? b : a] = a < b ? a : b;
+}
 
 // Numbers places so that near ones get near numbers: along a curve that fills the box.
 class PlaceKey {

@@ -21,14 +21,6 @@ constexpr double smallest = 10;  // polygons up to this width or height are drop
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
 constexpr double longest_turn = 5.2;
 
-uint32_t find_root(Array<uint32_t> &parent, uint32_t i) {
-    while (parent[i] != i) {
-        parent[i] = parent[parent[i]];
-        i = parent[i];
-    }
-    return i;
-}
-
 int quarter_of(Vec v) {
     return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
 }
@@ -55,13 +47,9 @@ private:
     Work &w;
     double flat;
 
-    bool kept(uint32_t half) const {
-        uint32_t c = half >> 1;
-        return w.chains[c].master == c && w.inside[w.face[half]] && !w.inside[w.face[half ^ 1]];
-    }
-    void join_regions();
+    bool kept(uint32_t half) const { return w.kept[half >> 1] == 1 + (half & 1); }
     void ring(const uint32_t *halves, uint32_t n);
-    void add_piece(uint32_t edge, bool back, Joint joint);
+    void add_piece(const Part *part, bool back, Joint joint);
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
     template <class Test>
     bool any_edge(Box box, uint32_t but, Test test) const;
@@ -71,27 +59,6 @@ private:
     double area_of(const Ring &ring) const;
 };
 
-// Faces that no kept chain parts are one region: an island and its holes share theirs.
-void Tracer::join_regions() {
-    uint32_t faces = w.face_half.size();
-    w.region.resize(uint64_t(faces) + 1);
-    for (uint32_t f = 0; f <= faces; f++)
-        w.region[f] = f;
-    auto join = [&](uint32_t a, uint32_t b) {
-        a = find_root(w.region, a);
-        b = find_root(w.region, b);
-        w.region[a < b ? b : a] = a < b ? a : b;
-    };
-    for (uint32_t c = 0; c < w.chains.size(); c++) {
-        if (w.chains[c].master == c && w.inside[w.face[2 * c]] && w.inside[w.face[2 * c + 1]])
-            join(w.face[2 * c], w.face[2 * c + 1]);
-    }
-    for (uint32_t f = 0; f <= faces; f++) {
-        for (uint32_t inner = w.child[f]; inner != none; inner = w.sibling[inner])
-            join(f, inner);
-    }
-}
-
 // Whether the test holds for an edge of the result in the box that doesn't come from the source `but`.
 template <class Test>
 bool Tracer::any_edge(Box box, uint32_t but, Test test) const {
@@ -99,9 +66,13 @@ bool Tracer::any_edge(Box box, uint32_t but, Test test) const {
     visit_runs(w, box, 0, [&](uint32_t k) {
         const Run &run = w.sorted[k];
         auto look_at = [&](uint32_t i) {
-            uint32_t c = w.chain_of[i], master = w.chains[c].master, half = 2 * master;
-            if (found || !w.edges[i].box().meets(box) || !(kept(half) || kept(half + 1))) return;
-            if (w.edges[master == c ? i : w.chains[master].first].source != but) found = test(w.edges[i]);
+            if (found || !w.edges[i].box().meets(box)) return;
+            uint32_t c = w.chain_of[i], source = w.edges[i].source;
+            if (w.merged[c] == 2) {
+                c = w.twins[c].master;
+                source = w.parts[w.chains[c].first].source;
+            }
+            if (w.kept[c] && source != but) found = test(w.edges[i]);
         };
         each_edge(w, run, look_at);
     });
@@ -189,11 +160,11 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
     return true;
 }
 
-void Tracer::add_piece(uint32_t edge, bool back, Joint joint) {
-    const Edge &e = w.edges[edge];
-    Piece piece{back ? e.b : e.a, back ? e.a : e.b, e.source, back, 0, uint8_t((w.marks[edge] & tight) != 0), 0};
-    const Source &s = w.sources[e.source];
-    if (s.arc) piece.turned = length(from(e.a, e.b)) / (e.r != 0 ? std::fabs(e.r) : length(from(s.c, s.a)));
+void Tracer::add_piece(const Part *part, bool back, Joint joint) {
+    Point a = part[0].a, b = part[1].a;
+    Piece piece{back ? b : a, back ? a : b, part->source, back, 0, uint8_t(part->tight != 0), 0};
+    const Source &s = w.sources[part->source];
+    if (s.arc) piece.turned = length(from(a, b)) / (part->r != 0 ? std::fabs(part->r) : length(from(s.c, s.a)));
     if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint)) w.pieces.push(piece);
 }
 
@@ -311,26 +282,16 @@ double Tracer::area_of(const Ring &ring) const {
 }
 
 void Tracer::ring(const uint32_t *halves, uint32_t n) {
-    Array<uint32_t> &line = w.scratch[4];
     const Array<uint32_t> &crowd = w.scratch[1];
     w.pieces.clear();
     for (uint32_t k = 0; k < n; k++) {
         uint32_t half = halves[k];
         const Chain &chain = w.chains[half >> 1];
         Joint joint = crowd[end_vertex(w, half ^ 1)] == 2 ? Joint::free : Joint::fixed;
-        if (half & 1) {
-            line.clear();
-            for (uint32_t i = chain.first;; i = w.edges[i].next) {
-                line.push(i);
-                if (i == chain.last) break;
-            }
-            for (uint32_t i = line.size(); i-- > 0; joint = Joint::own)
-                add_piece(line[i], true, joint);
-        } else {
-            for (uint32_t i = chain.first;; i = w.edges[i].next, joint = Joint::own) {
-                add_piece(i, false, joint);
-                if (i == chain.last) break;
-            }
+        const Part *first = &w.parts[chain.first], *last = &w.parts[chain.last];
+        for (const Part *part = half & 1 ? last : first;; part += half & 1 ? -1 : 1, joint = Joint::own) {
+            add_piece(part, half & 1, joint);
+            if (part == (half & 1 ? first : last)) break;
         }
     }
     uint32_t count = w.pieces.size();
@@ -349,7 +310,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         if (s.a == s.b && crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
     }
 
-    Ring ring{w.records.size(), 0, find_root(w.region, w.face[halves[0]]), none, 0, no_box, 0, INT32_MIN};
+    Ring ring{w.records.size(), 0, find_root(w.region, w.sides[halves[0]].face), none, 0, no_box, 0, INT32_MIN};
     for (uint32_t k = 0; k < count; k++)
         add_record(w.pieces[k], ring);
     ring.count = w.records.size() - ring.first;
@@ -363,7 +324,6 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
 }
 
 void Tracer::run() {
-    join_regions();
     w.rings.clear();
     w.records.clear();
     uint32_t halves = 2 * w.chains.size();
@@ -394,9 +354,9 @@ void Tracer::run() {
                 ring(&path[from_here], path.size() - from_here);
                 path.resize(from_here);
             }
-            half = w.next[half];
+            half = w.sides[half].next;
             while (!kept(half))
-                half = w.next[half ^ 1];
+                half = w.sides[half ^ 1].next;
         } while (half != start);
     }
 }
