@@ -207,6 +207,33 @@ void trace_into_plane(benchmark::State &state) {
     mat__cont_free(pair[0].shape.s.cont);
 }
 
+// A hundred traces one after the other, each against the result of the one before: the time of one.
+void traces_in_turn(benchmark::State &state) {
+    operands_t holes = plane(state.range(0), 0);
+    const double side = holes[0].shape.s.rect.w - 300 * mil;
+    mat__cont_rec_t *first = joined(holes);
+    for (auto _ : state) {
+        std::mt19937 random(3);
+        const auto place = [&] { return std::uniform_real_distribution<>(100 * mil, side)(random); };
+        mat__cont_rec_t *so_far = first;
+        for (int i = 0; i < 100; ++i) {
+            const double x = place(), y = place();
+            operands_t pair(1, line(x, y, x + 200 * mil, y + 50 * mil, 8 * mil, MAT_COP_OP_DIFF));
+            pair.insert(pair.begin(), mat__cop_shape_t{});
+            pair[0].shape.type = MAT_SHAPE_CONT;
+            pair[0].shape.s.cont = so_far;
+            pair[0].op = MAT_COP_OP_UNION;
+            mat__cont_rec_t *next = joined(pair);
+            if (so_far != first) mat__cont_free(so_far);
+            so_far = next;
+        }
+        mat__cont_free(so_far);
+    }
+    state.counters["each"] =
+        benchmark::Counter(100, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+    mat__cont_free(first);
+}
+
 void plane_copied(benchmark::State &state) {
     operands_t holes = plane(state.range(0), 0);
     mat__cont_rec_t *cont = joined(holes);
@@ -228,4 +255,5 @@ BENCHMARK(plane_with_pads_chords) SIZES;
 BENCHMARK(planes_intersected) SIZES;
 BENCHMARK(planes_intersected_chords) SIZES;
 BENCHMARK(trace_into_plane)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
+BENCHMARK(traces_in_turn)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
 BENCHMARK(plane_copied)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);

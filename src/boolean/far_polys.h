@@ -44,3 +44,6 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
 
 // Adds the polygons that were kept to the result of the others. False when a hole's island can't be told.
 bool mat_cop_add_far(const mat__cont_rec_t *first, const mat_far_polys &far, mat_cont_holder &result);
+
+// A contour with room for so many records, to be filled with polygons. Throws when memory runs out.
+mat__cont_rec_t *mat_cop_new_cont(int64_t nrec);

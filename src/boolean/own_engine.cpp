@@ -9,5 +9,5 @@ int32_t mat_cop_own_engine(mat__cop_shape_t *cont_op, int32_t count, mat__cont_r
     mat__cop_shape_t pair[2] = {cont_op[0], {}};
     pair[1].shape.type = MAT_SHAPE_POINT;
     pair[1].op = MAT_COP_OP_UNION;
-    return mat_cop_quelm_do(pair, 2, res_cont_p, setup);
+    return mat_cop_quelm_do(pair, 2, res_cont_p, setup, is_split);
 }

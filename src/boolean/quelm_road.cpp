@@ -2,6 +2,8 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop_parts.h"
 #include "boolean/far_polys.h"
+#include "boolean/known.h"
+#include "boolean/patch.h"
 #include "kernel/check.h"
 #include "kernel/memory.h"
 
@@ -28,26 +30,50 @@ static int32_t run_quelm(const mat__cop_shape_t *cont_op, int32_t count, mat__co
     return 0;
 }
 
+static int32_t run_and_split(const mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+                             const mat__cop_setup_t *setup, bool splits_arcs) {
+    mat_cont_holder result;
+    TRY(run_quelm(cont_op, count, &result, setup));
+    uint8_t was_split;
+    if (splits_arcs) TRY(mat__cont_split_curve(&result, &was_split));
+    *res_cont_p = result.release();
+    return 0;
+}
+
+// Without the polygons of the first operand that nothing comes near. -1 when that isn't worth it.
+static int32_t run_without_far(const mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+                               const mat__cop_setup_t *setup, bool splits_arcs) {
+    mat_far_polys far;
+    if (!mat_cop_find_far(cont_op, count, setup, far)) return -1;
+    mat_vector<mat__cop_shape_t> ops(cont_op, cont_op + count);
+    ops[0].shape.s.cont = far.rest;
+    mat_cont_holder result;
+    const int32_t status = run_and_split(ops.data(), count, &result, setup, splits_arcs);
+    if (status == 21998) return -1;  // not for want of memory: all together may do better
+    TRY(status);
+    if (!mat_cop_add_far(cont_op[0].shape.s.cont, far, result)) return -1;
+    *res_cont_p = result.release();
+    return 0;
+}
+
 int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                          const mat__cop_setup_t *setup, bool *is_split) {
     *res_cont_p = nullptr;
-    const int32_t status = mat_at_door(21002, [&]() -> int32_t {
-        mat_far_polys far;
-        if (!mat_cop_find_far(cont_op, count, setup, far)) return -1;
-        mat_vector<mat__cop_shape_t> ops(cont_op, cont_op + count);
-        ops[0].shape.s.cont = far.rest;
-        mat_cont_holder result;
-        const int32_t rest_status = run_quelm(ops.data(), count, &result, setup);
-        if (rest_status == 21998) return -1;  // not for want of memory: all together may do better
-        TRY(rest_status);
-        uint8_t was_split;
-        if (is_split) TRY(mat__cont_split_curve(&result, &was_split));
-        if (!mat_cop_add_far(cont_op[0].shape.s.cont, far, result)) return -1;
-        if (is_split) *is_split = true;
-        *res_cont_p = result.release();
-        return 0;
+    const bool splits_arcs = is_split != nullptr;
+    mat_cont_holder result;
+    bool is_patched = true;
+    int32_t status = mat_at_door(21002, [&] {
+        const int32_t patched = mat_cop_patch(cont_op, count, &result, setup, splits_arcs, run_and_split);
+        if (patched != -1) return patched;
+        is_patched = false;
+        return run_without_far(cont_op, count, &result, setup, splits_arcs);
     });
-    return status == -1 ? run_quelm(cont_op, count, res_cont_p, setup) : status;
+    if (status == -1) status = run_and_split(cont_op, count, &result, setup, splits_arcs);
+    TRY(status);
+    if (!is_patched) mat_known_loan().add(result, setup->prec_b, splits_arcs || mat_is_split(result));
+    if (splits_arcs) *is_split = true;
+    *res_cont_p = result.release();
+    return 0;
 }
 
 // Quelm numbers its failures in ranges of its own.

@@ -7,10 +7,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <random>
 #include <sstream>
 #include <vector>
 
+#include "boolean/known.h"
+#include "boolean/patch.h"
+#include "kernel/records.h"
 #include "mat/cop.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
@@ -198,19 +202,287 @@ TEST(far_polys, the_result_is_that_of_the_engine) {
 TEST(far_polys, survive_failing_allocations) {
     dice_t dice(1);
     mat_cont_holder cont = test::contour(board(dice));
-    mat__cop_shape_t operands[2] = {{}, other(dice)};
-    operands[0].shape.type = MAT_SHAPE_CONT;
-    operands[0].shape.s.cont = cont;
-    operands[0].op = MAT_COP_OP_UNION;
     mat__cop_setup_t setup;
     mat__cop_default_setup(&setup);
     setup.method = MAT_COP_METHOD_MAT_COP;  // no second try
-    test::expect_survives_failing_allocations(
-        [&] {
-            mat__cont_rec_t *result = nullptr;
-            const int32_t status = mat__cop_do(operands, 2, &result, &setup);
-            if (status == 0) mat__cont_free(result);
-            return status;
-        },
-        [&] { return test::text_of(cont); });
+    for (const char *of : {"a new contour", "a result"}) {
+        SCOPED_TRACE(of);
+        mat__cop_shape_t operands[2] = {{cont_shape(cont), MAT_COP_OP_UNION}, other(dice)};
+        test::expect_survives_failing_allocations(
+            [&] {
+                mat__cont_rec_t *result = nullptr;
+                const int32_t status = mat__cop_do(operands, 2, &result, &setup);
+                if (status == 0) mat__cont_free(result);
+                return status;
+            },
+            [&] { return test::text_of(cont); });
+        mat_cont_holder result;
+        ASSERT_EQ(mat__cop_do(operands, 2, &result, &setup), 0);
+        cont.reset(result.release());
+    }
+}
+
+// ---- Results that go through further operations ----
+
+namespace {
+
+// A cut across the whole board, a window, or anything else.
+mat__cop_shape_t next_other(dice_t &dice) {
+    mat__cop_shape_t operand = other(dice);
+    const int32_t side = pitch * across, at = dice(side);
+    if (dice(8) == 0) {
+        operand.op = MAT_COP_OP_DIFF;
+        operand.shape.type = MAT_SHAPE_LINE;
+        operand.shape.s.line = {{{at, -pitch}, {dice(2) ? at : dice(side), side + pitch}}, {0, 300}};
+    } else if (dice(40) == 0) {
+        operand.op = MAT_COP_OP_INTERSECT;
+        operand.shape.type = MAT_SHAPE_RECT;
+        operand.shape.s.rect = {{at / 2, dice(side) / 2}, side / 2, side / 3};
+    }
+    return operand;
+}
+
+// The boxes of polygons that have no counterpart in another contour, up to some units, or have it in another island: of
+// its own results the engine keeps every polygon, but not every vertex.
+std::string only_in(const mat__cont_rec_t *cont, const mat__cont_rec_t *other) {
+    constexpr int32_t units = 4;
+    struct entry_t {
+        mat__limits_t box, island;
+    };
+    const auto list = [](const mat__cont_rec_t *of) {
+        std::vector<entry_t> entries;
+        mat__limits_t island = {};
+        each_poly(of, [&](const mat__cont_rec_t *poly, int32_t) {
+            const mat__limits_t &box = poly[1].e.lim.limits;
+            if (poly->e.poly.flags.is_island) island = box;
+            entries.push_back({box, island});
+        });
+        return entries;
+    };
+    const auto alike = [](const mat__limits_t &a, const mat__limits_t &b) {
+        return box_holds(grown_box(a, units), b) && box_holds(grown_box(b, units), a);
+    };
+    const std::vector<entry_t> all = list(other);
+    std::ostringstream out;
+    for (const entry_t &e : list(cont)) {
+        const auto is_same = [&](const entry_t &f) { return alike(e.box, f.box) && alike(e.island, f.island); };
+        if (std::any_of(all.begin(), all.end(), is_same)) continue;
+        for (const auto &[x1, y1, x2, y2] : {e.box, e.island})
+            out << x1 << ',' << y1 << ' ' << x2 << ',' << y2 << "  ";
+        out << '\n';
+    }
+    return out.str();
+}
+
+using operands_t = std::vector<mat__cop_shape_t>;
+
+// Whether the polygons that the others don't come near stay out of the engine, the first operand being a known result.
+// `look` sees what the engine gets instead.
+bool is_patched(const operands_t &operands, void (*look)(const mat__cont_rec_t *) = nullptr) {
+    static bool is_asked;
+    static void (*looks)(const mat__cont_rec_t *);
+    is_asked = false;
+    looks = look;
+    mat__cop_setup_t setup;
+    mat__cop_default_setup(&setup);
+    mat_cont_holder none;
+    const auto engine = [](const mat__cop_shape_t *ops, int32_t, mat__cont_rec_t **, const mat__cop_setup_t *, bool) {
+        is_asked = true;
+        if (looks) looks(ops[0].shape.s.cont);
+        return 21998;
+    };
+    mat_cop_patch(operands.data(), int32_t(operands.size()), &none, &setup, true, engine);
+    return is_asked;
+}
+
+// Compares with the engine's result for all, and gives the operation's own.
+void operate(operands_t &operands, mat_cont_holder &result) {
+    const int32_t count = int32_t(operands.size());
+    mat__cop_setup_t setup;
+    mat__cop_default_setup(&setup);
+    mat_cont_holder expected;
+    ASSERT_EQ(mat__cop_do(operands.data(), count, &result, &setup), 0);
+    setup.cb = [](int32_t, int32_t) { return 0; };
+    ASSERT_EQ(mat__cop_do(operands.data(), count, &expected, &setup), 0);
+    EXPECT_EQ(test::faults_of(result), "");
+    EXPECT_EQ(only_in(result, expected), "");
+    EXPECT_EQ(only_in(expected, result), "");
+}
+
+mat_cont_holder result_of(dice_t &dice) {
+    mat_cont_holder cont = test::contour(board(dice)), result;
+    mat__cop_shape_t operand = {cont_shape(cont), MAT_COP_OP_UNION};
+    EXPECT_EQ(mat__cop_do(&operand, 1, &result, nullptr), 0);
+    return mat_cont_holder(result.release());
+}
+
+}  // namespace
+
+TEST(far_polys, results_go_through_operation_after_operation) {
+    const char *wish = std::getenv("MAT_FAR_SEEDS");
+    const uint32_t seeds = wish ? uint32_t(std::atoi(wish)) : 40;
+    for (uint32_t seed = 0; seed < seeds; ++seed) {
+        SCOPED_TRACE(seed);
+        dice_t dice(seed);
+        mat_cont_holder so_far = result_of(dice);
+        for (int32_t step = 0; step < 8 && so_far->e.hdr.nrec > 1000; ++step) {
+            SCOPED_TRACE(step);
+            operands_t operands = {{cont_shape(so_far), MAT_COP_OP_UNION}};
+            for (int32_t n = 1 + dice(4); n > 0; --n)
+                operands.push_back(next_other(dice));
+            EXPECT_TRUE(is_patched(operands));
+            mat_cont_holder result;
+            operate(operands, result);
+            if (HasFatalFailure()) return;
+            so_far.reset(result.release());
+        }
+        if (HasFailure() && !wish) break;
+    }
+}
+
+TEST(far_polys, results_of_two_contours) {
+    dice_t dice(5);
+    mat_cont_holder so_far = result_of(dice);
+    for (int32_t step = 0; step < 40; ++step) {
+        SCOPED_TRACE(step);
+        mat__cop_shape_t shape = other(dice);
+        const bool adds = shape.op == MAT_COP_OP_UNION;
+        mat_cont_holder second, result, expected;
+        ASSERT_EQ(mat__cop_do(&shape, 1, &second, nullptr), 0);
+        operands_t operands = {{cont_shape(so_far), MAT_COP_OP_UNION}, {cont_shape(second), shape.op}};
+        ASSERT_EQ((adds ? mat__cop_union : mat__cop_diff)(so_far, second, &result, nullptr), 0);
+        operate(operands, expected);
+        EXPECT_EQ(only_in(result, expected) + only_in(expected, result), "");
+        so_far.reset(result.release());
+    }
+}
+
+// The engine gets a frame, the hole that a trace cuts, and its neighbour if that nearly touches it.
+TEST(far_polys, what_touches_a_polygon_goes_with_it) {
+    const int32_t side = pitch * across, r = 5000;
+    std::string text = box(0, 0, side, side, false);
+    for (int32_t i = 0; i < across * across / 4; ++i)
+        text += " | " + slot(i / across * pitch + pitch / 2, i % across * pitch + pitch / 2, r, 0, true);
+    for (const int32_t gap : {0, 1, 2, 30, 1000}) {
+        SCOPED_TRACE(gap);
+        const int32_t x = side * 3 / 4, y = side / 2, dx = 3 * (2 * r + gap) / 5, dy = 4 * (2 * r + gap) / 5;
+        mat_cont_holder cont =
+            test::contour(text + " | " + slot(x, y, r, 0, true) + " | " + slot(x + dx, y + dy, r, 0, true));
+        mat_cont_holder before;
+        mat__cop_shape_t operand = {cont_shape(cont), MAT_COP_OP_UNION};
+        ASSERT_EQ(mat__cop_do(&operand, 1, &before, nullptr), 0);
+        mat__cop_shape_t trace = {{MAT_SHAPE_LINE, {}}, MAT_COP_OP_DIFF};
+        trace.shape.s.line = {{{x - 9000, y}, {x - 3000, y}}, {0, 700}};
+        static int32_t polys;
+        polys = 0;
+        EXPECT_TRUE(is_patched({{cont_shape(before), MAT_COP_OP_UNION}, trace}, [](const mat__cont_rec_t *inner) {
+            each_poly(inner, [](const mat__cont_rec_t *, int32_t) { ++polys; });
+        }));
+        EXPECT_EQ(polys, gap < 8 ? 3 : 2);
+    }
+}
+
+// Callers write into their contours. What they changed far from the other operand counts as much.
+TEST(far_polys, a_result_that_was_edited_is_no_more_known) {
+    using rec_t = mat__cont_rec_t;
+    const struct {
+        const char *name;
+        void (*edit)(rec_t *hole);
+    } edits[] = {
+        {"a vertex moves into other holes",
+         [](rec_t *hole) {
+             hole[2].e.seg.ps.x += 3 * pitch;
+             hole[1 + hole->e.poly.nedge].e.seg.pe.x += 3 * pitch;
+         }},
+        {"a vertex moves by one unit",
+         [](rec_t *hole) {
+             hole[2].e.seg.ps.y += 1;
+             hole[1 + hole->e.poly.nedge].e.seg.pe.y += 1;
+         }},
+        {"arcs become chords", [](rec_t *hole) { hole[2].flags.type = hole[3].flags.type = MAT_CONT_TYPE_SEG; }},
+        {"arcs turn the other way", [](rec_t *hole) { hole[2].e.curve.flags.cw ^= 1; }},
+        {"it passes for an island", [](rec_t *hole) { hole->e.poly.flags.is_island = 1; }},
+        {"its limits are out of date", [](rec_t *hole) { hole[1].e.lim.limits.x_max += 5 * pitch; }},
+    };
+    const int32_t side = pitch * across;
+    std::string text = box(0, 0, side, side, false);
+    for (int32_t i = 0; i < across * across; ++i)
+        text += " | " + slot(i / across * pitch + pitch / 2, i % across * pitch + pitch / 2, 5000, 0, true);
+    for (const auto &[name, edit] : edits) {
+        SCOPED_TRACE(name);
+        mat_cont_holder cont = test::contour(text), result;
+        mat__cop_shape_t operand = {cont_shape(cont), MAT_COP_OP_UNION};
+        ASSERT_EQ(mat__cop_do(&operand, 1, &result, nullptr), 0);
+        mat__cop_shape_t trace = {{MAT_SHAPE_LINE, {}}, MAT_COP_OP_DIFF};
+        trace.shape.s.line = {{{pitch, pitch}, {3 * pitch, pitch}}, {0, 2000}};
+        operands_t operands = {{cont_shape(result), MAT_COP_OP_UNION}, trace};
+        EXPECT_TRUE(is_patched(operands));
+        mat__cont_rec_t *middle = nullptr;
+        each_poly(result.cont, [&](mat__cont_rec_t *poly, int32_t) {
+            const mat__limits_t &at = poly[1].e.lim.limits;
+            if (at.x_min > side / 2 && at.x_max < side / 2 + pitch && at.y_min > side / 2 && !middle) middle = poly;
+        });
+        ASSERT_TRUE(middle);
+        edit(middle);
+        mat_cont_holder after;
+        operate(operands, after);
+    }
+}
+
+TEST(far_polys, every_bit_shows_in_a_print) {
+    std::mt19937 random(1);
+    std::vector<mat__cont_rec_t> records(300);
+    uint32_t words[8];
+    for (mat__cont_rec_t &rec : records) {
+        for (uint32_t &word : words)
+            word = random() % 3 ? random() >> 8 : 0;
+        std::memcpy(static_cast<void *>(&rec), words, sizeof words);
+    }
+    const int32_t n = int32_t(records.size());
+    const mat_print print = mat_print_of(records.data(), n);
+    std::vector<mat__cont_rec_t> copy(records.size());
+    EXPECT_EQ(mat_copy_printed(records.data(), n, copy.data()), print);
+    EXPECT_EQ(std::memcmp(static_cast<void *>(copy.data()), records.data(), 32 * records.size()), 0);
+    for (int32_t i = 0; i < n; ++i) {
+        for (int32_t bit = 0; bit < 256; ++bit) {
+            char *byte = reinterpret_cast<char *>(&copy[i]) + bit / 8;
+            *byte ^= char(1 << bit % 8);
+            EXPECT_NE(mat_print_of(copy.data(), n), print) << i << ' ' << bit;
+            *byte ^= char(1 << bit % 8);
+        }
+        std::swap(copy[i], copy[(i + 128) % n]);
+        EXPECT_NE(mat_print_of(copy.data(), n), print) << i;
+        std::swap(copy[i], copy[(i + 128) % n]);
+    }
+}
+
+// A call inside another one finds nothing remembered, and must not harm what the outer one remembers.
+TEST(far_polys, a_call_back_may_operate_too) {
+    dice_t dice(3);
+    static mat_cont_holder cont;
+    cont.reset(result_of(dice).release());
+    static const auto cut = [] {
+        mat__cop_shape_t disc = {{MAT_SHAPE_CIRCLE, {}}, MAT_COP_OP_DIFF};
+        disc.shape.s.circle = {{pitch, pitch}, pitch / 2};
+        mat__cop_shape_t operands[2] = {{cont_shape(cont), MAT_COP_OP_UNION}, disc};
+        mat_cont_holder result;
+        EXPECT_EQ(mat__cop_do(operands, 2, &result, nullptr), 0);
+        return only_in(cont, result) + only_in(result, cont);
+    };
+    static std::string alone, inside;
+    alone = cut();
+    EXPECT_NE(alone, "");
+    mat__cop_setup_t setup;
+    mat__cop_default_setup(&setup);
+    setup.cb_interval = 1;
+    setup.cb = [](int32_t, int32_t) {
+        inside = cut();
+        return 0;
+    };
+    operands_t operands = {{cont_shape(cont), MAT_COP_OP_UNION}, other(dice), other(dice)};
+    mat_cont_holder result;
+    ASSERT_EQ(mat__cop_do(operands.data(), 3, &result, &setup), 0);
+    EXPECT_EQ(inside, alone);
+    EXPECT_EQ(cut(), alone);
+    cont.reset();
 }
