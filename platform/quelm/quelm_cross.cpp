@@ -36,6 +36,9 @@ constexpr uint32_t most_parts = 48;
 // rounded ends turn tangents by a hair.
 constexpr double hair = 0.25;
 
+// Arcs between the same ends that rise by almost the same are split alike.
+constexpr double same_bulge = 0.01;
+
 // Arcs that overlap by less than this touch in one point.
 constexpr double touch = 0.5;
 
@@ -50,15 +53,23 @@ public:
 
     void first_round();
     bool next_round();
+    void crowded_round();
     void split_all();
     uint64_t most_splits = 0;
 
 private:
     Work &w;
     double reach;
+    bool many_parts = false;  // the runs no longer tell what lies where
 
     void meet(uint32_t i, uint32_t j);
     void meet_runs(const Run &a, const Run &b);
+    void find_doubles();
+    void share_with_doubles();
+    bool is_apart(uint32_t i, uint32_t j) const {
+        uint32_t loop = w.sources[w.edges[i].source].loop;
+        return loop == w.sources[w.edges[j].source].loop && w.loops[loop].simple;
+    }
     bool led_through(uint32_t i, Point p, uint32_t at_edge);
     void cross_at(uint32_t i, uint32_t j, double x, double y);
     void cut(uint32_t i, Point p);
@@ -358,7 +369,7 @@ void Crosser::meet_runs(const Run &a, const Run &b) {
 void Crosser::first_round() {
     // Eight runs at a time go through the tree together.
     for (uint32_t node = 0; node * 8 < w.sorted.size(); node++) {
-        const Boxes &boxes = w.nodes[node];
+        const Boxes &boxes = w.tree.eight(node);
         visit_runs(w, boxes.around(), node, [&](uint32_t k) {
             const Run &other = w.sorted[k];
             uint32_t mask = boxes.meeting(other.box);
@@ -383,14 +394,21 @@ void Crosser::first_round() {
 // Looks at the parts that were bent. False when there are none left.
 bool Crosser::next_round() {
     if (w.again.empty()) return false;
+    if (w.again.size() > 64 && w.again.size() > w.edges.size() / 8) {
+        crowded_round();
+        return true;
+    }
     for (uint32_t i : w.again) {
         if (w.splits.size() > most_splits) return true;
         Box box = w.edges[i].box();
         uint32_t loop = w.sources[w.edges[i].source].loop;
         bool simple = w.loops[loop].simple;
+        Run part(i, loop);
+        part.add(w.edges[i]);
+        part.find_spine(w.edges);
         visit_runs(w, box, 0, [&](uint32_t k) {
             const Run &run = w.sorted[k];
-            if (simple && run.loop == loop) return;
+            if ((simple && run.loop == loop) || run.beside(part)) return;
             each_edge(w, run, [&](uint32_t j) {
                 if (j == i || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box)) return;
                 meet(i, j);
@@ -400,13 +418,99 @@ bool Crosser::next_round() {
     return true;
 }
 
+// Of fresh parts that lie on each other only one is looked at: traces that end on one pad, strokes that fill an area.
+void Crosser::find_doubles() {
+    w.next_double.assign(w.edges.size(), none);
+    uint32_t size = 16;
+    while (size < 2 * uint64_t(w.again.size()))
+        size *= 2;
+    Array<uint32_t> &table = w.scratch[3];
+    table.assign(size, none);
+    for (uint32_t i : w.again) {
+        const Edge &e = w.edges[i];
+        bool turned = e.b.x < e.a.x || (e.b.x == e.a.x && e.b.y < e.a.y);
+        Point low = turned ? e.b : e.a, high = turned ? e.a : e.b;
+        uint64_t key = (uint64_t(uint32_t(low.x)) << 32 | uint32_t(low.y)) * 0x9e3779b97f4a7c15u;
+        key = (key ^ (key >> 29) ^ (uint64_t(uint32_t(high.x)) << 32 | uint32_t(high.y))) * 0xbf58476d1ce4e5b9u;
+        uint32_t at = uint32_t(key >> 32) & (size - 1);
+        for (; table[at] != none; at = (at + 1) & (size - 1)) {
+            const Edge &f = w.edges[table[at]];
+            bool same = e.a == f.a && e.b == f.b, against = e.a == f.b && e.b == f.a;
+            if (!same && !against) continue;
+            if (e.r != f.r) {
+                Vec chord = from(e.a, e.b);
+                if (std::fabs(bulge(chord, e.r) - bulge(chord, same ? f.r : -f.r)) > same_bulge) continue;
+            }
+            break;
+        }
+        uint32_t first = table[at];
+        if (first == none) {
+            table[at] = i;
+            continue;
+        }
+        w.next_double[i] = w.next_double[first];
+        w.next_double[first] = i;
+        w.marks[i] |= doubled;
+        for (uint32_t k : {i, first}) {
+            w.marks[k] |= tight;
+            mark_start(k);
+            mark_end(k);
+        }
+    }
+}
+
+// What was found for one of them holds for all.
+void Crosser::share_with_doubles() {
+    for (uint32_t k = 0, n = w.split_edges.size(); k < n; k++) {
+        uint32_t i = w.split_edges[k];
+        for (uint32_t other = w.next_double[i]; other != none; other = w.next_double[other]) {
+            for (uint32_t s = w.split_head[i]; s != none; s = w.splits[s].next)
+                cut(other, w.splits[s].at);
+        }
+    }
+}
+
+// The next round where a good part of all edges is fresh: they get an index of their own, and eight neighbours at a time
+// go through it.
+void Crosser::crowded_round() {
+    find_doubles();
+    Array<uint32_t> &parts = w.scratch[3], &order = w.scratch[4];
+    parts.clear();
+    for (uint32_t i = 0; i < w.edges.size(); i++) {
+        if (!(w.marks[i] & doubled)) parts.push(i);
+    }
+    uint32_t n = parts.size();
+    const Array<uint64_t> &keys = in_spatial_order(w, n, [&](uint32_t k) { return w.edges[parts[k]].box(); });
+    order.resize(n);
+    for (uint32_t k = 0; k < n; k++)
+        order[k] = parts[uint32_t(keys[k])];
+    w.part_tree.build(n, [&](uint32_t k) { return w.edges[order[k]].box(); });
+    for (uint32_t node = 0; node * 8 < n; node++) {
+        const Boxes &boxes = w.part_tree.eight(node);
+        uint32_t bent = 0;
+        for (uint32_t k = node * 8; k < node * 8 + 8 && k < n; k++)
+            bent |= uint32_t((w.marks[order[k]] & fresh) != 0) << (k & 7);
+        w.part_tree.each(boxes.around(), node, [&](uint32_t k) {
+            uint32_t j = order[k];
+            uint32_t mask = boxes.meeting(w.edges[j].box());
+            if (!(w.marks[j] & fresh)) mask &= bent;
+            if (k < node * 8 + 8) mask &= (1u << (k & 7)) - 1;
+            for (; mask; mask &= mask - 1) {
+                uint32_t i = order[node * 8 + uint32_t(__builtin_ctz(mask))];
+                if (!is_apart(i, j)) meet(i, j);
+            }
+        });
+    }
+    share_with_doubles();
+    many_parts = true;
+}
+
 // Splits every edge at the vertices that were put on it, in their order along it.
 void Crosser::split_all() {
     for (uint32_t i : w.again)
-        w.marks[i] &= uint8_t(~fresh);
+        w.marks[i] &= uint8_t(~(fresh | doubled));
     w.again.clear();
     Array<uint32_t> &order = w.scratch[2];
-    bool many_parts = false;
     for (uint32_t i : w.split_edges) {
         order.clear();
         Point a = w.edges[i].a, b = w.edges[i].b;
@@ -452,7 +556,6 @@ void Crosser::split_all() {
         w.split_head[i] = none;
         many_parts |= order.size() > most_parts;
 
-        bool look_again = w.marks[i] & tight;
         uint32_t last = w.edges[i].next, before = i, first_part = w.edges.size();
         double r = w.edges[i].r;
         uint32_t source = w.edges[i].source;
@@ -460,8 +563,6 @@ void Crosser::split_all() {
         for (uint32_t s : order) {
             Point p = w.splits[s].at;
             if (p == at || p == b) continue;
-            int64_t step = std::llabs(int64_t(p.x) - at.x) + std::llabs(int64_t(p.y) - at.y);
-            look_again |= step < short_part;
             uint32_t part = w.edges.size();
             w.edges[before].b = p;
             w.edges[before].next = part;
@@ -471,20 +572,32 @@ void Crosser::split_all() {
             before = part;
             at = p;
         }
-        look_again |= std::llabs(int64_t(b.x) - at.x) + std::llabs(int64_t(b.y) - at.y) < short_part;
+        bool all = w.marks[i] & tight, short_before = false;
         w.marks[i] &= uint8_t(~tight);
-        if (look_again) {
-            w.marks[i] |= fresh;
-            w.again.push(i);
-            for (uint32_t part = first_part; part < w.edges.size(); part++) {
-                w.marks[part] |= fresh;
-                w.again.push(part);
-            }
+        uint32_t added = none;  // the last part that was added
+        auto add = [&](uint32_t part) {
+            if (part == added) return;
+            added = part;
+            w.marks[part] |= fresh;
+            w.again.push(part);
+        };
+        before = i;
+        for (uint32_t part = i;; part = part == i ? first_part : part + 1) {
+            if (part >= w.edges.size()) break;
+            const Edge &e = w.edges[part];
+            bool is_short = std::llabs(int64_t(e.b.x) - e.a.x) + std::llabs(int64_t(e.b.y) - e.a.y) < short_part;
+            if (is_short) add(before);
+            if (all || is_short || short_before) add(part);
+            short_before = is_short;
+            before = part;
         }
     }
     w.split_edges.clear();
     w.splits.clear();
-    if (many_parts) renew_runs(w);
+    if (many_parts && !w.again.empty()) {
+        renew_runs(w);
+        many_parts = false;
+    }
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
  * neighbours share a small box, and so do eight such boxes. The boxes stay true while edges are split: a part never
  * leaves the box of the whole.
  */
+#include <initializer_list>
+
 #include "quelm_parts.h"
 
 namespace quelm {
@@ -32,6 +34,46 @@ void sort_keys(Work &w, Array<uint64_t> &keys) {
     if (n) memcpy(keys.begin(), other.begin(), n * sizeof(uint64_t));
 }
 
+void Run::find_spine(const Array<Edge> &edges) {
+    // Along the longest edge.
+    const Edge *longest = nullptr;
+    double square = -1;
+    for (uint32_t i = first, k = 0; k < count; i = edges[i].next, k++) {
+        Vec d = quelm::from(edges[i].a, edges[i].b);
+        if (dot(d, d) > square) {
+            square = dot(d, d);
+            longest = &edges[i];
+        }
+    }
+    Point origin = longest->a;
+    Vec u = quelm::from(origin, longest->b) * (1 / std::sqrt(square));
+    double low = 0, high = 0, right = 0, left = 0;
+    for (uint32_t i = first, k = 0; k < count; i = edges[i].next, k++) {
+        const Edge &e = edges[i];
+        // An arc of up to a quarter rises over its chord by a fifth of it at most.
+        double rise = e.r == 0 ? 0 : 0.21 * (std::fabs(double(e.b.x) - e.a.x) + std::fabs(double(e.b.y) - e.a.y));
+        for (Point p : {e.a, e.b}) {
+            Vec q = quelm::from(origin, p);
+            double along = dot(u, q), off = cross(u, q);
+            low = std::fmin(low, along - rise);
+            high = std::fmax(high, along + rise);
+            right = std::fmin(right, off - rise);
+            left = std::fmax(left, off + rise);
+        }
+    }
+    Vec middle = Vec{-u.y, u.x} * ((left + right) / 2);
+    auto at = [&](double t) {
+        return Point{round_away(origin.x + middle.x + t * u.x), round_away(origin.y + middle.y + t * u.y)};
+    };
+    from = at(low);
+    to = at(high);
+    length = float(high - low) * 1.001f;
+    wide = float(left - right) * 0.501f;
+    for (Point p : {from, to}) {  // it would lie beyond the coordinates
+        if (p.x == INT32_MIN || p.x == INT32_MAX || p.y == INT32_MIN || p.y == INT32_MAX) wide = 1e30f;
+    }
+}
+
 // Makes runs of the edges as they are now, for when some have fallen into many parts.
 void renew_runs(Work &w) {
     w.runs.clear();
@@ -43,6 +85,7 @@ void renew_runs(Work &w) {
                 run.add(w.edges[i]);
                 i = w.edges[i].next;
             } while (i != start && run.count < run_length);
+            run.find_spine(w.edges);
             w.runs.push(run);
         } while (i != start);
     }
@@ -52,39 +95,19 @@ void renew_runs(Work &w) {
 
 void index_runs(Work &w) {
     uint32_t n = w.runs.size();
-    w.num_levels = 0;
     w.sorted.resize(n);
-    w.nodes.clear();
+    w.tree.clear();
     w.all = no_box;
     if (n == 0) return;
 
     Box &all = w.all;
     for (const Run &run : w.runs)
         all.widen(run.box);
-    Array<uint64_t> &keys = w.scratch64[0];
-    keys.resize(n);
-    PlaceKey key(all);
-    for (uint32_t i = 0; i < n; i++) {
-        const Box &b = w.runs[i].box;
-        keys[i] = uint64_t(key((double(b.x0) + b.x1) / 2, (double(b.y0) + b.y1) / 2)) << 32 | i;
-    }
-    sort_keys(w, keys);
+    const Array<uint64_t> &keys = in_spatial_order(w, n, [&](uint32_t i) -> const Box & { return w.runs[i].box; });
     for (uint32_t i = 0; i < n; i++)
         w.sorted[i] = w.runs[uint32_t(keys[i])];
 
-    uint32_t below = n;
-    do {
-        TreeLevel level{w.nodes.size(), (below + 7) / 8};
-        w.nodes.resize(uint64_t(level.first) + level.count);
-        for (uint32_t k = 0; k < level.count * 8; k++) {
-            Box box = no_box;
-            if (k < below)
-                box = w.num_levels == 0 ? w.sorted[k].box : w.nodes[w.levels[w.num_levels - 1].first + k].around();
-            w.nodes[level.first + k / 8].set(int(k % 8), box);
-        }
-        w.levels[w.num_levels++] = level;
-        below = level.count;
-    } while (below > 1);
+    w.tree.build(n, [&](uint32_t k) { return w.sorted[k].box; });
 }
 
 }  // namespace quelm

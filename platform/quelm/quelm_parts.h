@@ -165,36 +165,36 @@ struct Loop {
 };
 
 // Edges that follow each other in a loop. Parts that are split off later lie between them.
+//
+//       from ========= to     Nothing of the run lies further from its spine than `wide`. The boxes of slanting traces
+//                             meet while the traces lie far apart: the spines tell.
 struct Run {
     Box box;
     uint32_t first, count;
     uint32_t loop;
-    Box slant;  // the box in axes turned by 45 degrees: half of x + y and of y - x
+    float wide, length;
+    Point from, to;
 
     Run() = default;
-    Run(uint32_t first_edge, uint32_t own_loop)
-        : box(no_box), first(first_edge), count(0), loop(own_loop), slant(no_box) {}
+    Run(uint32_t first_edge, uint32_t own_loop) : box(no_box), first(first_edge), count(0), loop(own_loop) {}
 
     void add(const Edge &e) {
-        auto turned = [](int64_t x, int64_t y) { return Point{int32_t((x + y) >> 1), int32_t((y - x) >> 1)}; };
-        Box b = e.box();
-        box.widen(b);
-        slant.widen(turned(e.a.x, e.a.y));
-        slant.widen(turned(e.b.x, e.b.y));
-        if (e.r != 0) {  // an arc stays in its box, but not beside its chord
-            slant.widen(turned(b.x0, b.y0));
-            slant.widen(turned(b.x1, b.y1));
-            slant.widen(turned(b.x0, b.y1));
-            slant.widen(turned(b.x1, b.y0));
-        }
+        box.widen(e.box());
         count++;
     }
+    void find_spine(const Array<Edge> &edges);
 
-    // Traces at 45 degrees lie side by side while their boxes meet. True when not even bent edges could touch.
-    bool beside(const Run &other) const {
-        constexpr int64_t clear = 8;
-        const Box &o = other.slant;
-        return slant.x0 > o.x1 + clear || o.x0 > slant.x1 + clear || slant.y0 > o.y1 + clear || o.y0 > slant.y1 + clear;
+    // True when not even bent edges could touch.
+    bool beside(const Run &other) const { return is_beyond(other) || other.is_beyond(*this); }
+
+private:
+    // Whether the whole other spine lies far out on one side of this one.
+    bool is_beyond(const Run &other) const {
+        constexpr double clear = 16;
+        double dx = double(to.x) - from.x, dy = double(to.y) - from.y;
+        auto side = [&](Point p) { return dx * (double(p.y) - from.y) - dy * (double(p.x) - from.x); };
+        double a = side(other.from), b = side(other.to), far = (double(wide) + other.wide + clear) * length;
+        return (a > far && b > far) || (a < -far && b < -far);
     }
 };
 constexpr uint32_t run_length = 8;
@@ -203,6 +203,7 @@ enum Mark : uint8_t {
     junction = 1,  // the edge's start is a vertex of the map
     tight = 2,     // something passes so close that a bend of one unit matters
     fresh = 4,     // part of an edge that was bent: to be looked at again
+    doubled = 8,   // the same as another fresh part, which is looked at in its place
 };
 
 struct Split {
@@ -304,8 +305,63 @@ struct Task {
     uint32_t face;  // none: the half edge is crossed back
 };
 
-struct TreeLevel {
-    uint32_t first, count;
+// A tree over boxes that stand in spatial order: eight neighbours share a box, and so do eight such boxes.
+class BoxTree {
+public:
+    void clear() {
+        nodes.clear();
+        num_levels = 0;
+    }
+    template <class BoxOf>
+    void build(uint32_t n, BoxOf box_of) {
+        clear();
+        for (uint32_t below = n; below > 0;) {
+            Level level{nodes.size(), (below + 7) / 8};
+            nodes.resize(uint64_t(level.first) + level.count);
+            for (uint32_t k = 0; k < level.count * 8; k++) {
+                Box box = no_box;
+                if (k < below) box = num_levels == 0 ? box_of(k) : nodes[levels[num_levels - 1].first + k].around();
+                nodes[level.first + k / 8].set(int(k % 8), box);
+            }
+            levels[num_levels++] = level;
+            below = level.count > 1 ? level.count : 0;
+        }
+    }
+    // Boxes 8 i to 8 i + 7.
+    const Boxes &eight(uint32_t i) const { return nodes[i]; }
+
+    // Calls visit(k) for every box from 8 `start` on that meets the given one.
+    template <class Visit>
+    void each(const Box &box, uint32_t start, Visit visit) const {
+        struct {
+            uint32_t level, node;
+        } stack[8 * 12];
+        int top = 0;
+        if (num_levels > 0) stack[top++] = {uint32_t(num_levels - 1), 0};
+        while (top) {
+            auto [level, node] = stack[--top];
+            uint32_t mask = nodes[levels[level].first + node].meeting(box);
+            if (level == 0) {
+                for (; mask; mask &= mask - 1)
+                    visit(node * 8 + uint32_t(__builtin_ctz(mask)));
+                continue;
+            }
+            uint32_t first = start >> (3 * (level - 1));
+            while (mask) {
+                uint32_t i = 31 - uint32_t(__builtin_clz(mask)), child = node * 8 + i;
+                mask ^= 1u << i;
+                if (child >= first) stack[top++] = {level - 1, child};
+            }
+        }
+    }
+
+private:
+    struct Level {
+        uint32_t first, count;
+    };
+    Array<Boxes> nodes;  // level by level
+    Level levels[12];
+    int num_levels = 0;
 };
 
 // Everything one operation needs. Kept from one operation to the next, because fresh memory costs as much as the work.
@@ -327,10 +383,8 @@ struct Work {
 
     // index_runs
     Array<Run> sorted;
-    Array<Boxes> nodes;  // level by level: level 0 holds the boxes of the runs, level 1 those of level 0's nodes
-    TreeLevel levels[12];
-    int num_levels;
-    Box all;  // around everything
+    BoxTree tree;  // over their boxes
+    Box all;       // around everything
 
     // cross_edges
     double reach;  // an edge is led through a vertex whose square of this half size it touches
@@ -338,6 +392,8 @@ struct Work {
     Array<Split> splits;
     Array<uint32_t> split_edges;
     Array<uint32_t> again;
+    Array<uint32_t> next_double;  // of a fresh part: the next one that is the same
+    BoxTree part_tree;
 
     // build_map; half edge 2c runs along chain c, 2c + 1 against it
     Array<Part> parts;
@@ -419,6 +475,20 @@ private:
 
 // Sorts by the upper halves of the keys; equal ones stay in order.
 void sort_keys(Work &w, Array<uint64_t> &keys);
+
+// The numbers of n boxes in spatial order, in the lower halves of the keys.
+template <class BoxOf>
+Array<uint64_t> &in_spatial_order(Work &w, uint32_t n, BoxOf box_of) {
+    Array<uint64_t> &keys = w.scratch64[0];
+    keys.resize(n);
+    PlaceKey key(w.all);
+    for (uint32_t i = 0; i < n; i++) {
+        const Box &b = box_of(i);
+        keys[i] = uint64_t(key((double(b.x0) + b.x1) / 2, (double(b.y0) + b.y1) / 2)) << 32 | i;
+    }
+    sort_keys(w, keys);
+    return keys;
+}
 
 // ---- Geometry of an edge, shared by the stages ----
 
@@ -511,29 +581,10 @@ void each_edge(const Work &w, const Run &run, Visit visit) {
     }
 }
 
-// Calls visit(i) for every run sorted[i] from node `start` of level 0 on whose box meets the given one.
+// Calls visit(i) for every run sorted[i] from 8 `start` on whose box meets the given one.
 template <class Visit>
 void visit_runs(const Work &w, const Box &box, uint32_t start, Visit visit) {
-    struct {
-        uint32_t level, node;
-    } stack[8 * 12];
-    int top = 0;
-    if (w.num_levels > 0) stack[top++] = {uint32_t(w.num_levels - 1), 0};
-    while (top) {
-        auto [level, node] = stack[--top];
-        uint32_t mask = w.nodes[w.levels[level].first + node].meeting(box);
-        if (level == 0) {
-            for (; mask; mask &= mask - 1)
-                visit(node * 8 + uint32_t(__builtin_ctz(mask)));
-            continue;
-        }
-        uint32_t first = start >> (3 * (level - 1));
-        while (mask) {
-            uint32_t i = 31 - uint32_t(__builtin_clz(mask)), child = node * 8 + i;
-            mask ^= 1u << i;
-            if (child >= first) stack[top++] = {level - 1, child};
-        }
-    }
+    w.tree.each(box, start, visit);
 }
 
 }  // namespace quelm
