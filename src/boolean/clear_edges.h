@@ -226,6 +226,22 @@ inline const mat__point_t &end_of(const mat__cont_rec_t *poly, int32_t edge) {
     return poly[edge + 1 < poly->e.poly.nedge ? edge + 3 : 2].e.seg.ps;
 }
 
+// A box around an edge, quickly: half of a chord holds the rise of an arc up to half a turn.
+inline extent_t rough_box(const mat__cont_rec_t &edge) {
+    const vec_t a = to_vec(edge.e.seg.ps), b = to_vec(edge.e.seg.pe);
+    extent_t box = {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+    if (edge.flags.type != MAT_CONT_TYPE_CURVE) return box;
+    const vec_t c = to_vec(edge.e.curve.pc), p = a - c, q = b - c;
+    if (cross(p, q) * (edge.e.curve.flags.cw ? -1 : 1) > 0) {
+        const double rise = (box.x_max - box.x_min + box.y_max - box.y_min) / 2 + 2;
+        return {box.x_min - rise, box.y_min - rise, box.x_max + rise, box.y_max + rise};
+    }
+    // Where its ends lie unlike far from the centre, that moves along the chord.
+    const double uneven = std::fabs(dot(p, p) - dot(q, q)) / std::max(length(b - a), 1.0);
+    box.add(c, std::max(length(p), length(q)) + uneven + 2);
+    return box;
+}
+
 // How often a polygon winds clockwise around a point that keeps clear of its edges; false when that can't be told.
 inline bool add_winding(const mat__cont_rec_t *poly, const mat__point_t &p, int32_t &winding) {
     for (const mat__cont_rec_t &edge : edges_of(poly)) {

@@ -340,6 +340,32 @@ mat__cont_rec_t *mat_cop_new_cont(int64_t nrec) {
     return cont;
 }
 
+// What is left for the engine.
+static void fill_rest(const mat__cont_rec_t *cont, const mat_vector<int32_t> &polys, mat_far_polys &far) {
+    int64_t nrec = 2;
+    for (const int32_t at : polys)
+        nrec += size_of(cont + at);
+    far.rest.reset(mat_cop_new_cont(nrec));
+    mat__cont_rec_t *to = far.rest + 2;
+    for (const int32_t at : polys)
+        to = std::copy_n(cont + at, size_of(cont + at), to);
+}
+
+// Of what an operand is to be cut down to, nothing else matters, whatever the polygons are like.
+static bool drop_beyond(const mat__cont_rec_t *cont, const mat_vector<int32_t> &polys, const extent_t &window,
+                        mat_far_polys &far) {
+    mat_vector<int32_t> left;
+    for (const int32_t at : polys) {
+        extent_t box;
+        for (const mat__cont_rec_t &edge : edges_of(cont + at))
+            box.add(rough_box(edge));
+        if (box.near(window, clear)) left.push_back(at);
+    }
+    if (left.size() > polys.size() - polys.size() / 4) return false;
+    fill_rest(cont, left, far);
+    return true;
+}
+
 bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop_setup_t *setup, mat_far_polys &far) {
     const mat__cont_rec_t *cont = ops[0].shape.s.cont;
     if (ops[0].shape.type != MAT_SHAPE_CONT || !IS_PTR(cont) || !IS_CONT(cont)) return false;
@@ -368,7 +394,7 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
         const bool has_area = box_of_operand(ops[i].shape, box, known);
         if (!known || ops[i].op < MAT_COP_OP_UNION || ops[i].op > MAT_COP_OP_DIFF) return false;
         if (!has_area) continue;
-        if (ops[i].op == MAT_COP_OP_INTERSECT) return false;
+        if (ops[i].op == MAT_COP_OP_INTERSECT) return drop_beyond(cont, polys, box, far);
         if (box.x_min > box.x_max) continue;
         const double over_x = std::min(box.x_max, all.x_max) - std::max(box.x_min, all.x_min);
         const double over_y = std::min(box.y_max, all.y_max) - std::max(box.y_min, all.y_min);
@@ -383,16 +409,7 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
     find.find(far.kept, dropped);
     if (far.kept.size() + dropped.size() < polys.size() / 4) return false;
 
-    // What is left for the engine.
-    int64_t left = 2;
-    for (const int32_t at : polys)
-        left += size_of(cont + at);
-    for (const auto &poly : far.kept)
-        left -= size_of(cont + poly.at);
-    for (const int32_t at : dropped)
-        left -= size_of(cont + at);
-    far.rest.reset(mat_cop_new_cont(left));
-    mat__cont_rec_t *to = far.rest + 2;
+    mat_vector<int32_t> left;
     size_t k = 0, d = 0;
     for (const int32_t at : polys) {
         if (k < far.kept.size() && far.kept[k].at == at) {
@@ -400,13 +417,15 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
         } else if (d < dropped.size() && dropped[d] == at) {
             ++d;
         } else {
-            to = std::copy_n(cont + at, size_of(cont + at), to);
+            left.push_back(at);
         }
     }
+    fill_rest(cont, left, far);
     return true;
 }
 
 bool mat_cop_add_far(const mat__cont_rec_t *first, const mat_far_polys &far, mat_cont_holder &result) {
+    if (far.kept.empty()) return true;
     const mat__cont_rec_t *near = result;
     mat_vector<int32_t> islands;
     int32_t widest = -1;

@@ -11,7 +11,7 @@
 #include <emmintrin.h>
 #endif
 
-#include "contour/cont_parts.h"
+#include "contour/poly_parts.h"
 #include "kernel/records.h"
 
 namespace {
@@ -94,13 +94,21 @@ mat_print mat_print_of(const mat__cont_rec_t *from, int32_t count) {
 
 // ---- One contour ----
 
+bool mat_has_wide_arc(const mat__cont_rec_t *poly) {
+    const auto is_wide = [](const mat__cont_rec_t &edge) {
+        return edge.flags.type == MAT_CONT_TYPE_CURVE && mat_poly_is_wide_arc(edge.e.curve);
+    };
+    const auto edges = edges_of(poly);
+    return std::any_of(edges.begin(), edges.end(), is_wide);
+}
+
 void mat_known::add(const mat_known_page &page) {
     widen(box, page.box);
     if (added < room) pages[added++] = page;
 }
 
-void mat_known::add(const mat__cont_rec_t *polys, int32_t n) {
-    const mat_known_page empty = {{}, MAT_NO_LIMITS, 0, 0};
+void mat_known::add(const mat__cont_rec_t *polys, int32_t n, bool is_split) {
+    const mat_known_page empty = {{}, MAT_NO_LIMITS, 0, false, false};
     mat_known_page page = empty;
     const mat__cont_rec_t *from = polys;
     const auto close = [&] {
@@ -115,7 +123,8 @@ void mat_known::add(const mat__cont_rec_t *polys, int32_t n) {
         if (page.count + size > page_size) close();
         widen(page.box, poly[1].e.lim.limits);
         page.count += size;
-        page.islands += poly->e.poly.flags.is_island;
+        page.has_island = page.has_island || poly->e.poly.flags.is_island;
+        page.has_wide_arc = page.has_wide_arc || (!is_split && mat_has_wide_arc(poly));
     });
     close();
 }
@@ -229,11 +238,14 @@ mat_known *mat_known_loan::begin(int64_t nrec, int64_t calls, const mat_known *i
     return made;
 }
 
-void mat_known_loan::end(mat_known &made, const mat__cont_rec_t *result, int32_t prec_b, bool is_split) const {
+void mat_known_loan::end(mat_known &made, const mat__cont_rec_t *result, int32_t prec_b) const {
     const int32_t nrec = result->e.hdr.nrec;
     int64_t sum = 2;
-    for (int32_t i = 0; i < made.added; ++i)
+    bool has_wide_arc = false;
+    for (int32_t i = 0; i < made.added; ++i) {
         sum += made.pages[i].count;
+        has_wide_arc |= made.pages[i].has_wide_arc;
+    }
     if (sum != nrec) return;  // other records lie between the polygons
     for (mat_known &other : list->known) {
         // Where the result stands now there is no other contour any more. If there is a copy of it, its use will show.
@@ -241,7 +253,7 @@ void mat_known_loan::end(mat_known &made, const mat__cont_rec_t *result, int32_t
     }
     made.nrec = list->nrec[&made - list->known] = nrec;
     made.flat = std::max(prec_b, 1);
-    made.is_split = is_split;
+    made.has_wide_arc = has_wide_arc;
     made.count = made.added;
     list->used += made.count;
     use(made, result);
@@ -251,12 +263,7 @@ void mat_known_loan::add(const mat__cont_rec_t *result, int32_t prec_b, bool is_
     const int32_t nrec = result->e.hdr.nrec;
     if (nrec < MAT_LEAST_KNOWN) return;
     if (mat_known *made = begin(nrec, 1)) {
-        made->add(result + 2, nrec - 2);
-        end(*made, result, prec_b, is_split);
+        made->add(result + 2, nrec - 2, is_split);
+        end(*made, result, prec_b);
     }
-}
-
-bool mat_is_split(const mat__cont_rec_t *cont) {
-    uint8_t has_wide_arc = 0;
-    return mat_cont_needs_curve_split(cont, &has_wide_arc) == 0 && !has_wide_arc;
 }

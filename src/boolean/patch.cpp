@@ -86,20 +86,6 @@ reach_t reach_of(const mat__shape_t &shape, const extent_t &box) {
     return reach;
 }
 
-// A box around an edge, quickly: half of a chord holds the rise of an arc up to half a turn.
-extent_t rough_box(const mat__cont_rec_t &edge) {
-    const vec_t a = to_vec(edge.e.seg.ps), b = to_vec(edge.e.seg.pe);
-    extent_t box = {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-    if (edge.flags.type != MAT_CONT_TYPE_CURVE) return box;
-    const vec_t c = to_vec(edge.e.curve.pc), p = a - c, q = b - c;
-    if (cross(p, q) * (edge.e.curve.flags.cw ? -1 : 1) > 0) {
-        const double rise = (box.x_max - box.x_min + box.y_max - box.y_min) / 2 + 2;
-        return {box.x_min - rise, box.y_min - rise, box.x_max + rise, box.y_max + rise};
-    }
-    box.add(c, std::max(length(p), length(q)) + 2);
-    return box;
-}
-
 // An edge as it may be compared with others, or only a box around it.
 struct near_edge_t : edge_t {
     bool is_plain;
@@ -169,7 +155,8 @@ public:
     mat_cont_holder inner;  // what was cut out
 
     // Puts the engine's result for it in its place. False when the first operand turns out to be another contour.
-    bool close(mat_cont_holder &result, const mat_known_loan &all, int32_t prec_b);
+    // With `all` the whole is known from then on.
+    bool close(mat_cont_holder &result, const mat_known_loan *all, int32_t prec_b);
 
 private:
     // Where something else comes than the records of the first operand.
@@ -250,7 +237,7 @@ private:
     int32_t widest_new_island() const;
     void add_islands();
     void add_between(int32_t from, int32_t to);
-    bool write(mat_cont_holder &result, const mat_known_loan &all, int32_t prec_b) const;
+    bool write(mat_cont_holder &result, const mat_known_loan *all, int32_t prec_b) const;
 };
 
 bool patch_t::load(const mat__cop_shape_t *ops, int32_t count) {
@@ -463,7 +450,7 @@ int32_t patch_t::next_island(int32_t at) {
     const int32_t count = known->count;
     int32_t found = known->nrec;
     for (int32_t page = page_of(at); page < count && found == known->nrec; ++page) {
-        if (known->pages[page].islands == 0 || !look_at(page)) continue;
+        if (!known->pages[page].has_island || !look_at(page)) continue;
         each_poly_between(cont, std::max(at, starts[page]), starts[page + 1],
                           [&](const mat__cont_rec_t *poly, int32_t i) {
                               if (poly->e.poly.flags.is_island) found = i;
@@ -477,7 +464,7 @@ int32_t patch_t::next_island(int32_t at) {
 int32_t patch_t::widest_island() {
     int32_t widest = -1;
     for (int32_t page = 0; page < known->count; ++page) {
-        if (known->pages[page].islands == 0 || !look_at(page)) continue;
+        if (!known->pages[page].has_island || !look_at(page)) continue;
         each_poly_between(cont, starts[page], starts[page + 1], [&](const mat__cont_rec_t *poly, int32_t at) {
             if (!poly->e.poly.flags.is_island || is_taken(at)) return;
             if (widest < 0 || area_of(box_of(poly)) > area_of(box_of(cont + widest))) widest = at;
@@ -601,10 +588,10 @@ void patch_t::add_between(int32_t from, int32_t to) {
     add_far(at, to);
 }
 
-bool patch_t::close(mat_cont_holder &result, const mat_known_loan &all, int32_t prec_b) {
+bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t prec_b) {
     near = result;
     if (intersects) {  // nothing else is left
-        all.add(result, prec_b, mat_is_split(result));
+        if (all) all->add(result, prec_b, false);
         return true;
     }
     islands.clear();
@@ -670,12 +657,13 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan &all, int32_t 
     return is_known && write(result, all, prec_b);
 }
 
-bool patch_t::write(mat_cont_holder &result, const mat_known_loan &all, int32_t prec_b) const {
+bool patch_t::write(mat_cont_holder &result, const mat_known_loan *all, int32_t prec_b) const {
     int64_t nrec = 2;
     for (const piece_t &piece : pieces)
         nrec += piece.count;
     mat_cont_holder whole(mat_cop_new_cont(nrec));
-    mat_known none, *made = all.begin(nrec, int64_t(2 * pieces.size()) + 1, known), &next = made ? *made : none;
+    mat_known *made = all ? all->begin(nrec, int64_t(2 * pieces.size()) + 1, known) : nullptr;
+    mat_known none, &next = made ? *made : none;
     mat__cont_rec_t *to = whole + 2, *done = to;
     for (const piece_t &piece : pieces) {
         if (piece.page < 0) {
@@ -690,7 +678,7 @@ bool patch_t::write(mat_cont_holder &result, const mat_known_loan &all, int32_t 
     }
     next.add(done, int32_t(to - done));
     whole[1].e.lim.limits = next.box;
-    if (made) all.end(next, whole, prec_b, known->is_split && mat_is_split(result));
+    if (made) all->end(next, whole, prec_b);
     result.reset(whole.release());
     return true;
 }
@@ -699,27 +687,41 @@ bool patch_t::write(mat_cont_holder &result, const mat_known_loan &all, int32_t 
 
 int32_t mat_cop_patch(const mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                       const mat__cop_setup_t *setup, bool splits_arcs, mat_cop_engine_t *engine) {
-    const mat__cont_rec_t *cont = cont_op[0].shape.s.cont;
-    if (cont_op[0].shape.type != MAT_SHAPE_CONT || !IS_PTR(cont) || !IS_CONT(cont)) return -1;
-    if (cont->e.hdr.nrec < MAT_LEAST_KNOWN || setup->cb || setup->first_op > 1 || setup->last_op < count) return -1;
+    const auto is_cont = [](const mat__shape_t &shape) {
+        return shape.type == MAT_SHAPE_CONT && IS_PTR(shape.s.cont) && IS_CONT_OR_POLY(shape.s.cont);
+    };
+    if (!is_cont(cont_op[0].shape) || setup->cb || setup->first_op > 1 || setup->last_op < count) return -1;
+    // Two are joined or intersected the same either way round.
+    const bool swaps = count == 2 && cont_op[1].op != MAT_COP_OP_DIFF && is_cont(cont_op[1].shape) &&
+                       rec_count(cont_op[1].shape.s.cont) > rec_count(cont_op[0].shape.s.cont);
+    const mat__cont_rec_t *cont = cont_op[swaps].shape.s.cont;
+    if (!IS_CONT(cont) || cont->e.hdr.nrec < MAT_LEAST_KNOWN) return -1;
 
     const mat_known_loan all;
     mat_known *like[mat_known_loan::most];
     const int32_t n = all.find(cont->e.hdr.nrec, like);
-    patch_t patch;
-    if (n == 0 || !patch.load(cont_op, count)) return -1;
+    if (n == 0) return -1;
     mat_vector<mat__cop_shape_t> ops(cont_op, cont_op + count);
+    if (swaps) std::swap(ops[0].shape, ops[1].shape);
+    patch_t patch;
+    if (!patch.load(ops.data(), count)) return -1;
     const int32_t flat = std::max(setup->prec_b, 1);
     for (int32_t i = 0; i < n; ++i) {
         mat_known &known = *like[i];
-        if (known.flat < flat || (splits_arcs && !known.is_split) || !patch.cut(known)) continue;
+        if (known.flat < flat || !patch.cut(known)) continue;
         ops[0].shape.s.cont = patch.inner;
         mat_cont_holder result;
         const int32_t status = engine(ops.data(), count, &result, setup, splits_arcs);
         if (status == 21998) return -1;  // not for want of memory: all together may do better
         TRY(status);
         all.use(known, cont);
-        if (!patch.close(result, all, setup->prec_b)) continue;
+        const bool splits = splits_arcs && known.has_wide_arc;  // all over the contour
+        if (!patch.close(result, splits ? nullptr : &all, setup->prec_b)) continue;
+        if (splits) {
+            uint8_t was_split;
+            TRY(mat__cont_split_curve(&result, &was_split));
+            all.add(result, setup->prec_b, true);
+        }
         *res_cont_p = result.release();
         return 0;
     }

@@ -70,7 +70,7 @@ int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec
     });
     if (status == -1) status = run_and_split(cont_op, count, &result, setup, splits_arcs);
     TRY(status);
-    if (!is_patched) mat_known_loan().add(result, setup->prec_b, splits_arcs || mat_is_split(result));
+    if (!is_patched) mat_known_loan().add(result, setup->prec_b, splits_arcs);
     if (splits_arcs) *is_split = true;
     *res_cont_p = result.release();
     return 0;

@@ -24,6 +24,11 @@ namespace {
 
 constexpr int32_t pitch = 20000, across = 20;
 
+uint32_t wished_seeds(uint32_t usual) {
+    const char *wish = std::getenv("MAT_FAR_SEEDS");
+    return wish ? uint32_t(std::atoi(wish)) : usual;
+}
+
 class dice_t {
 public:
     explicit dice_t(uint32_t seed) : random(seed) {}
@@ -168,8 +173,7 @@ std::string first_difference(const std::string &a, const std::string &b) {
 }  // namespace
 
 TEST(far_polys, the_result_is_that_of_the_engine) {
-    const char *wish = std::getenv("MAT_FAR_SEEDS");
-    const uint32_t seeds = wish ? uint32_t(std::atoi(wish)) : 60;
+    const uint32_t seeds = wished_seeds(60);
     int32_t used = 0;
     for (uint32_t seed = 0; seed < seeds; ++seed) {
         SCOPED_TRACE(seed);
@@ -194,7 +198,7 @@ TEST(far_polys, the_result_is_that_of_the_engine) {
         ASSERT_EQ(mat__cop_do(operands.data(), count, &expected, &setup), 0);
         EXPECT_EQ(test::faults_of(result), "");
         EXPECT_EQ(first_difference(sorted(result), sorted(expected)), "");
-        if (HasFailure() && !wish) break;
+        if (HasFailure() && seeds == 60) break;
     }
     EXPECT_GT(used, int32_t(seeds / 2));
 }
@@ -319,8 +323,7 @@ mat_cont_holder result_of(dice_t &dice) {
 }  // namespace
 
 TEST(far_polys, results_go_through_operation_after_operation) {
-    const char *wish = std::getenv("MAT_FAR_SEEDS");
-    const uint32_t seeds = wish ? uint32_t(std::atoi(wish)) : 40;
+    const uint32_t seeds = wished_seeds(40);
     for (uint32_t seed = 0; seed < seeds; ++seed) {
         SCOPED_TRACE(seed);
         dice_t dice(seed);
@@ -336,24 +339,54 @@ TEST(far_polys, results_go_through_operation_after_operation) {
             if (HasFatalFailure()) return;
             so_far.reset(result.release());
         }
-        if (HasFailure() && !wish) break;
+        if (HasFailure()) break;
     }
 }
 
-TEST(far_polys, results_of_two_contours) {
-    dice_t dice(5);
-    mat_cont_holder so_far = result_of(dice);
-    for (int32_t step = 0; step < 40; ++step) {
-        SCOPED_TRACE(step);
-        mat__cop_shape_t shape = other(dice);
-        const bool adds = shape.op == MAT_COP_OP_UNION;
-        mat_cont_holder second, result, expected;
-        ASSERT_EQ(mat__cop_do(&shape, 1, &second, nullptr), 0);
-        operands_t operands = {{cont_shape(so_far), MAT_COP_OP_UNION}, {cont_shape(second), shape.op}};
-        ASSERT_EQ((adds ? mat__cop_union : mat__cop_diff)(so_far, second, &result, nullptr), 0);
-        operate(operands, expected);
-        EXPECT_EQ(only_in(result, expected) + only_in(expected, result), "");
-        so_far.reset(result.release());
+// Whatever the contour is like, only what lies in the window matters.
+TEST(far_polys, new_contours_cut_down_to_a_window) {
+    int32_t used = 0;
+    for (uint32_t seed = 0; seed < wished_seeds(20); ++seed) {
+        SCOPED_TRACE(seed);
+        dice_t dice(seed);
+        mat_cont_holder cont = test::contour(board(dice)), result;
+        mat__cop_shape_t window = {{MAT_SHAPE_RECT, {}}, MAT_COP_OP_INTERSECT};
+        window.shape.s.rect = {{dice(8) * pitch, dice(8) * pitch}, dice(10) * pitch + 7000, 9 * pitch + 3000};
+        operands_t operands = {{cont_shape(cont), MAT_COP_OP_UNION}, other(dice), window, other(dice)};
+        mat__cop_setup_t setup;
+        mat__cop_default_setup(&setup);
+        mat_far_polys far;
+        used += mat_cop_find_far(operands.data(), int32_t(operands.size()), &setup, far) && far.kept.empty();
+        operate(operands, result);
+        if (HasFailure()) break;
+    }
+    EXPECT_GT(used, 10);
+}
+
+TEST(far_polys, two_contours_either_way_round) {
+    for (uint32_t seed = 0; seed < wished_seeds(10); ++seed) {
+        SCOPED_TRACE(seed);
+        dice_t dice(seed);
+        mat_cont_holder so_far = result_of(dice);
+        for (int32_t step = 0; step < 12; ++step) {
+            SCOPED_TRACE(step);
+            mat__cop_shape_t shape = other(dice);
+            if (step % 6 == 0) shape.op = MAT_COP_OP_INTERSECT;
+            mat_cont_holder second, result, expected;
+            ASSERT_EQ(mat__cop_do(&shape, 1, &second, nullptr), 0);
+            mat__cont_rec_t *a = so_far, *b = second;
+            if (shape.op != MAT_COP_OP_DIFF && step % 2) std::swap(a, b);
+            const auto operation = shape.op == MAT_COP_OP_UNION       ? mat__cop_union
+                                   : shape.op == MAT_COP_OP_INTERSECT ? mat__cop_intersect
+                                                                      : mat__cop_diff;
+            ASSERT_EQ(operation(a, b, &result, nullptr), 0);
+            operands_t operands = {{cont_shape(a), MAT_COP_OP_UNION}, {cont_shape(b), shape.op}};
+            EXPECT_TRUE(is_patched(operands));
+            operate(operands, expected);
+            EXPECT_EQ(only_in(result, expected) + only_in(expected, result), "");
+            if (shape.op != MAT_COP_OP_INTERSECT) so_far.reset(result.release());
+        }
+        if (HasFailure()) break;
     }
 }
 
