@@ -6,8 +6,7 @@
 
 // ---- Quelm ----
 
-// With `is_split` the caller wants no wide arcs. It is set when they were split already, in the part of the result that
-// was new.
+// With `is_split` the caller wants no wide arcs. It is set when they were split.
 int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                          const mat__cop_setup_t *setup, bool *is_split = nullptr);
 int32_t mat_cop_quelm_setup(const mat__cop_setup_t *setup, mat__qcop_setup_t *qsetup);
