@@ -511,13 +511,13 @@ bool mark_faces(Work &w) {
             step(c, w.twins[c].against ? -by : by);
     };
 
-    Array<Task> &tasks = w.tasks;
-    tasks.clear();
+    // Every half edge and every component is to be seen to once at most, and every face is left again.
+    w.tasks.resize(uint64_t(w.sides.size()) + 2ull * faces + w.loops.size() + 2);
+    Task *const bottom = w.tasks.begin(), *top = bottom;
     w.region[faces] = faces;
-    tasks.push({none, faces});
-    while (!tasks.empty()) {
-        auto [half, face] = tasks.back();
-        tasks.pop();
+    *top++ = {none, faces};
+    while (top != bottom) {
+        auto [half, face] = *--top;
         if (face == none) {
             cross_chain(half, true);
             continue;
@@ -525,7 +525,7 @@ bool mark_faces(Work &w) {
         if (w.inside[face] != 2) continue;
         if (half != none) {
             cross_chain(half, false);
-            tasks.push({half, none});
+            *top++ = {half, none};
         }
         uint32_t last = deciders.last();
         bool in = last != none && w.op_kind[last] == 1;
@@ -536,25 +536,20 @@ bool mark_faces(Work &w) {
             w.region[face] = in && w.inside[before] ? w.region[before] : face;
         }
 
-        // First the components inside the face, then what lies across its sides.
-        uint32_t first = tasks.size();
+        // The components inside the face, and what lies across its sides.
         for (uint32_t inner = w.child[face]; inner != none; inner = w.sibling[inner]) {
             w.region[inner] = w.region[face];
-            tasks.push({none, inner});
+            *top++ = {none, inner};
         }
-        if (face != faces) {
-            uint32_t start = w.face_half[face], side = start;
-            do {
-                uint32_t beyond = w.sides[side ^ 1].face;
-                if (w.inside[beyond] == 2) tasks.push({side, beyond});
-                side = w.sides[side].next;
-            } while (side != start);
-        }
-        for (uint32_t i = first, k = tasks.size(); i + 1 < k; i++) {
-            Task task = tasks[i];
-            tasks[i] = tasks[--k];
-            tasks[k] = task;
-        }
+        if (face == faces) continue;
+        uint32_t start = half != none ? half ^ 1 : w.face_half[face], side = start;
+        do {
+            auto [after, beyond] = w.sides[side ^ 1];
+            __builtin_prefetch(&w.sides[after]);
+            *top = {side, beyond};
+            top += w.inside[beyond] == 2;
+            side = w.sides[side].next;
+        } while (side != start);
     }
 
     w.kept.resize(w.chains.size());

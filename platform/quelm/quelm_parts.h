@@ -422,6 +422,7 @@ struct Work {
     Array<uint32_t> region;  // face -> parent in a union-find forest: faces that no kept chain parts
 
     // trace_result
+    Array<uint8_t> crowd;  // vertex -> how many kept chains end there, 3 for more
     Array<Ring> rings;
     Array<Piece> pieces;
     Array<mat__qcont_rec_t> records;

@@ -47,7 +47,13 @@ private:
     Work &w;
     double flat;
 
-    bool kept(uint32_t half) const { return w.kept[half >> 1] == 1 + (half & 1); }
+    static constexpr uint8_t seen = 4;  // beside what `kept` says of a chain: a polygon runs along it already
+
+    bool kept(uint32_t half) const { return (w.kept[half >> 1] & 3) == 1 + (half & 1); }
+    const Part *first_part(uint32_t half) const {
+        const Chain &chain = w.chains[half >> 1];
+        return &w.parts[half & 1 ? chain.last : chain.first];
+    }
     void ring(const uint32_t *halves, uint32_t n);
     void add_piece(const Part *part, bool back, Joint joint);
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
@@ -282,12 +288,14 @@ double Tracer::area_of(const Ring &ring) const {
 }
 
 void Tracer::ring(const uint32_t *halves, uint32_t n) {
-    const Array<uint32_t> &crowd = w.scratch[1];
+    constexpr uint32_t ahead = 8;  // chains whose edges, and then the sources of these, are on their way from memory
     w.pieces.clear();
     for (uint32_t k = 0; k < n; k++) {
+        if (k + 2 * ahead < n) __builtin_prefetch(first_part(halves[k + 2 * ahead]));
+        if (k + ahead < n) __builtin_prefetch(&w.sources[first_part(halves[k + ahead])->source]);
         uint32_t half = halves[k];
         const Chain &chain = w.chains[half >> 1];
-        Joint joint = crowd[end_vertex(w, half ^ 1)] == 2 ? Joint::free : Joint::fixed;
+        Joint joint = w.crowd[end_vertex(w, half ^ 1)] == 2 ? Joint::free : Joint::fixed;
         const Part *first = &w.parts[chain.first], *last = &w.parts[chain.last];
         for (const Part *part = half & 1 ? last : first;; part += half & 1 ? -1 : 1, joint = Joint::own) {
             add_piece(part, half & 1, joint);
@@ -295,7 +303,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         }
     }
     uint32_t count = w.pieces.size();
-    if (count > 1 && crowd[end_vertex(w, halves[0] ^ 1)] == 2) {
+    if (count > 1 && w.crowd[end_vertex(w, halves[0] ^ 1)] == 2) {
         Piece last = w.pieces[count - 1];
         if (extend(last, w.pieces[0], Joint::free)) {
             w.pieces[0] = last;
@@ -307,7 +315,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         Piece &circle = w.pieces[0];
         const Source &s = w.sources[circle.source];
         if (!s.arc || circle.turned < 3) return;
-        if (s.a == s.b && crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
+        if (s.a == s.b && w.crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
     }
 
     Ring ring{w.records.size(), 0, find_root(w.region, w.sides[halves[0]].face), none, 0, no_box, 0, INT32_MIN};
@@ -326,31 +334,34 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
 void Tracer::run() {
     w.rings.clear();
     w.records.clear();
-    uint32_t halves = 2 * w.chains.size();
-    Array<uint32_t> &seen = w.scratch[0], &crowd = w.scratch[1], &path = w.scratch[2], &place = w.scratch[3];
-    seen.assign((halves + 31) / 32, 0);
-    crowd.assign(w.vertices.size(), 0);
-    place.assign(w.vertices.size(), none);
-    for (uint32_t half = 0; half < halves; half++) {
-        if (kept(half)) {
-            crowd[w.chains[half >> 1].u]++;
-            crowd[w.chains[half >> 1].v]++;
-        }
+    uint32_t chains = w.chains.size();
+    w.crowd.assign(w.vertices.size(), 0);
+    auto count = [&](uint32_t v) { w.crowd[v] += w.crowd[v] < 3; };
+    for (uint32_t c = 0; c < chains; c++) {
+        if (!w.kept[c]) continue;
+        count(w.chains[c].u);
+        count(w.chains[c].v);
     }
-    for (uint32_t start = 0; start < halves; start++) {
-        if ((seen[start >> 5] >> (start & 31) & 1) || !kept(start)) continue;
+    // Vertex -> where the path passes it. Only a vertex with more than two chains can be passed again before the end.
+    Array<uint32_t> &path = w.scratch[0], &place = w.scratch[1];
+    place.assign(w.vertices.size(), none);
+    for (uint32_t c = 0; c < chains; c++) {
+        if (!w.kept[c] || w.kept[c] & seen) continue;
         path.clear();
-        uint32_t half = start;
+        uint32_t start = 2 * c + (w.kept[c] - 1), half = start, start_vertex = end_vertex(w, start ^ 1),
+                 v = start_vertex;
         do {
-            seen[half >> 5] |= 1u << (half & 31);
-            place[end_vertex(w, half ^ 1)] = path.size();
+            w.kept[half >> 1] |= seen;
+            if (w.crowd[v] > 2) place[v] = path.size();
             path.push(half);
-            uint32_t v = end_vertex(w, half);
-            if (place[v] != none) {
+            v = end_vertex(w, half);
+            uint32_t from_here = v == start_vertex ? 0 : w.crowd[v] > 2 ? place[v] : none;
+            if (from_here != none) {
                 // Back at a vertex of the path: what lies between is a polygon.
-                uint32_t from_here = place[v];
-                for (uint32_t k = from_here; k < path.size(); k++)
-                    place[end_vertex(w, path[k] ^ 1)] = none;
+                for (uint32_t k = from_here; k < path.size(); k++) {
+                    uint32_t passed = end_vertex(w, path[k] ^ 1);
+                    if (w.crowd[passed] > 2) place[passed] = none;
+                }
                 ring(&path[from_here], path.size() - from_here);
                 path.resize(from_here);
             }
