@@ -12,6 +12,7 @@
  * Looking again at everything would double the work. A pair of edges that cross at a fair angle, or that stay some units
  * apart, can't be disturbed by a bend of one unit: only edges marked `tight` and short parts are looked at again.
  */
+#include <algorithm>
 #include <initializer_list>
 #include <utility>
 
@@ -21,6 +22,10 @@ namespace quelm {
 namespace {
 
 constexpr int max_rounds = 60;
+
+// Pairs of edges. A board of a million traces has a hundredth of that; hundreds of shapes that lie on each other, but for a
+// few units, can have more. Then the operation fails, after some ten seconds.
+constexpr uint64_t most_looks = 500000000;
 
 // Units of distance under which a pair of edges is tight, and the length and the sine of the angle that belong to it:
 // an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
@@ -39,6 +44,9 @@ constexpr double hair = 0.25;
 // Arcs between the same ends that rise by almost the same are split alike.
 constexpr double same_bulge = 0.01;
 
+// With more boxes than this around a part and its seven neighbours, vertices are looked at instead of pairs.
+constexpr uint64_t most_around = 400;
+
 // Arcs that overlap by less than this touch in one point.
 constexpr double touch = 0.5;
 
@@ -54,23 +62,47 @@ public:
     void first_round();
     bool next_round();
     void crowded_round();
+    bool is_dense(uint32_t n) const;
+    void lead_through_all();
     void split_all();
+    struct Parts {
+        uint32_t first, others;
+        uint32_t operator[](uint32_t k) const { return k == 0 ? first : others + k - 1; }
+    };
+    template <class At>
+    Parts cut_up(uint32_t i, uint32_t n, At at);
+    void split(uint32_t i);
     uint64_t most_splits = 0;
+    bool defer = false;
+    uint32_t num_doubles = 0;
+    uint64_t looks = 0;  // at pairs of edges
 
 private:
     Work &w;
     double reach;
     bool many_parts = false;  // the runs no longer tell what lies where
+    bool all_parts = false;   // of what is split now are looked at again
+    bool is_tight = false;    // the pair that is looked at
 
-    void meet(uint32_t i, uint32_t j);
+    void meet(uint32_t i, uint32_t j) {
+        looks++;
+        is_tight = false;
+        cross_pair(i, j);
+        if (is_tight) note_spot(i, j);
+    }
+    void cross_pair(uint32_t i, uint32_t j);
+    void note_spot(uint32_t i, uint32_t j);
     void meet_runs(const Run &a, const Run &b);
     void find_doubles();
-    void share_with_doubles();
+    void extend_doubles() {
+        while (w.next_double.size() < w.edges.size())
+            w.next_double.push(none);
+    }
     bool is_apart(uint32_t i, uint32_t j) const {
         uint32_t loop = w.sources[w.edges[i].source].loop;
         return loop == w.sources[w.edges[j].source].loop && w.loops[loop].simple;
     }
-    bool led_through(uint32_t i, Point p, uint32_t at_edge);
+    bool led_through(uint32_t i, Point p);
     void cross_at(uint32_t i, uint32_t j, double x, double y);
     void cut(uint32_t i, Point p);
     void mark_start(uint32_t i) { w.marks[i] |= junction; }
@@ -100,11 +132,13 @@ void Crosser::cut(uint32_t i, Point p) {
 }
 
 // Whether edge i passes so close to p, a vertex of another edge, that it has to go through it; marks a near miss.
-bool Crosser::led_through(uint32_t i, Point p, uint32_t at_edge) {
+bool Crosser::led_through(uint32_t i, Point p) {
     const Edge &e = w.edges[i];
     Box b = e.box();
     if (p.x < b.x0 - close || p.x > b.x1 + close || p.y < b.y0 - close || p.y > b.y1 + close) return false;
-    Vec chord = from(e.a, e.b), q = from(e.a, p);
+    // What counts is where the edge was before it was bent: else vertices would draw it on and on.
+    const Edge &whole = w.whole_of[i] == none ? e : w.wholes[w.whole_of[i]];
+    Vec chord = from(whole.a, whole.b), q = from(whole.a, p);
     double off, span;
     if (e.r == 0) {
         off = std::fabs(cross(chord, q));
@@ -117,12 +151,17 @@ bool Crosser::led_through(uint32_t i, Point p, uint32_t at_edge) {
         span = std::fabs(out.x) + std::fabs(out.y);
     }
     if (off >= 2 * close * span) return false;
-    w.marks[i] |= tight;
-    w.marks[at_edge] |= tight;
+    is_tight = true;
     return off < reach * span && in_box(e, p);
 }
 
 void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y) {
+    if (defer) {
+        is_tight = true;
+        w.retry.push(i);
+        w.retry.push(j);
+        return;
+    }
     Box a = w.edges[i].box(), b = w.edges[j].box();
     Box both{a.x0 > b.x0 ? a.x0 : b.x0, a.y0 > b.y0 ? a.y0 : b.y0, a.x1 < b.x1 ? a.x1 : b.x1,
              a.y1 < b.y1 ? a.y1 : b.y1};
@@ -133,16 +172,25 @@ void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y) {
     cut(j, p);
 }
 
-// Whether f, the edge after e, leaves e behind: then only their common vertex lies in both boxes, whatever is done to them.
-static bool goes_on(const Edge &e, const Edge &f) {
-    auto sign = [](int32_t from, int32_t to) { return (to > from) - (to < from); };
-    int ex = sign(e.a.x, e.b.x), ey = sign(e.a.y, e.b.y), fx = sign(f.a.x, f.b.x), fy = sign(f.a.y, f.b.y);
-    return ex * fx > 0 || ey * fy > 0 || (!ex && !fy) || (!ey && !fx);
+// Whether two edges that leave a vertex towards these points part at once: then only the vertex lies in both boxes,
+// whatever is done to them.
+static bool part_at_once(Point from, Point e, Point f) {
+    auto sign = [](int32_t a, int32_t b) { return (b > a) - (b < a); };
+    int ex = sign(from.x, e.x), ey = sign(from.y, e.y), fx = sign(from.x, f.x), fy = sign(from.y, f.y);
+    return ex * fx < 0 || ey * fy < 0 || (!ex && !fy) || (!ey && !fx);
 }
 
-void Crosser::meet(uint32_t i, uint32_t j) {
+// Whether two segments part at a fair angle, and end clear of each other.
+static bool part_fairly(Point v, Point e, Point f) {
+    Vec d = from(v, e), g = from(v, f);
+    double turn = std::fabs(cross(d, g)), size_d = std::fabs(d.x) + std::fabs(d.y),
+           size_g = std::fabs(g.x) + std::fabs(g.y);
+    return turn > fair_angle * size_d * size_g && turn > 2 * close * std::fmax(size_d, size_g);
+}
+
+void Crosser::cross_pair(uint32_t i, uint32_t j) {
     const Edge &e = w.edges[i], &f = w.edges[j];
-    if ((e.next == j && goes_on(e, f)) || (f.next == i && goes_on(f, e))) return;
+    if ((e.next == j && part_at_once(e.b, e.a, f.b)) || (f.next == i && part_at_once(f.b, f.a, e.b))) return;
     bool aa = e.a == f.a, ab = e.a == f.b, ba = e.b == f.a, bb = e.b == f.b;
     int shared = aa + ab + ba + bb;
     if (shared) {
@@ -151,8 +199,13 @@ void Crosser::meet(uint32_t i, uint32_t j) {
         // Neighbours in a loop share a vertex as a matter of course, unless the loop turns back on itself there.
         if (ab && (f.next != i || shared == 2)) mark_start(i), mark_end(j);
         if (ba && (e.next != j || shared == 2)) mark_end(i), mark_start(j);
-        w.marks[i] |= tight;
-        w.marks[j] |= tight;
+        Point v = aa || ab ? e.a : e.b, to_e = aa || ab ? e.b : e.a, to_f = aa || ba ? f.b : f.a;
+        if (shared == 1 && (part_at_once(v, to_e, to_f) || (e.r == 0 && f.r == 0 && part_fairly(v, to_e, to_f)))) {
+            w.marks[i] |= tight;
+            w.marks[j] |= tight;
+            return;
+        }
+        is_tight = true;
         if (shared == 2) return;  // circles, or a circle and a line, meet in no third point
     }
 
@@ -178,10 +231,10 @@ void Crosser::meet(uint32_t i, uint32_t j) {
     if (!shared && e.r != 0 && f.r != 0 && arc_arc_fair(i, j)) return;
 
     bool led = false;
-    if (!aa && !ab && led_through(j, e.a, i)) mark_start(i), cut(j, e.a), led = true;
-    if (!ba && !bb && led_through(j, e.b, i)) mark_end(i), cut(j, e.b), led = true;
-    if (!aa && !ba && led_through(i, f.a, j)) mark_start(j), cut(i, f.a), led = true;
-    if (!ab && !bb && led_through(i, f.b, j)) mark_end(j), cut(i, f.b), led = true;
+    if (!aa && !ab && led_through(j, e.a)) mark_start(i), cut(j, e.a), led = true;
+    if (!ba && !bb && led_through(j, e.b)) mark_end(i), cut(j, e.b), led = true;
+    if (!aa && !ba && led_through(i, f.a)) mark_start(j), cut(i, f.a), led = true;
+    if (!ab && !bb && led_through(i, f.b)) mark_end(j), cut(i, f.b), led = true;
     if (led) return;  // what is left of the pair meets again in the next round
 
     const Point *common = nullptr;
@@ -194,8 +247,7 @@ void Crosser::meet(uint32_t i, uint32_t j) {
         if (turn == 0) return;
         double tf = on_f / turn, te = on_e / turn;
         if (tf < 0 || tf > 1 || te < 0 || te > 1) return;
-        w.marks[i] |= tight;
-        w.marks[j] |= tight;
+        is_tight = true;
         cross_at(i, j, e.a.x + te * d.x, e.a.y + te * d.y);
     } else if (e.r == 0) {
         seg_arc(i, j, common);
@@ -271,14 +323,12 @@ void Crosser::seg_arc(uint32_t i, uint32_t j, const Point *shared) {
     double gap = radius - off;
     if (gap < -close) return;
     if (gap < close) {
-        w.marks[i] |= tight;
-        w.marks[j] |= tight;
+        is_tight = true;
     }
     if (gap < 0) return;
     double half = std::sqrt(gap * (radius + off));
     if (half < fair_angle * radius) {
-        w.marks[i] |= tight;
-        w.marks[j] |= tight;
+        is_tight = true;
     }
     Vec hit[2];
     int n = 0;
@@ -311,16 +361,14 @@ void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
     double gap = outer < inner ? outer : inner;
     if (gap < -close) return;
     if (gap < close) {
-        w.marks[i] |= tight;
-        w.marks[j] |= tight;
+        is_tight = true;
     }
     if (gap < 0 || between < 1e-9) return;
     double along = between / 2 + (re - rf) * (re + rf) / (2 * between);
     double square = (re - along) * (re + along);
     double half = square > 0 ? std::sqrt(square) : 0;
     if (half * between < fair_angle * re * rf) {
-        w.marks[i] |= tight;
-        w.marks[j] |= tight;
+        is_tight = true;
     }
     Vec u = d * (1 / between), n{-u.y, u.x};
     Vec hit[2];
@@ -337,12 +385,76 @@ void Crosser::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
         }
         hit[hits++] = at;
     }
-    if (hits == 2 && gap < touch) {
+    // Almost equal circles overlap by little as well, but far along both: no one point stands for that.
+    if (hits == 2 && gap < touch && square < 2 * touch * re) {
         cross_at(i, j, (hit[0].x + hit[1].x) / 2, (hit[0].y + hit[1].y) / 2);
         return;
     }
     for (int k = 0; k < hits; k++)
         cross_at(i, j, hit[k].x, hit[k].y);
+}
+
+// The part of a segment within `near` of a line or circle, as a range of places along it; false when that isn't one short
+// part.
+static bool near_range(const Edge &seg, const Edge &f, double near, double &from_t, double &to_t) {
+    Vec d = from(seg.a, seg.b), o = from(seg.a, f.a);
+    double square = dot(d, d);
+    if (f.r == 0) {
+        Vec g = from(f.a, f.b);
+        double turn = cross(d, g), wide = near * length(g);
+        if (std::fabs(turn) < wide) return false;
+        double middle = cross(o, g) / turn, half = wide / std::fabs(turn);
+        from_t = middle - half;
+        to_t = middle + half;
+        return true;
+    }
+    double r;
+    Vec c = o + arc_centre(from(f.a, f.b), f.r, r);
+    double off = cross(d, c), outer = (r + near) * (r + near) * square - off * off;
+    if (outer < 0) return false;
+    double inner = r > near ? (r - near) * (r - near) * square - off * off : -1;
+    double foot = dot(d, c) / square, far = std::sqrt(outer) / square;
+    from_t = foot - far;
+    to_t = foot + far;
+    if (inner <= 0) return true;
+    // Near the circle in two places: the arc is at one of them, or the segment ends between.
+    double hole = std::sqrt(inner) / square;
+    Box b = f.box();
+    auto at_arc = [&](double t) {
+        double x = seg.a.x + t * d.x, y = seg.a.y + t * d.y, rim = (far - hole) * length(d) + 2 * near;
+        return t > -far && t < 1 + far && x > b.x0 - rim && x < b.x1 + rim && y > b.y0 - rim && y < b.y1 + rim;
+    };
+    bool first = at_arc(foot - (far + hole) / 2), second = at_arc(foot + (far + hole) / 2);
+    if (first && second) return false;
+    if (first) to_t = foot - hole;
+    if (second) from_t = foot + hole;
+    return first || second;
+}
+
+// Notes where a tight pair is close: once an edge is split, only its parts there are looked at again.
+void Crosser::note_spot(uint32_t i, uint32_t j) {
+    w.marks[i] |= tight;
+    w.marks[j] |= tight;
+    const Edge *e = &w.edges[i], *f = &w.edges[j];
+    Box a = e->box(), b = f->box();
+    constexpr double rim = 2 * close;
+    double x0 = std::fmax(a.x0, b.x0) - rim, x1 = std::fmin(a.x1, b.x1) + rim;
+    double y0 = std::fmax(a.y0, b.y0) - rim, y1 = std::fmin(a.y1, b.y1) + rim;
+    if (e->r != 0) std::swap(e, f);
+    double t0, t1;
+    if (e->r == 0 && near_range(*e, *f, rim, t0, t1)) {
+        Vec d = from(e->a, e->b);
+        double xs = e->a.x + t0 * d.x, xe = e->a.x + t1 * d.x, ys = e->a.y + t0 * d.y, ye = e->a.y + t1 * d.y;
+        x0 = std::fmax(x0, std::fmin(xs, xe) - rim);
+        x1 = std::fmin(x1, std::fmax(xs, xe) + rim);
+        y0 = std::fmax(y0, std::fmin(ys, ye) - rim);
+        y1 = std::fmin(y1, std::fmax(ys, ye) + rim);
+    }
+    Box area{round_away(x0), round_away(y0), round_away(x1), round_away(y1)};
+    for (uint32_t k : {i, j}) {
+        w.spots.push({area, w.spot_head[k]});
+        w.spot_head[k] = w.spots.size() - 1;
+    }
 }
 
 void Crosser::meet_runs(const Run &a, const Run &b) {
@@ -368,7 +480,7 @@ void Crosser::meet_runs(const Run &a, const Run &b) {
 
 void Crosser::first_round() {
     // Eight runs at a time go through the tree together.
-    for (uint32_t node = 0; node * 8 < w.sorted.size(); node++) {
+    for (uint32_t node = 0; node * 8 < w.sorted.size() && looks < most_looks; node++) {
         const Boxes &boxes = w.tree.eight(node);
         visit_runs(w, boxes.around(), node, [&](uint32_t k) {
             const Run &other = w.sorted[k];
@@ -410,7 +522,8 @@ bool Crosser::next_round() {
             const Run &run = w.sorted[k];
             if ((simple && run.loop == loop) || run.beside(part)) return;
             each_edge(w, run, [&](uint32_t j) {
-                if (j == i || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box)) return;
+                if (j == i || (w.marks[j] & doubled) || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box))
+                    return;
                 meet(i, j);
             });
         });
@@ -420,7 +533,7 @@ bool Crosser::next_round() {
 
 // Of fresh parts that lie on each other only one is looked at: traces that end on one pad, strokes that fill an area.
 void Crosser::find_doubles() {
-    w.next_double.assign(w.edges.size(), none);
+    extend_doubles();
     uint32_t size = 16;
     while (size < 2 * uint64_t(w.again.size()))
         size *= 2;
@@ -448,24 +561,17 @@ void Crosser::find_doubles() {
             table[at] = i;
             continue;
         }
-        w.next_double[i] = w.next_double[first];
+        uint32_t last = i;  // of those it stands for itself
+        while (w.next_double[last] != none)
+            last = w.next_double[last];
+        w.next_double[last] = w.next_double[first];
         w.next_double[first] = i;
         w.marks[i] |= doubled;
+        num_doubles++;
         for (uint32_t k : {i, first}) {
             w.marks[k] |= tight;
             mark_start(k);
             mark_end(k);
-        }
-    }
-}
-
-// What was found for one of them holds for all.
-void Crosser::share_with_doubles() {
-    for (uint32_t k = 0, n = w.split_edges.size(); k < n; k++) {
-        uint32_t i = w.split_edges[k];
-        for (uint32_t other = w.next_double[i]; other != none; other = w.next_double[other]) {
-            for (uint32_t s = w.split_head[i]; s != none; s = w.splits[s].next)
-                cut(other, w.splits[s].at);
         }
     }
 }
@@ -485,7 +591,12 @@ void Crosser::crowded_round() {
     for (uint32_t k = 0; k < n; k++)
         order[k] = parts[uint32_t(keys[k])];
     w.part_tree.build(n, [&](uint32_t k) { return w.edges[order[k]].box(); });
-    for (uint32_t node = 0; node * 8 < n; node++) {
+    many_parts = true;
+    if (defer && is_dense(n)) {
+        lead_through_all();
+        return;
+    }
+    for (uint32_t node = 0; node * 8 < n && looks < most_looks; node++) {
         const Boxes &boxes = w.part_tree.eight(node);
         uint32_t bent = 0;
         for (uint32_t k = node * 8; k < node * 8 + 8 && k < n; k++)
@@ -501,97 +612,80 @@ void Crosser::crowded_round() {
             }
         });
     }
-    share_with_doubles();
-    many_parts = true;
+}
+
+// Whether most parts have very many others around them.
+bool Crosser::is_dense(uint32_t n) const {
+    uint64_t found = 0, looks = 0;
+    for (uint32_t node = 0, step = n / 8 / 64 + 1; node * 8 < n; node += step, looks++) {
+        const Boxes &boxes = w.part_tree.eight(node);
+        w.part_tree.each(boxes.around(), 0, [&](uint32_t) { found++; });
+    }
+    return found > looks * most_around;
+}
+
+// Leads fresh parts through all vertices near them: there are fewer of these than pairs of edges that meet in them. What
+// else there is between the parts is left to the next round.
+void Crosser::lead_through_all() {
+    uint32_t size = 16, edges = w.edges.size();
+    while (size < edges + uint64_t(edges) / 2)
+        size *= 2;
+    Array<uint32_t> &table = w.scratch[5];
+    table.assign(size, none);
+    Array<uint32_t> &starts = w.scratch[3], &order = w.scratch[4];  // an edge that starts at each vertex
+    starts.clear();
+    for (uint32_t i = 0; i < edges; i++) {
+        Point p = w.edges[i].a;
+        uint64_t key = (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
+        uint32_t at = uint32_t(key >> 32) & (size - 1);
+        while (table[at] != none && w.edges[table[at]].a != p)
+            at = (at + 1) & (size - 1);
+        if (table[at] == none) {
+            table[at] = i;
+            starts.push(i);
+        } else {
+            mark_start(i);
+            mark_start(table[at]);
+        }
+    }
+    uint32_t n = starts.size();
+    auto point = [&](uint32_t i) {
+        Point p = w.edges[i].a;
+        return Box{p.x, p.y, p.x, p.y};
+    };
+    const Array<uint64_t> &keys = in_spatial_order(w, n, [&](uint32_t k) { return point(starts[k]); });
+    order.resize(n);
+    for (uint32_t k = 0; k < n; k++)
+        order[k] = starts[uint32_t(keys[k])];
+    w.part_tree.build(n, [&](uint32_t k) { return point(order[k]); });
+    for (uint32_t i : w.again) {
+        if (w.marks[i] & doubled) continue;
+        w.retry.push(i);
+        Point a = w.edges[i].a, b = w.edges[i].b;
+        w.part_tree.each(w.edges[i].box(), 0, [&](uint32_t k) {
+            Point p = w.edges[order[k]].a;
+            if (p == a || p == b || !led_through(i, p)) return;
+            mark_start(order[k]);
+            cut(i, p);
+        });
+    }
+    all_parts = true;
 }
 
 // Splits every edge at the vertices that were put on it, in their order along it.
 void Crosser::split_all() {
     for (uint32_t i : w.again)
-        w.marks[i] &= uint8_t(~(fresh | doubled));
+        w.marks[i] &= uint8_t(~fresh);
     w.again.clear();
-    Array<uint32_t> &order = w.scratch[2];
-    for (uint32_t i : w.split_edges) {
-        order.clear();
-        Point a = w.edges[i].a, b = w.edges[i].b;
-        auto distance = [&](uint32_t s) {
-            Point p = w.splits[s].at;
-            int64_t dx = int64_t(p.x) - a.x, dy = int64_t(p.y) - a.y;
-            return (dx < 0 ? -dx : dx) + (dy < 0 ? -dy : dy);
-        };
-        for (uint32_t s = w.split_head[i]; s != none; s = w.splits[s].next) {
-            uint32_t k = order.size();
-            order.push(s);
-            int64_t d = distance(s);
-            if (k > 64) continue;
-            for (; k > 0 && distance(order[k - 1]) > d; k--)
-                order[k] = order[k - 1];
-            order[k] = s;
-        }
-        if (order.size() > 64) {
-            // Heap sort: no second array, and the same order every time.
-            uint32_t n = order.size();
-            auto less = [&](uint32_t s, uint32_t t) {
-                int64_t ds = distance(s), dt = distance(t);
-                return ds != dt ? ds < dt : s < t;
-            };
-            auto sink = [&](uint32_t root, uint32_t size) {
-                for (uint32_t child; (child = 2 * root + 1) < size; root = child) {
-                    if (child + 1 < size && less(order[child], order[child + 1])) child++;
-                    if (!less(order[root], order[child])) break;
-                    uint32_t s = order[root];
-                    order[root] = order[child];
-                    order[child] = s;
-                }
-            };
-            for (uint32_t k = n / 2; k-- > 0;)
-                sink(k, n);
-            for (uint32_t k = n; k-- > 1;) {
-                uint32_t s = order[0];
-                order[0] = order[k];
-                order[k] = s;
-                sink(0, k);
-            }
-        }
-        w.split_head[i] = none;
-        many_parts |= order.size() > most_parts;
-
-        uint32_t last = w.edges[i].next, before = i, first_part = w.edges.size();
-        double r = w.edges[i].r;
-        uint32_t source = w.edges[i].source;
-        Point at = a;
-        for (uint32_t s : order) {
-            Point p = w.splits[s].at;
-            if (p == at || p == b) continue;
-            uint32_t part = w.edges.size();
-            w.edges[before].b = p;
-            w.edges[before].next = part;
-            w.edges.push({p, b, r, source, last});
-            w.marks.push(junction);
-            w.split_head.push(none);
-            before = part;
-            at = p;
-        }
-        bool all = w.marks[i] & tight, short_before = false;
-        w.marks[i] &= uint8_t(~tight);
-        uint32_t added = none;  // the last part that was added
-        auto add = [&](uint32_t part) {
-            if (part == added) return;
-            added = part;
-            w.marks[part] |= fresh;
-            w.again.push(part);
-        };
-        before = i;
-        for (uint32_t part = i;; part = part == i ? first_part : part + 1) {
-            if (part >= w.edges.size()) break;
-            const Edge &e = w.edges[part];
-            bool is_short = std::llabs(int64_t(e.b.x) - e.a.x) + std::llabs(int64_t(e.b.y) - e.a.y) < short_part;
-            if (is_short) add(before);
-            if (all || is_short || short_before) add(part);
-            short_before = is_short;
-            before = part;
-        }
+    for (uint32_t i : w.split_edges)
+        split(i);
+    for (uint32_t i : w.retry) {
+        if (w.marks[i] & fresh) continue;
+        w.marks[i] |= fresh;
+        w.again.push(i);
     }
+    w.retry.clear();
+    all_parts = false;
     w.split_edges.clear();
     w.splits.clear();
     if (many_parts && !w.again.empty()) {
@@ -600,14 +694,127 @@ void Crosser::split_all() {
     }
 }
 
+// Cuts an edge at n points that stand in their order along it.
+template <class At>
+Crosser::Parts Crosser::cut_up(uint32_t i, uint32_t n, At at) {
+    if (w.whole_of[i] == none) {
+        w.whole_of[i] = w.wholes.size();
+        w.wholes.push(w.edges[i]);
+    }
+    Edge part = w.edges[i];
+    Parts parts{i, w.edges.size()};
+    for (uint32_t k = 0, last = i; k < n; k++) {
+        part.a = at(k);
+        w.edges[last].b = part.a;
+        last = w.edges[last].next = w.edges.size();
+        w.edges.push(part);
+        w.marks.push(junction);
+        w.split_head.push(none);
+        w.spot_head.push(none);
+        w.whole_of.push(w.whole_of[i]);
+    }
+    return parts;
+}
+
+void Crosser::split(uint32_t i) {
+    struct Stop {
+        int64_t way;  // from the start, along the axes
+        Point at;
+    };
+    Point a = w.edges[i].a, b = w.edges[i].b;
+    Vec d = from(a, b);
+    auto before = [&](const Stop &s, const Stop &t) {
+        return s.way != t.way ? s.way < t.way : dot(d, from(t.at, s.at)) < 0;
+    };
+    Array<uint64_t> &bytes = w.scratch64[0];
+    uint32_t n = 0;
+    for (uint32_t s = w.split_head[i]; s != none; s = w.splits[s].next) {
+        bytes.resize(2ull * (n + 1));
+        Point p = w.splits[s].at;
+        reinterpret_cast<Stop *>(bytes.begin())[n++] = {way_to(a, p), p};
+    }
+    Stop *stops = reinterpret_cast<Stop *>(bytes.begin());
+    if (n > 1) std::sort(stops, stops + n, before);
+    w.split_head[i] = none;
+    many_parts |= n > most_parts;
+
+    uint32_t kept = 0;
+    for (uint32_t k = 0; k < n; k++) {
+        if (stops[k].at != (kept ? stops[kept - 1].at : a) && stops[k].at != b) stops[kept++] = stops[k];
+    }
+    n = kept;
+    Parts all = cut_up(i, n, [&](uint32_t k) { return stops[k].at; });
+    uint32_t other = i < w.next_double.size() ? w.next_double[i] : none;
+    if (other != none) w.next_double[i] = none;
+    while (other != none) {
+        // Its equals fall into equal parts.
+        uint32_t after = w.next_double[other];
+        bool same = w.edges[other].a == a;
+        Parts theirs = cut_up(other, n, [&](uint32_t k) { return stops[same ? k : n - 1 - k].at; });
+        extend_doubles();
+        for (uint32_t k = 0; k <= n; k++) {
+            uint32_t part = theirs[same ? k : n - k];
+            w.marks[part] |= doubled;
+            num_doubles += k > 0;
+            w.next_double[part] = w.next_double[all[k]];
+            w.next_double[all[k]] = part;
+        }
+        other = after;
+    }
+
+    // To be looked at again: short parts and the ones beside them, and what lies at a spot.
+    uint32_t parts = n + 1;
+    auto part = [&](uint32_t k) { return all[k]; };
+    auto add = [&](uint32_t k) {
+        uint8_t &marks = w.marks[part(k)];
+        if (!(marks & fresh)) w.again.push(part(k));
+        marks |= fresh;
+    };
+    for (uint32_t k = 0; k < parts; k++) {
+        const Edge &e = w.edges[part(k)];
+        if (all_parts) add(k);
+        if (way_to(e.a, e.b) >= short_part) continue;
+        if (k > 0) add(k - 1);
+        add(k);
+        if (k + 1 < parts) add(k + 1);
+    }
+    for (uint32_t s = w.spot_head[i]; s != none; s = w.spots[s].next) {
+        const Box &area = w.spots[s].area;
+        // Along the edge the parts enter the area once and leave it once.
+        uint32_t low = 0, high = parts;
+        while (low < high) {
+            uint32_t k = (low + high) / 2;
+            Point end = w.edges[part(k)].b;
+            bool ahead = (d.x > 0 ? end.x < area.x0 : d.x < 0 && end.x > area.x1) ||
+                         (d.y > 0 ? end.y < area.y0 : d.y < 0 && end.y > area.y1);
+            if (ahead)
+                low = k + 1;
+            else
+                high = k;
+        }
+        for (; low < parts && w.edges[part(low)].box().meets(area); low++)
+            add(low);
+    }
+    w.marks[i] &= uint8_t(~tight);
+    w.spot_head[i] = none;
+}
+
 }  // namespace
 
 // False when the edges won't come to rest.
 bool cross_edges(Work &w) {
     w.split_head.assign(w.edges.size(), none);
+    w.spot_head.assign(w.edges.size(), none);
+    w.spots.clear();
+    w.whole_of.assign(w.edges.size(), none);
+    w.wholes.clear();
+    w.retry.clear();
+    w.next_double.clear();
     w.splits.clear();
     w.split_edges.clear();
     w.again.clear();
+
+    w.hopeless = false;
 
     Crosser crosser(w);
     crosser.first_round();
@@ -615,8 +822,14 @@ bool cross_edges(Work &w) {
     uint64_t most_edges = 4 * uint64_t(w.edges.size()) + 10000;
     crosser.most_splits = 32 * most_edges;  // one vertex is put on an edge by every pair that finds it
     for (int round = 1; round < max_rounds; round++) {
-        if (!crosser.next_round()) return true;
-        if (w.edges.size() > most_edges || w.splits.size() > crosser.most_splits)
+        crosser.defer = round <= 2;
+        bool more = crosser.next_round();
+        if (crosser.looks >= most_looks) {
+            w.hopeless = true;
+            return false;
+        }
+        if (!more) return true;
+        if (w.edges.size() - crosser.num_doubles > most_edges || w.splits.size() > crosser.most_splits)
             return false;  // edges are led to and fro between vertices
         crosser.split_all();
     }

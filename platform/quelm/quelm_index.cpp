@@ -35,18 +35,24 @@ void sort_keys(Work &w, Array<uint64_t> &keys) {
 }
 
 void Run::find_spine(const Array<Edge> &edges) {
-    // Along the longest edge.
+    // Along the longest edge, if that makes up most of the run: else the box tells as much.
     const Edge *longest = nullptr;
-    double square = -1;
+    int64_t longest_way = -1;
     for (uint32_t i = first, k = 0; k < count; i = edges[i].next, k++) {
-        Vec d = quelm::from(edges[i].a, edges[i].b);
-        if (dot(d, d) > square) {
-            square = dot(d, d);
+        int64_t way = way_to(edges[i].a, edges[i].b);
+        if (way > longest_way) {
+            longest_way = way;
             longest = &edges[i];
         }
     }
+    from = to = longest->a;
+    length = 0;
+    wide = 1e30f;
+    if (2 * longest_way <= way_to({box.x0, box.y0}, {box.x1, box.y1})) return;
+
     Point origin = longest->a;
-    Vec u = quelm::from(origin, longest->b) * (1 / std::sqrt(square));
+    Vec u = quelm::from(origin, longest->b);
+    u = u * (1 / quelm::length(u));
     double low = 0, high = 0, right = 0, left = 0;
     for (uint32_t i = first, k = 0; k < count; i = edges[i].next, k++) {
         const Edge &e = edges[i];

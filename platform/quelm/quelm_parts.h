@@ -113,6 +113,11 @@ struct Point {
     friend bool operator!=(Point a, Point b) { return !(a == b); }
 };
 
+// Along the axes.
+inline int64_t way_to(Point a, Point b) {
+    return std::llabs(int64_t(b.x) - a.x) + std::llabs(int64_t(b.y) - a.y);
+}
+
 struct Box {
     int32_t x0, y0, x1, y1;
     void widen(Point p) {
@@ -218,6 +223,12 @@ struct Part {
     double r;
     uint32_t source;
     uint8_t tight;
+};
+
+// Where another edge comes close to one.
+struct Spot {
+    Box area;
+    uint32_t next;  // of the same edge
 };
 
 struct Chain {
@@ -387,10 +398,16 @@ struct Work {
     Box all;       // around everything
 
     // cross_edges
-    double reach;  // an edge is led through a vertex whose square of this half size it touches
+    bool hopeless;  // there are too many pairs of edges, and there would be again
+    double reach;   // an edge is led through a vertex whose square of this half size it touches
     Array<uint32_t> split_head;
     Array<Split> splits;
     Array<uint32_t> split_edges;
+    Array<uint32_t> whole_of;  // edge -> the whole one it is a part of, where there is one
+    Array<Edge> wholes;        // as they were before they were first split
+    Array<uint32_t> retry;
+    Array<uint32_t> spot_head;
+    Array<Spot> spots;
     Array<uint32_t> again;
     Array<uint32_t> next_double;  // of a fresh part: the next one that is the same
     BoxTree part_tree;

@@ -178,4 +178,19 @@ TEST(Boolean, a_sliver_on_a_circle_is_no_circle) {
     EXPECT_EQ(count_polygons(r.cont, 0), 0);
 }
 
+// Discs that differ by a few units cross twice, with half a unit between them on a long way.
+TEST(Boolean, almost_equal_discs) {
+    for (int32_t shift = 0; shift <= 12; ++shift) {
+        for (int32_t growth = 0; growth <= 17; ++growth) {
+            std::vector<Operand> list;
+            list.push_back(circle(1, 0, 0, 100000));
+            list.push_back(circle(1, shift, 12 - shift, 100000 + growth));
+            Result r = combine(list);
+            ASSERT_EQ(r.status, 0);
+            EXPECT_EQ(illegal(r.cont), "");
+            EXPECT_NEAR(area_of(r.cont) / (pi * 1e10), 1, 1e-3) << shift << " " << growth;
+        }
+    }
+}
+
 }  // namespace
