@@ -9,8 +9,12 @@
  *         / \                        /\         touches the unit square around a vertex is led through that vertex,
  *        /   \                      /  \        and what was bent is looked at again, until nothing changes.
  *
- * Looking again at everything would double the work. A pair of edges that cross at a fair angle, or that stay some units
- * apart, can't be disturbed by a bend of one unit: only edges marked `tight` and short parts are looked at again.
+ * Three things keep that short:
+ *   - A pair of edges that cross at a fair angle, or that stay some units apart, can't be disturbed by a bend of one unit.
+ *     Only parts near a spot where a pair is closer than that are looked at again, and short parts.
+ *   - Whether an edge touches a vertex's square is asked of the edge as it was before it was first bent. Bent edges would
+ *     be drawn from vertex to vertex.
+ *   - Where edges lie on each other in numbers, as in areas painted with strokes, equal parts are looked at once.
  */
 #include <algorithm>
 #include <initializer_list>
@@ -57,33 +61,40 @@ bool near_box(const Edge &e, double x, double y) {
 
 class Crosser {
 public:
-    explicit Crosser(Work &work) : w(work), reach(work.reach) {}
+    explicit Crosser(Work &work);
+    bool run();
 
-    void first_round();
-    bool next_round();
-    void crowded_round();
-    bool is_dense(uint32_t n) const;
-    void lead_through_all();
-    void split_all();
+private:
+    // The parts an edge was cut into.
     struct Parts {
         uint32_t first, others;
         uint32_t operator[](uint32_t k) const { return k == 0 ? first : others + k - 1; }
     };
-    template <class At>
-    Parts cut_up(uint32_t i, uint32_t n, At at);
-    void split(uint32_t i);
-    uint64_t most_splits = 0;
-    bool defer = false;
-    uint32_t num_doubles = 0;
-    uint64_t looks = 0;  // at pairs of edges
 
-private:
     Work &w;
     double reach;
+    uint64_t looks = 0;  // at pairs of edges
+    uint32_t num_doubles = 0;
+    uint64_t most_splits = 0;
+    bool defer = false;       // bent edges may cross for now: first they are led through all vertices
     bool many_parts = false;  // the runs no longer tell what lies where
     bool all_parts = false;   // of what is split now are looked at again
     bool is_tight = false;    // the pair that is looked at
 
+    // Rounds
+    void first_round();
+    void next_round();
+    void crowded_round();
+    bool is_dense(uint32_t n) const;
+    void lead_through_all();
+    void find_doubles();
+    void extend_doubles() {
+        while (w.next_double.size() < w.edges.size())
+            w.next_double.push(none);
+    }
+
+    // Pairs
+    void meet_runs(const Run &a, const Run &b);
     void meet(uint32_t i, uint32_t j) {
         looks++;
         is_tight = false;
@@ -91,30 +102,31 @@ private:
         if (is_tight) note_spot(i, j);
     }
     void cross_pair(uint32_t i, uint32_t j);
-    void note_spot(uint32_t i, uint32_t j);
-    void meet_runs(const Run &a, const Run &b);
-    void find_doubles();
-    void extend_doubles() {
-        while (w.next_double.size() < w.edges.size())
-            w.next_double.push(none);
-    }
-    bool is_apart(uint32_t i, uint32_t j) const {
-        uint32_t loop = w.sources[w.edges[i].source].loop;
-        return loop == w.sources[w.edges[j].source].loop && w.loops[loop].simple;
-    }
-    bool led_through(uint32_t i, Point p);
-    void cross_at(uint32_t i, uint32_t j, double x, double y);
-    void cut(uint32_t i, Point p);
-    void mark_start(uint32_t i) { w.marks[i] |= junction; }
-    void mark_end(uint32_t i) { w.marks[w.edges[i].next] |= junction; }
     bool seg_arc_fair(uint32_t i, uint32_t j);
+    bool arc_arc_fair(uint32_t i, uint32_t j);
+    void seg_arc(uint32_t i, uint32_t j, const Point *shared);
+    void arc_arc(uint32_t i, uint32_t j, const Point *shared);
     // Half the chord that two circles share is told from the smaller one: against a radius of billions it would be lost.
     void smaller_first(uint32_t &i, uint32_t &j) const {
         if (std::fabs(w.edges[i].r) > std::fabs(w.edges[j].r)) std::swap(i, j);
     }
-    bool arc_arc_fair(uint32_t i, uint32_t j);
-    void seg_arc(uint32_t i, uint32_t j, const Point *shared);
-    void arc_arc(uint32_t i, uint32_t j, const Point *shared);
+    bool led_through(uint32_t i, Point p);
+    void note_spot(uint32_t i, uint32_t j);
+    bool can_not_meet(uint32_t i, uint32_t j) const {
+        uint32_t loop = w.sources[w.edges[i].source].loop;
+        return loop == w.sources[w.edges[j].source].loop && w.loops[loop].simple;
+    }
+
+    // Vertices
+    void cross_at(uint32_t i, uint32_t j, double x, double y);
+    void cut(uint32_t i, Point p);
+    void mark_start(uint32_t i) { w.marks[i] |= junction; }
+    void mark_end(uint32_t i) { w.marks[w.edges[i].next] |= junction; }
+    void split_all();
+    void split(uint32_t i);
+    template <class At>
+    Parts cut_up(uint32_t i, uint32_t n, At at);
+    void look_again(const Parts &parts, uint32_t n, Vec way);
 };
 
 // Puts vertex p on edge i, or marks the end that p is.
@@ -503,15 +515,14 @@ void Crosser::first_round() {
     }
 }
 
-// Looks at the parts that were bent. False when there are none left.
-bool Crosser::next_round() {
-    if (w.again.empty()) return false;
+// Looks at the parts that were bent.
+void Crosser::next_round() {
     if (w.again.size() > 64 && w.again.size() > w.edges.size() / 8) {
         crowded_round();
-        return true;
+        return;
     }
     for (uint32_t i : w.again) {
-        if (w.splits.size() > most_splits) return true;
+        if (w.splits.size() > most_splits) return;
         Box box = w.edges[i].box();
         uint32_t loop = w.sources[w.edges[i].source].loop;
         bool simple = w.loops[loop].simple;
@@ -528,7 +539,6 @@ bool Crosser::next_round() {
             });
         });
     }
-    return true;
 }
 
 // Of fresh parts that lie on each other only one is looked at: traces that end on one pad, strokes that fill an area.
@@ -608,7 +618,7 @@ void Crosser::crowded_round() {
             if (k < node * 8 + 8) mask &= (1u << (k & 7)) - 1;
             for (; mask; mask &= mask - 1) {
                 uint32_t i = order[node * 8 + uint32_t(__builtin_ctz(mask))];
-                if (!is_apart(i, j)) meet(i, j);
+                if (!can_not_meet(i, j)) meet(i, j);
             }
         });
     }
@@ -726,6 +736,7 @@ void Crosser::split(uint32_t i) {
     auto before = [&](const Stop &s, const Stop &t) {
         return s.way != t.way ? s.way < t.way : dot(d, from(t.at, s.at)) < 0;
     };
+    static_assert(sizeof(Stop) == 2 * sizeof(uint64_t));
     Array<uint64_t> &bytes = w.scratch64[0];
     uint32_t n = 0;
     for (uint32_t s = w.split_head[i]; s != none; s = w.splits[s].next) {
@@ -762,78 +773,80 @@ void Crosser::split(uint32_t i) {
         other = after;
     }
 
-    // To be looked at again: short parts and the ones beside them, and what lies at a spot.
-    uint32_t parts = n + 1;
-    auto part = [&](uint32_t k) { return all[k]; };
+    look_again(all, n + 1, d);
+    w.marks[i] &= uint8_t(~tight);
+    w.spot_head[i] = none;
+}
+
+// Of the n parts of an edge: the short ones and those beside them, and what lies at a spot.
+void Crosser::look_again(const Parts &parts, uint32_t n, Vec way) {
     auto add = [&](uint32_t k) {
-        uint8_t &marks = w.marks[part(k)];
-        if (!(marks & fresh)) w.again.push(part(k));
+        uint8_t &marks = w.marks[parts[k]];
+        if (!(marks & fresh)) w.again.push(parts[k]);
         marks |= fresh;
     };
-    for (uint32_t k = 0; k < parts; k++) {
-        const Edge &e = w.edges[part(k)];
+    for (uint32_t k = 0; k < n; k++) {
+        const Edge &e = w.edges[parts[k]];
         if (all_parts) add(k);
         if (way_to(e.a, e.b) >= short_part) continue;
         if (k > 0) add(k - 1);
         add(k);
-        if (k + 1 < parts) add(k + 1);
+        if (k + 1 < n) add(k + 1);
     }
-    for (uint32_t s = w.spot_head[i]; s != none; s = w.spots[s].next) {
+    for (uint32_t s = w.spot_head[parts[0]]; s != none; s = w.spots[s].next) {
         const Box &area = w.spots[s].area;
         // Along the edge the parts enter the area once and leave it once.
-        uint32_t low = 0, high = parts;
+        uint32_t low = 0, high = n;
         while (low < high) {
             uint32_t k = (low + high) / 2;
-            Point end = w.edges[part(k)].b;
-            bool ahead = (d.x > 0 ? end.x < area.x0 : d.x < 0 && end.x > area.x1) ||
-                         (d.y > 0 ? end.y < area.y0 : d.y < 0 && end.y > area.y1);
+            Point end = w.edges[parts[k]].b;
+            bool ahead = (way.x > 0 ? end.x < area.x0 : way.x < 0 && end.x > area.x1) ||
+                         (way.y > 0 ? end.y < area.y0 : way.y < 0 && end.y > area.y1);
             if (ahead)
                 low = k + 1;
             else
                 high = k;
         }
-        for (; low < parts && w.edges[part(low)].box().meets(area); low++)
+        for (; low < n && w.edges[parts[low]].box().meets(area); low++)
             add(low);
     }
-    w.marks[i] &= uint8_t(~tight);
-    w.spot_head[i] = none;
+}
+
+Crosser::Crosser(Work &work) : w(work), reach(work.reach) {
+    w.hopeless = false;
+    w.split_head.assign(w.edges.size(), none);
+    w.spot_head.assign(w.edges.size(), none);
+    w.whole_of.assign(w.edges.size(), none);
+    w.wholes.clear();
+    w.spots.clear();
+    w.next_double.clear();
+    w.splits.clear();
+    w.split_edges.clear();
+    w.again.clear();
+    w.retry.clear();
+}
+
+bool Crosser::run() {
+    first_round();
+    split_all();
+    uint64_t most_edges = 4 * uint64_t(w.edges.size()) + 10000;
+    most_splits = 32 * most_edges;  // one vertex is put on an edge by every pair that finds it
+    for (int round = 1; round < max_rounds && !w.again.empty(); round++) {
+        defer = round <= 2;
+        next_round();
+        w.hopeless = looks >= most_looks;
+        // Edges may be led to and fro between vertices.
+        if (w.hopeless || w.edges.size() - num_doubles > most_edges || w.splits.size() > most_splits) return false;
+        split_all();
+    }
+    return w.again.empty();
 }
 
 }  // namespace
 
 // False when the edges won't come to rest.
 bool cross_edges(Work &w) {
-    w.split_head.assign(w.edges.size(), none);
-    w.spot_head.assign(w.edges.size(), none);
-    w.spots.clear();
-    w.whole_of.assign(w.edges.size(), none);
-    w.wholes.clear();
-    w.retry.clear();
-    w.next_double.clear();
-    w.splits.clear();
-    w.split_edges.clear();
-    w.again.clear();
-
-    w.hopeless = false;
-
-    Crosser crosser(w);
-    crosser.first_round();
-    crosser.split_all();
-    uint64_t most_edges = 4 * uint64_t(w.edges.size()) + 10000;
-    crosser.most_splits = 32 * most_edges;  // one vertex is put on an edge by every pair that finds it
-    for (int round = 1; round < max_rounds; round++) {
-        crosser.defer = round <= 2;
-        bool more = crosser.next_round();
-        if (crosser.looks >= most_looks) {
-            w.hopeless = true;
-            return false;
-        }
-        if (!more) return true;
-        if (w.edges.size() - crosser.num_doubles > most_edges || w.splits.size() > crosser.most_splits)
-            return false;  // edges are led to and fro between vertices
-        crosser.split_all();
-    }
-    return w.again.empty();
+    return Crosser(w).run();
 }
 
 }  // namespace quelm
