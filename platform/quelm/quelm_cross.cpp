@@ -31,6 +31,9 @@ constexpr int max_rounds = 60;
 // few units, can have more. Then the operation fails, after some ten seconds.
 constexpr uint64_t most_looks = 500000000;
 
+// More would not fit into memory; a board of a million traces has half of it.
+constexpr uint32_t most_edges_ever = 50000000;
+
 // Units of distance under which a pair of edges is tight, and the length and the sine of the angle that belong to it:
 // an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
 constexpr double close = 3;
@@ -49,7 +52,7 @@ constexpr double hair = 0.25;
 constexpr double same_bulge = 0.01;
 
 // With more boxes than this around a part and its seven neighbours, vertices are looked at instead of pairs.
-constexpr uint64_t most_around = 400;
+constexpr uint64_t most_around = 100;
 
 // Arcs that overlap by less than this touch in one point.
 constexpr double touch = 0.5;
@@ -143,6 +146,17 @@ void Crosser::cut(uint32_t i, Point p) {
     }
 }
 
+// Whether a segment enters the unit square around p, its lower left corner included but no other: of two squares that
+// meet in a corner, a line through the corner enters one on its way at most.
+static bool enters_square(const Edge &e, Point p) {
+    int64_t dx = int64_t(e.b.x) - e.a.x, dy = int64_t(e.b.y) - e.a.y;
+    __int128 turn = __int128(dx) * (int64_t(p.y) - e.a.y) - __int128(dy) * (int64_t(p.x) - e.a.x);
+    __int128 off = 2 * (turn < 0 ? -turn : turn);
+    int64_t span = std::llabs(dx) + std::llabs(dy);
+    if (off != span) return off < span;
+    return turn > 0 ? dx > 0 && dy < 0 : dx < 0 && dy > 0;
+}
+
 // Whether edge i passes so close to p, a vertex of another edge, that it has to go through it; marks a near miss.
 bool Crosser::led_through(uint32_t i, Point p) {
     const Edge &e = w.edges[i];
@@ -164,7 +178,9 @@ bool Crosser::led_through(uint32_t i, Point p) {
     }
     if (off >= 2 * close * span) return false;
     is_tight = true;
-    return off < reach * span && in_box(e, p);
+    if (!in_box(e, p)) return false;
+    if (e.r == 0 && reach == 0.5 && std::fabs(off - reach * span) < 1e-3 * span) return enters_square(whole, p);
+    return off < reach * span;
 }
 
 void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y) {
@@ -734,7 +750,9 @@ void Crosser::split(uint32_t i) {
     Point a = w.edges[i].a, b = w.edges[i].b;
     Vec d = from(a, b);
     auto before = [&](const Stop &s, const Stop &t) {
-        return s.way != t.way ? s.way < t.way : dot(d, from(t.at, s.at)) < 0;
+        if (s.way != t.way) return s.way < t.way;
+        double ahead = dot(d, from(s.at, t.at));
+        return ahead != 0 ? ahead > 0 : s.at.x < t.at.x;
     };
     static_assert(sizeof(Stop) == 2 * sizeof(uint64_t));
     Array<uint64_t> &bytes = w.scratch64[0];
@@ -749,9 +767,12 @@ void Crosser::split(uint32_t i) {
     w.split_head[i] = none;
     many_parts |= n > most_parts;
 
+    // Each vertex once, and never back: of two side by side only one is on the way.
     uint32_t kept = 0;
     for (uint32_t k = 0; k < n; k++) {
-        if (stops[k].at != (kept ? stops[kept - 1].at : a) && stops[k].at != b) stops[kept++] = stops[k];
+        Point last = kept ? stops[kept - 1].at : a;
+        if (stops[k].at != last && stops[k].at != b && in_box({last, b, 0, 0, 0}, stops[k].at))
+            stops[kept++] = stops[k];
     }
     n = kept;
     Parts all = cut_up(i, n, [&](uint32_t k) { return stops[k].at; });
@@ -834,7 +855,7 @@ bool Crosser::run() {
     for (int round = 1; round < max_rounds && !w.again.empty(); round++) {
         defer = round <= 2;
         next_round();
-        w.hopeless = looks >= most_looks;
+        w.hopeless = looks >= most_looks || w.edges.size() > most_edges_ever;
         // Edges may be led to and fro between vertices.
         if (w.hopeless || w.edges.size() - num_doubles > most_edges || w.splits.size() > most_splits) return false;
         split_all();
