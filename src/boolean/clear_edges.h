@@ -180,6 +180,11 @@ inline bool are_clear(const edge_t &e, const edge_t &f, bool joined, bool closin
     return true;
 }
 
+// Whether one of two edges is an arc that passes over the other when it, or a piece of it, becomes its chord.
+inline bool may_flatten(const edge_t &e, const edge_t &f, double flat) {
+    return flat > 1 && (e.turn || f.turn) && e.box.near(f.box, flat + apart);
+}
+
 // An edge up to where the next one starts. False when the engine would change it; its box holds it even so.
 inline bool load_edge(const mat__cont_rec_t &rec, const mat__point_t &end, double flat, edge_t &e) {
     e.a = to_vec(rec.e.seg.ps);
@@ -242,9 +247,35 @@ inline extent_t rough_box(const mat__cont_rec_t &edge) {
     return box;
 }
 
-// How often a polygon winds clockwise around a point that keeps clear of its edges; false when that can't be told.
-inline bool add_winding(const mat__cont_rec_t *poly, const mat__point_t &p, int32_t &winding) {
-    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+// A box around the edges of polygons. Each ends where the next one of its polygon starts, whatever it says.
+inline extent_t box_of_records(const mat__cont_rec_t *recs, int32_t n) {
+    extent_t box;
+    const mat__cont_rec_t *first = nullptr, *last = nullptr;
+    const auto add_last = [&](const mat__cont_rec_t *next) {
+        if (!last) return;
+        mat__cont_rec_t edge = *last;
+        edge.e.seg.pe = next->e.seg.ps;
+        box.add(rough_box(edge));
+    };
+    for (const mat__cont_rec_t *rec = recs; rec < recs + n; ++rec) {
+        if (is_poly_rec(*rec)) {
+            add_last(first);
+            first = last = nullptr;
+        } else if (is_edge_rec(*rec)) {
+            add_last(rec);
+            last = rec;
+            if (!first) first = rec;
+        }
+    }
+    add_last(first);
+    return box;
+}
+
+// How often edges of a polygon wind clockwise around a point that keeps clear of them. The others don't matter when they
+// lie above the point, or below it. On a chord the point counts as a little to its right, or above it.
+inline int32_t winding_of(mat_edges_t<const mat__cont_rec_t> edges, const mat__point_t &p) {
+    int32_t winding = 0;
+    for (const mat__cont_rec_t &edge : edges) {
         const mat__point_t &a = edge.e.seg.ps, &b = edge.e.seg.pe;
         const bool arc = edge.flags.type == MAT_CONT_TYPE_CURVE;
         const bool up = a.y <= p.y && p.y < b.y, down = b.y <= p.y && p.y < a.y;
@@ -256,13 +287,12 @@ inline bool add_winding(const mat__cont_rec_t *poly, const mat__point_t &p, int3
         if (!arc) continue;
         // Between an arc and its chord.
         const mat__curve_t &c = edge.e.curve;
-        const bool whole = same_point(a, b);
-        if (turn == 0 && !whole) return false;
         const double r = (point_dist(a, c.pc) + point_dist(b, c.pc)) / 2;
         if (point_dist(p, c.pc) >= r) continue;
-        if (whole || (turn > 0) == bool(c.flags.cw)) winding += c.flags.cw ? 1 : -1;
+        const bool left = turn != 0 ? turn > 0 : a.y != b.y ? a.y > b.y : a.x < b.x;
+        if (same_point(a, b) || left == bool(c.flags.cw)) winding += c.flags.cw ? 1 : -1;
     }
-    return true;
+    return winding;
 }
 
 // A box that holds an operand; false when the operand has no area, or none that is easily told: then `known` is false.
@@ -302,20 +332,12 @@ inline bool box_of_operand(const mat__shape_t &shape, extent_t &box, bool &known
         if (std::any_of(begin, end, [](const mat__point_t &p) { return p.x >= least_marker; })) break;
         for (const mat__point_t *p = begin; p < end; ++p)
             box.add(to_vec(*p));
-        return true;
+        return points.num_p > 2;
     }
     case MAT_SHAPE_CONT: {
         const mat__cont_rec_t *cont = shape.s.cont;
         if (!IS_PTR(cont) || !IS_CONT_OR_POLY(cont)) break;
-        const int32_t n = rec_count(cont);
-        for (int32_t i = 0; i < n; ++i) {
-            if (!is_edge_rec(cont[i])) continue;
-            const mat__curve_t &c = cont[i].e.curve;
-            box.add(to_vec(c.ps));
-            box.add(to_vec(c.pe));
-            if (cont[i].flags.type == MAT_CONT_TYPE_CURVE)
-                box.add(to_vec(c.pc), std::max(point_dist(c.ps, c.pc), point_dist(c.pe, c.pc)) + 2);
-        }
+        box = box_of_records(cont, rec_count(cont));
         return true;
     }
     default:

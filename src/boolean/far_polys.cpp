@@ -124,10 +124,10 @@ bool list_polys(const mat__cont_rec_t *cont, mat_vector<int32_t> &polys) {
 class finder {
 public:
     finder(const mat__cont_rec_t *first, const mat_area_cells &over, double flat_arc)
-        : cont(first), cells(over), flat(flat_arc), taken(size_t(over.nx) * over.ny, 0) {}
+        : cont(first), cells(over), flat(flat_arc), margin(clear + flat_arc), taken(size_t(over.nx) * over.ny, 0) {}
 
     void take(const extent_t &box) {
-        cells.each(range(box, clear), [&](int32_t i) { taken[i] = 1; });
+        cells.each(range(box, margin), [&](int32_t i) { taken[i] = 1; });
     }
     bool add(int32_t at);
     void find(mat_vector<mat_far_polys::poly_t> &kept, mat_vector<int32_t> &dropped);
@@ -135,7 +135,7 @@ public:
 private:
     const mat__cont_rec_t *cont;
     const mat_area_cells &cells;
-    double flat;
+    double flat, margin;        // an arc that becomes its chord moves by less than `flat`
     mat_vector<uint8_t> taken;  // by other operands, or by the outline of a large polygon
     mat_vector<int32_t> large;
     mat_vector<small_t> small;
@@ -199,7 +199,7 @@ bool finder::add(int32_t at) {
     if (poly->e.poly.nedge <= most_edges) {
         small_t s{at, false, false, {}, {}, {}};
         s.passes = is_final(poly, flat, edges, s);
-        const auto &r = s.cells = range(s.box, clear / 2);
+        const auto &r = s.cells = range(s.box, margin / 2);
         if (int64_t{r.x2 - r.x1 + 1} * (r.y2 - r.y1 + 1) <= most_cells) {
             small.push_back(s);
             return true;
@@ -228,7 +228,7 @@ bool finder::keep_clear(const small_t &s, const small_t &t) {
         const edge_t &f = other_edges[j];
         if (!load_edge(cont[t.at + 2 + j], end_of(cont + t.at, j), flat, other_edges[j])) return false;
         for (int32_t i = 0; i < n; ++i) {
-            if (!are_clear(edges[i], f, false, false)) return false;
+            if (may_flatten(edges[i], f, flat) || !are_clear(edges[i], f, false, false)) return false;
         }
     }
     return true;
@@ -256,7 +256,7 @@ void finder::part_neighbours() {
             if (crowded) s.passes = false;
             for (int32_t m = k + 1; m < first[i + 1] && !crowded; ++m) {
                 small_t &t = small[in[m]];
-                if ((s.passes || t.passes) && s.box.near(t.box, clear) && slanted(s).near(slanted(t), clear) &&
+                if ((s.passes || t.passes) && s.box.near(t.box, margin) && slanted(s).near(slanted(t), margin) &&
                     !keep_clear(s, t))
                     s.passes = t.passes = false;
             }
@@ -267,17 +267,15 @@ void finder::part_neighbours() {
 void finder::find(mat_vector<mat_far_polys::poly_t> &kept, mat_vector<int32_t> &dropped) {
     part_neighbours();
     // Free cells side by side lie in the same large polygons.
-    constexpr int32_t unknown = INT32_MIN, unsure = INT32_MAX;
+    constexpr int32_t unknown = INT32_MIN;
     mat_vector<int32_t> winding(taken.size(), unknown), path;
     for (const small_t &s : small) {
         if (!s.passes || !is_free(s)) continue;
         const int32_t start = cells.row(s.box.y_min) * cells.nx + cells.column(s.box.x_min);
         if (winding[start] == unknown) {
-            int32_t sum = 0;
-            bool sure = true;
+            winding[start] = 0;
             for (const int32_t at : large)
-                sure = sure && add_winding(cont + at, cont[s.at + 2].e.seg.ps, sum);
-            winding[start] = sure ? sum : unsure;
+                winding[start] += winding_of(edges_of(cont + at), cont[s.at + 2].e.seg.ps);
             path.assign(1, start);
             while (!path.empty()) {
                 const int32_t i = path.back(), x = i % cells.nx, y = i / cells.nx;
@@ -293,9 +291,7 @@ void finder::find(mat_vector<mat_far_polys::poly_t> &kept, mat_vector<int32_t> &
                 go(y + 1 < cells.ny, i + cells.nx);
             }
         }
-        const int32_t outside = winding[start];
-        if (outside == unsure) continue;
-        const int32_t inside = outside + (s.clockwise ? 1 : -1);
+        const int32_t outside = winding[start], inside = outside + (s.clockwise ? 1 : -1);
         if ((inside > 0) != (outside > 0))
             kept.push_back({s.at, inside > 0});
         else
@@ -356,10 +352,7 @@ static bool drop_beyond(const mat__cont_rec_t *cont, const mat_vector<int32_t> &
                         mat_far_polys &far) {
     mat_vector<int32_t> left;
     for (const int32_t at : polys) {
-        extent_t box;
-        for (const mat__cont_rec_t &edge : edges_of(cont + at))
-            box.add(rough_box(edge));
-        if (box.near(window, clear)) left.push_back(at);
+        if (box_of_records(cont + at, size_of(cont + at)).near(window, clear)) left.push_back(at);
     }
     if (left.size() > polys.size() - polys.size() / 4) return false;
     fill_rest(cont, left, far);
@@ -461,11 +454,10 @@ bool mat_cop_add_far(const mat__cont_rec_t *first, const mat_far_polys &far, mat
         int32_t best = -1;
         for (int32_t i = 0; i < int32_t(islands.size()); ++i) {
             if (!box_holds(box(i), own) || (best >= 0 && size(i) >= size(best))) continue;
-            int32_t winding = 0;
             const mat__cont_rec_t *island = near + islands[i];
             steps += island->e.poly.nedge;
-            if (steps > most_steps || !add_winding(island, first[at + 2].e.seg.ps, winding)) return -1;
-            if (winding > 0) best = i;
+            if (steps > most_steps) return -1;
+            if (winding_of(edges_of(island), first[at + 2].e.seg.ps) > 0) best = i;
         }
         steps += int64_t(islands.size());
         return best;

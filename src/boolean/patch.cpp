@@ -10,6 +10,9 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/patch.h"
 
+#include <iterator>
+#include <map>
+
 #include "boolean/clear_edges.h"
 #include "boolean/far_polys.h"
 #include "boolean/known.h"
@@ -64,15 +67,15 @@ struct reach_t {
     }
 };
 
-reach_t reach_of(const mat__shape_t &shape, const extent_t &box) {
+reach_t reach_of(const mat__shape_t &shape, const extent_t &box, double margin) {
     const mat__limits_t inner = to_limits(box, 0);
-    reach_t reach = {to_limits(box, clear),
+    reach_t reach = {to_limits(box, margin),
                      {mid_i32(inner.x_min, inner.x_max), mid_i32(inner.y_min, inner.y_max)},
                      false,
                      {0, 0},
                      0,
                      0,
-                     area_of(to_limits(box, clear))};
+                     area_of(to_limits(box, margin))};
     if (shape.type != MAT_SHAPE_LINE) return reach;
     const mat__line_t &line = shape.s.line;
     reach.at = line.seg.ps;
@@ -81,7 +84,7 @@ reach_t reach_of(const mat__shape_t &shape, const extent_t &box) {
     reach.slanted = true;
     reach.across = vec_t{-along.y, along.x} * (1 / length(along));
     reach.middle = dot(to_vec(line.seg.ps), reach.across);
-    reach.half = 1.5 * line.w.r + clear + 2;
+    reach.half = 1.5 * line.w.r + margin + 2;
     reach.area = 2 * reach.half * (length(along) + 2 * reach.half);
     return reach;
 }
@@ -117,7 +120,16 @@ public:
             boxes.back().add(rough_box(poly[2 + i]));
         }
     }
-    const mat__cont_rec_t *poly;
+
+    bool winds_around(const mat__point_t &p) const {
+        int32_t winding = 0;
+        for (int32_t k = 0; k < int32_t(boxes.size()); ++k) {
+            if (boxes[k].y_min > p.y || boxes[k].y_max < p.y) continue;
+            const mat__cont_rec_t *edges = poly + 2 + k * edges_at_once;
+            winding += winding_of({edges, edges + std::min(edges_at_once, poly->e.poly.nedge - k * edges_at_once)}, p);
+        }
+        return winding != 0;
+    }
 
     bool meet(const extent_t &box) const {
         return std::any_of(boxes.begin(), boxes.end(), [&](const extent_t &e) { return e.near(box, 0); });
@@ -141,13 +153,14 @@ public:
     }
 
 private:
+    const mat__cont_rec_t *poly;
     mat_vector<extent_t> boxes;
 };
 
 class patch_t {
 public:
     // False when the operands are none for this.
-    bool load(const mat__cop_shape_t *ops, int32_t count);
+    bool load(const mat__cop_shape_t *ops, int32_t count, double flat_arc);
 
     // Cuts out what the others come near, taking the first operand for a contour that is known. False when it turns out
     // to be another one, or when too much is near.
@@ -172,9 +185,6 @@ private:
             return a.key != b.key ? a.key < b.key : a.what < b.what;
         }
     };
-    struct around_t {
-        int32_t reach, at;
-    };
     struct adopted_t {
         int32_t island, from, to;
     };
@@ -186,17 +196,17 @@ private:
     const mat__cont_rec_t *cont = nullptr;
     mat_vector<reach_t> reaches;
     bool intersects = false;
+    double flat = 1;  // by less than that an arc moves when it becomes its chord
 
     const mat_known *known = nullptr;
-    bool is_known = true;                 // so far
-    mat_vector<int32_t> starts;           // of the pages
-    mat_vector<mat__limits_t> groups;     // boxes of so many pages in a row
-    mat_vector<uint64_t> looked_at;       // a bit for each page
-    mat_vector<uint64_t> taken;           // a bit for the first record of each polygon that is cut out
-    mat_vector<int32_t> polys;            // these polygons
-    mat_vector<strips_t> long_ones;       // polygons of many edges that were asked for some
-    mat_vector<around_t> around;          // polygons around an operand that they don't come near
-    int32_t home = -1;                    // the innermost island around all operands, unless it is cut out
+    bool is_known = true;              // so far
+    mat_vector<int32_t> starts;        // of the pages
+    mat_vector<mat__limits_t> groups;  // boxes of so many pages in a row
+    mat_vector<uint64_t> looked_at;    // a bit for each page
+    mat_vector<uint64_t> taken;        // a bit for the first record of each polygon that is cut out
+    mat_vector<int32_t> polys;         // these polygons
+    std::map<int32_t, strips_t, std::less<>, mat_allocator<std::pair<const int32_t, strips_t>>> long_ones;  // by record
+    int32_t home = -1;                    // the island around all that is cut out
     mat__limits_t frame = MAT_NO_LIMITS;  // stands for it
 
     const mat__cont_rec_t *near = nullptr;  // the engine's result
@@ -219,12 +229,14 @@ private:
     bool look_at(int32_t page);
     template <class Visit>
     void search(const mat__limits_t &box, Visit visit);
+    const strips_t &strips_of(int32_t at) { return long_ones.try_emplace(at, cont + at).first->second; }
     template <class Test>
-    bool any_edge(const mat__cont_rec_t *poly, const extent_t &box, Test test);
+    bool any_edge(int32_t at, const extent_t &box, Test test);
     void find_near();
     void find_close(size_t first);
-    bool find_home();
-    void fill_inner();
+    void find_around(const mat__point_t &p, mat_vector<int32_t> &around);
+    void find_home();
+    bool fill_inner();
 
     int32_t page_of(int32_t at) const {
         return int32_t(std::upper_bound(starts.begin(), starts.end(), at) - starts.begin()) - 1;
@@ -240,8 +252,9 @@ private:
     bool write(mat_cont_holder &result, const mat_known_loan *all, int32_t prec_b) const;
 };
 
-bool patch_t::load(const mat__cop_shape_t *ops, int32_t count) {
+bool patch_t::load(const mat__cop_shape_t *ops, int32_t count, double flat_arc) {
     cont = ops[0].shape.s.cont;
+    flat = flat_arc;
     for (int32_t i = 1; i < count; ++i) {
         extent_t box;
         bool is_told = true;
@@ -250,7 +263,7 @@ bool patch_t::load(const mat__cop_shape_t *ops, int32_t count) {
         if (!has_area) continue;
         if (ops[i].op == MAT_COP_OP_INTERSECT) intersects = true;
         if (box.x_min <= box.x_max) {
-            reaches.push_back(reach_of(ops[i].shape, box));
+            reaches.push_back(reach_of(ops[i].shape, box, clear + flat));
         } else if (ops[i].op == MAT_COP_OP_INTERSECT) {
             return false;
         }
@@ -289,35 +302,29 @@ void patch_t::search(const mat__limits_t &box, Visit visit) {
 
 // Whether test(i) holds for an edge of a polygon that may meet a box.
 template <class Test>
-bool patch_t::any_edge(const mat__cont_rec_t *poly, const extent_t &box, Test test) {
-    if (poly->e.poly.nedge <= edges_at_once) return strips_t::any_of(poly, 0, box, test);
-    for (const strips_t &strips : long_ones) {
-        if (strips.poly == poly) return strips.any(box, test);
-    }
-    long_ones.emplace_back(poly);
-    return long_ones.back().any(box, test);
+bool patch_t::any_edge(int32_t at, const extent_t &box, Test test) {
+    if (cont[at].e.poly.nedge <= edges_at_once) return strips_t::any_of(cont + at, 0, box, test);
+    return strips_of(at).any(box, test);
 }
 
 void patch_t::find_near() {
-    for (int32_t i = 0; i < int32_t(reaches.size()); ++i) {
-        const reach_t &reach = reaches[i];
+    for (const reach_t &reach : reaches) {
         const extent_t box = to_extent(reach.box);
         search(reach.box, [&](int32_t at) {
-            const mat__cont_rec_t *poly = cont + at;
-            if (is_taken(at) || !reach.meets(to_extent(box_of(poly)))) return;
-            const bool comes_near = any_edge(poly, box, [&](int32_t k) {
+            if (is_taken(at) || !reach.meets(to_extent(box_of(cont + at)))) return;
+            const bool comes_near = any_edge(at, box, [&](int32_t k) {
                 near_edge_t e = {};
-                e.load(poly, k);
+                e.load(cont + at, k);
                 return reach.meets(e.box) && !e.passes_by(box);
             });
-            if (comes_near) return take(at);
-            if (box_holds(box_of(poly), {reach.at.x, reach.at.y, reach.at.x, reach.at.y})) around.push_back({i, at});
+            if (comes_near) take(at);
         });
     }
 }
 
 // Takes what comes close to a polygon that was taken: the engine may move an edge by a unit.
 void patch_t::find_close(size_t first) {
+    const double margin = apart + flat;
     near_edge_t edges[edges_at_once] = {}, other = {};
     for (size_t i = first; i < polys.size(); ++i) {
         const mat__cont_rec_t *poly = cont + polys[i];
@@ -328,18 +335,19 @@ void patch_t::find_close(size_t first) {
                 edges[k].load(poly, from + k);
                 all.add(edges[k].box);
             }
-            const mat__limits_t around_all = to_limits(all, apart);
+            const mat__limits_t around_all = to_limits(all, margin);
             search(around_all, [&](int32_t at) {
                 if (is_taken(at)) return;
-                const extent_t box = to_extent(grown_box(box_of(cont + at), int64_t(apart)));
+                const extent_t box = to_extent(grown_box(box_of(cont + at), int64_t(margin)));
                 const bool passes = std::none_of(
                     edges, edges + n, [&](const near_edge_t &e) { return e.box.near(box, 0) && !e.passes_by(box); });
                 if (passes) return;
-                const bool comes_close = any_edge(cont + at, to_extent(around_all), [&](int32_t m) {
+                const bool comes_close = any_edge(at, to_extent(around_all), [&](int32_t m) {
                     other.load(cont + at, m);
                     return std::any_of(edges, edges + n, [&](const near_edge_t &e) {
-                        return e.box.near(other.box, apart) &&
-                               (!e.is_plain || !other.is_plain || !are_clear(e, other, false, false));
+                        return e.box.near(other.box, margin) &&
+                               (!e.is_plain || !other.is_plain || may_flatten(e, other, flat) ||
+                                !are_clear(e, other, false, false));
                     });
                 });
                 if (comes_close) take(at);
@@ -348,36 +356,61 @@ void patch_t::find_close(size_t first) {
     }
 }
 
-// Whether all operands lie in the same island, or in none, as far as that was not cut out.
-bool patch_t::find_home() {
-    size_t k = 0;
-    for (int32_t i = 0; i < int32_t(reaches.size()); ++i) {
-        int32_t depth = 0, innermost = -1;
-        for (; k < around.size() && around[k].reach == i; ++k) {
-            const int32_t at = around[k].at, before = depth;
-            if (is_taken(at)) continue;
-            if (!add_winding(cont + at, reaches[i].at, depth)) return false;
-            if (depth == before) continue;
-            if (innermost < 0 || area_of(box_of(cont + at)) < area_of(box_of(cont + innermost))) innermost = at;
-        }
-        const bool in_island = innermost >= 0 && cont[innermost].e.poly.flags.is_island;
-        if (depth != in_island) return false;  // something between them was cut out
-        if (!in_island) innermost = -1;
-        if (i > 0 && home != innermost) return false;
-        home = innermost;
-    }
-    frame = MAT_NO_LIMITS;
-    for (const reach_t &reach : reaches)
-        widen(frame, reach.box);
-    for (const int32_t at : polys)
-        widen(frame, box_of(cont + at));
-    const mat__limits_t inside = frame;
-    frame = grown_box(frame, frame_margin);
-    return home < 0 || (inside.x_min - frame.x_min == frame_margin && frame.x_max - inside.x_max == frame_margin &&
-                        inside.y_min - frame.y_min == frame_margin && frame.y_max - inside.y_max == frame_margin);
+// The polygons around a point that were not cut out, in order.
+void patch_t::find_around(const mat__point_t &p, mat_vector<int32_t> &around) {
+    around.clear();
+    search({p.x, p.y, p.x, p.y}, [&](int32_t at) {
+        const bool is_long = cont[at].e.poly.nedge > edges_at_once;
+        if (is_taken(at)) return;
+        if (is_long ? strips_of(at).winds_around(p) : winding_of(edges_of(cont + at), p) != 0) around.push_back(at);
+    });
 }
 
-void patch_t::fill_inner() {
+// Operands and polygons that are cut out have to lie in the same polygons of those that stay: takes the others. An edge
+// counts as near by its box, so a polygon may be taken for it without the one that passes between.
+void patch_t::find_home() {
+    mat_vector<int32_t> common, around, between;
+    do {
+        bool is_first = true;
+        const auto look_around = [&](const mat__point_t &p) {
+            find_around(p, is_first ? common : around);
+            if (!is_first)
+                std::set_symmetric_difference(common.begin(), common.end(), around.begin(), around.end(),
+                                              std::back_inserter(between));
+            is_first = false;
+        };
+        common.clear();
+        between.clear();
+        for (const reach_t &reach : reaches)
+            look_around(reach.at);
+        for (const int32_t at : polys)
+            look_around(cont[at + 2].e.seg.ps);
+        const size_t first = polys.size();
+        for (const int32_t at : between)
+            take(at);
+        find_close(first);
+    } while (is_known && !between.empty());
+
+    home = -1;
+    if (common.size() % 2 == 0) return;  // in a hole, or outside of all
+    for (const int32_t at : common) {
+        if (!cont[at].e.poly.flags.is_island) continue;
+        if (home < 0 || area_of(box_of(cont + at)) < area_of(box_of(cont + home))) home = at;
+    }
+}
+
+// False when there is no room for a frame.
+bool patch_t::fill_inner() {
+    mat__limits_t inside = MAT_NO_LIMITS;
+    for (const reach_t &reach : reaches)
+        widen(inside, reach.box);
+    for (const int32_t at : polys)
+        widen(inside, box_of(cont + at));
+    frame = grown_box(inside, frame_margin);
+    const bool has_room = inside.x_min - frame.x_min == frame_margin && frame.x_max - inside.x_max == frame_margin &&
+                          inside.y_min - frame.y_min == frame_margin && frame.y_max - inside.y_max == frame_margin;
+    if (home >= 0 && !has_room) return false;
+
     int64_t nrec = home < 0 ? 2 : 8;
     for (const int32_t at : polys)
         nrec += size_of(cont + at);
@@ -400,6 +433,7 @@ void patch_t::fill_inner() {
     }
     for (const int32_t at : polys)
         to = std::copy_n(cont + at, size_of(cont + at), to);
+    return true;
 }
 
 bool patch_t::cut(const mat_known &as) {
@@ -426,21 +460,11 @@ bool patch_t::cut(const mat_known &as) {
     taken.assign(as.nrec / 64 + 1, 0);
     polys.clear();
     long_ones.clear();
-    around.clear();
-    home = -1;
 
     find_near();
     find_close(0);
-    if (is_known && !find_home()) {
-        home = -1;
-        const size_t before = polys.size();
-        for (const around_t &a : around)
-            take(a.at);
-        find_close(before);
-    }
-    if (!is_known) return false;
-    fill_inner();
-    return true;
+    find_home();
+    return is_known && fill_inner();
 }
 
 // ---- Putting the result in its place ----
@@ -590,9 +614,11 @@ void patch_t::add_between(int32_t from, int32_t to) {
 
 bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t prec_b) {
     near = result;
-    if (intersects) {  // nothing else is left
-        if (all) all->add(result, prec_b, false);
-        return true;
+    if (intersects) {  // nothing else is left, if it lies where it did
+        for (int32_t page = 0; page < known->count; ++page)
+            look_at(page);
+        if (is_known && all) all->add(result, prec_b, false);
+        return is_known;
     }
     islands.clear();
     outlines.clear();
@@ -639,12 +665,14 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t 
     for (const adopted_t &holes : adopted)
         places.push_back({2 * int64_t{holes.from} + 1, place_t::nothing, holes.from, holes.to});
     const int32_t nrec = known->nrec;
+    // The first island has to be an outer one, and the widest is.
+    const int32_t widest_new = widest_new_island();
+    if (widest_new >= 0 && box_holds(box_of(near + islands[widest_new]), box_of(cont + 2))) first_island = 2;
     places.push_back(
         {2 * int64_t{first_island} + (first_island < nrec), place_t::new_islands, first_island, first_island});
     std::sort(places.begin(), places.end());
 
-    // The first island has to be an outer one, and the widest is.
-    const int32_t widest = first_island == 2 ? widest_island() : -1, widest_new = widest_new_island();
+    const int32_t widest = first_island == 2 ? widest_island() : -1;
     if (widest >= 0 &&
         (widest_new < 0 || area_of(box_of(cont + widest)) > area_of(box_of(near + islands[widest_new])))) {
         const int32_t end = next_island(widest + size_of(cont + widest));
@@ -704,8 +732,8 @@ int32_t mat_cop_patch(const mat__cop_shape_t *cont_op, int32_t count, mat__cont_
     mat_vector<mat__cop_shape_t> ops(cont_op, cont_op + count);
     if (swaps) std::swap(ops[0].shape, ops[1].shape);
     patch_t patch;
-    if (!patch.load(ops.data(), count)) return -1;
     const int32_t flat = std::max(setup->prec_b, 1);
+    if (!patch.load(ops.data(), count, flat)) return -1;
     for (int32_t i = 0; i < n; ++i) {
         mat_known &known = *like[i];
         if (known.flat < flat || !patch.cut(known)) continue;

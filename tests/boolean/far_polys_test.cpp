@@ -16,6 +16,7 @@
 #include "boolean/patch.h"
 #include "kernel/records.h"
 #include "mat/cop.h"
+#include "mat/query.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
@@ -299,16 +300,30 @@ bool is_patched(const operands_t &operands, void (*look)(const mat__cont_rec_t *
     return is_asked;
 }
 
+bool starts_with_an_outer_island(const mat__cont_rec_t *cont) {
+    if (cont->e.hdr.nrec == 2) return true;
+    bool is_outer = cont[2].e.poly.flags.is_island;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t at) {
+        int32_t inside = 0;
+        if (at > 2 && poly->e.poly.flags.is_island && box_holds(poly[1].e.lim.limits, cont[3].e.lim.limits))
+            mat__query_point_in_cont_poly(poly, &cont[4].e.seg.ps, &inside);
+        is_outer = is_outer && !inside;
+    });
+    return is_outer;
+}
+
 // Compares with the engine's result for all, and gives the operation's own.
-void operate(operands_t &operands, mat_cont_holder &result) {
+void operate(operands_t &operands, mat_cont_holder &result, int32_t prec_b = 1) {
     const int32_t count = int32_t(operands.size());
     mat__cop_setup_t setup;
     mat__cop_default_setup(&setup);
+    setup.prec_b = prec_b;
     mat_cont_holder expected;
     ASSERT_EQ(mat__cop_do(operands.data(), count, &result, &setup), 0);
     setup.cb = [](int32_t, int32_t) { return 0; };
     ASSERT_EQ(mat__cop_do(operands.data(), count, &expected, &setup), 0);
     EXPECT_EQ(test::faults_of(result), "");
+    EXPECT_TRUE(starts_with_an_outer_island(result));
     EXPECT_EQ(only_in(result, expected), "");
     EXPECT_EQ(only_in(expected, result), "");
 }
@@ -459,6 +474,137 @@ TEST(far_polys, a_result_that_was_edited_is_no_more_known) {
         edit(middle);
         mat_cont_holder after;
         operate(operands, after);
+    }
+}
+
+// The same where only a part is wanted: what was moved there counts.
+TEST(far_polys, a_hole_that_was_moved_into_a_window) {
+    constexpr int32_t n = 60;
+    std::string text = box(0, 0, n * pitch, n * pitch, false);
+    for (int32_t i = 0; i < n * n; ++i)
+        text += " | " + slot(i / n * pitch + pitch / 2, i % n * pitch + pitch / 2, 5000, 0, true);
+    mat_cont_holder cont = test::contour(text), known, result;
+    mat__cop_shape_t operand = {cont_shape(cont), MAT_COP_OP_UNION};
+    ASSERT_EQ(mat__cop_do(&operand, 1, &known, nullptr), 0);
+    mat__cont_rec_t *far = nullptr;
+    each_poly(known.cont, [&](mat__cont_rec_t *poly, int32_t) {
+        if (poly[1].e.lim.limits.x_min > n / 2 * pitch && poly[1].e.lim.limits.y_min > n / 2 * pitch && !far)
+            far = poly;
+    });
+    ASSERT_TRUE(far);
+    mat__trans_t move = {};
+    move.offset = {7 * pitch - 5000 - far[1].e.lim.limits.x_min, 7 * pitch - 5000 - far[1].e.lim.limits.y_min};
+    ASSERT_EQ(mat__cont_trans(far, &move), 0);
+    mat__cop_shape_t window = {{MAT_SHAPE_RECT, {}}, MAT_COP_OP_INTERSECT};
+    window.shape.s.rect = {{5 * pitch, 5 * pitch}, 4 * pitch, 4 * pitch};
+    operands_t operands = {{cont_shape(known), MAT_COP_OP_UNION}, window};
+    operate(operands, result);
+}
+
+// ---- Odd neighbours ----
+
+namespace {
+
+mat__cop_shape_t trace(int32_t x, int32_t y, int32_t x2, int32_t y2, uint32_t r, int16_t op) {
+    mat__cop_shape_t operand = {{MAT_SHAPE_LINE, {}}, op};
+    operand.shape.s.line = {{{x, y}, {x2, y2}}, {0, r}};
+    return operand;
+}
+
+// Many islands, or a board with many holes, beside something else.
+std::string islands_and(const std::string &more) {
+    std::string text = more;
+    for (int32_t i = 0; i < across * across; ++i)
+        text += " | " + box(i / across * pitch, i % across * pitch, 8000, 8000, false);
+    return text;
+}
+std::string holes_and(const std::string &more) {
+    std::string text = box(0, -4 * pitch, across * pitch, (across + 4) * pitch, false) + " | " + more;
+    for (int32_t i = 0; i < across * across; ++i)
+        text += " | " + slot(i / across * pitch + 9000, i % across * pitch + 9000, 5000, 0, true);
+    return text;
+}
+
+// Both on a result and on the contour as it was made.
+void operate_on(const std::string &text, const operands_t &others, int32_t prec_b = 1) {
+    mat_cont_holder made = test::contour(text), known;
+    mat__cop_setup_t setup;
+    mat__cop_default_setup(&setup);
+    setup.prec_b = prec_b;
+    mat__cop_shape_t operand = {cont_shape(made), MAT_COP_OP_UNION};
+    ASSERT_EQ(mat__cop_do(&operand, 1, &known, &setup), 0);
+    for (const mat__cont_rec_t *first : {known.cont, made.cont}) {
+        SCOPED_TRACE(first == known ? "a result" : "a new contour");
+        operands_t operands = {{cont_shape(first), MAT_COP_OP_UNION}};
+        operands.insert(operands.end(), others.begin(), others.end());
+        mat_cont_holder result;
+        operate(operands, result, prec_b);
+    }
+}
+
+}  // namespace
+
+// A list of two points has no area, so it cuts nothing down.
+TEST(far_polys, an_intersection_without_area) {
+    mat__point_t points[] = {{3 * pitch, 3 * pitch}, {5 * pitch, 3 * pitch}};
+    mat__cop_shape_t none = {{MAT_SHAPE_POLY, {}}, MAT_COP_OP_INTERSECT};
+    none.shape.s.poly = {points, 2, 2, {0, 0}};
+    operate_on(holes_and(slot(pitch, -pitch, 5000, 0, true)), {none});
+}
+
+TEST(far_polys, a_ring_around_the_first_island) {
+    operands_t ring;
+    const int32_t a = -pitch - 4000, b = -pitch + 12000;
+    for (const auto &[x, y, x2, y2] : {mat__limits_t{a, a, a, b}, {a, b, b, b}, {b, b, b, a}, {b, a, a, a}})
+        ring.push_back(trace(x, y, x2, y2, 500, MAT_COP_OP_UNION));
+    operate_on(islands_and(box(-pitch, -pitch, 8000, 8000, false)), ring);
+}
+
+//    +--------------+      By its box the hole's long side is near the trace, but none of the steps between them is:
+//    |  +-----+   _|       one may not go through the engine without the other.
+//    |  |   /    _|   /
+//    |  | /     _|  /
+//    |  +      |  /  trace
+TEST(far_polys, a_hole_behind_a_stepped_side) {
+    const int32_t x = 30 * pitch;
+    std::ostringstream island, hole, around, pad;
+    island << x << ",0 " << x << ",100000 " << x + 100000 << ",100000";
+    around << x << ",0";
+    for (int32_t i = 1; i < 100; ++i) {
+        island << ' ' << x + (100 - i) * 1000 + i % 2 * 100 << ',' << (100 - i) * 1000;
+        around << ' ' << x + i * 1000 + i % 2 * 100 << ',' << i * 1000;
+    }
+    around << ' ' << x + 100000 << ",100000 " << x << ",100000";
+    hole << x + 20000 << ",24000 " << x + 60000 << ",64000 " << x + 20000 << ",64000";
+    pad << x + 20000 << ",24000 " << x + 20000 << ",64000 " << x + 60000 << ",64000";
+    const std::string with_hole = island.str() + " | " + hole.str();
+    const std::string with_pad = box(x - 5000, -5000, 200000, 200000, false) + " | " + around.str() + " | " + pad.str();
+    for (const int16_t op : {MAT_COP_OP_UNION, MAT_COP_OP_DIFF}) {
+        const mat__cop_shape_t along = trace(x + 32000, 28000, x + 52000, 48000, 500, op);
+        operate_on(islands_and(with_hole), {along});
+        operate_on(islands_and(with_pad), {along});
+    }
+}
+
+// The centre of such an arc moves, and the arc reaches farther than its ends.
+TEST(far_polys, an_arc_whose_ends_lie_unlike_far_from_its_centre) {
+    const int32_t x = 3 * pitch, y = -2 * pitch;
+    mat_cont_holder disc = test::contour(slot(x, y, 10000, 0, false));
+    disc[4] = curve_rec({x + 10000, y}, {x + 10007, y + 500}, {x, y}, true);
+    disc[5] = seg_rec({x + 10007, y + 500}, {x + 10000, y});
+    operate_on(holes_and(slot(x, y + 10250, 100, 0, true)), {{cont_shape(disc), MAT_COP_OP_DIFF}});
+}
+
+// What is left of a hole's side becomes its chord, but not where that would pass over the island in the hole.
+TEST(far_polys, an_island_under_an_arc_that_is_cut_short) {
+    const int32_t x = 3 * pitch, y = -2 * pitch, r = 5000;
+    operands_t others(2, {{MAT_SHAPE_RECT, {}}, MAT_COP_OP_UNION});
+    others[0].shape.s.rect = {{x + r - 500, y + 420}, 1500, 600};
+    others[1].shape.s.rect = {{x + r - 500, y - 1020}, 1500, 600};
+    for (const int32_t gap : {9, 12, 15}) {
+        std::ostringstream island;
+        island << x << ',' << y - 100 << ' ' << x << ',' << y + 100 << ' ' << x + r - gap << ',' << y;
+        operate_on(holes_and(slot(x, y, r, 0, true) + " | " + island.str()), others, 20);
     }
 }
 
