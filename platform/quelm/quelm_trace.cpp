@@ -397,8 +397,10 @@ mat__qcont_rec_t *write_result(Work &w) {
         }
     }
     uint64_t count = 2;
+    uint32_t largest = none;  // comes first: it lies in no other
     for (uint32_t k = 0; k < w.rings.size(); k++) {
         if (island[w.rings[k].region] != k) continue;
+        if (largest == none || w.rings[largest].area < w.rings[k].area) largest = k;
         for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
             count += r->count + 2;
             if (r->next == none) break;
@@ -413,8 +415,9 @@ mat__qcont_rec_t *write_result(Work &w) {
     out[0].e.hdr.h_ind_id = -1;
     Box all{INT32_MAX, INT32_MAX, -INT32_MAX, -INT32_MAX};
     mat__qcont_rec_t *at = out + 2;
-    for (uint32_t k = 0; k < w.rings.size(); k++) {
-        if (island[w.rings[k].region] != k) continue;
+    for (uint32_t i = 0; i <= w.rings.size() && largest != none; i++) {
+        uint32_t k = i == 0 ? largest : i - 1;
+        if (island[w.rings[k].region] != k || (i > 0 && k == largest)) continue;
         for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
             all.widen(r->box);  // a hole too: where it touches its island its arcs may reach a unit further
             memset(static_cast<void *>(at), 0, 2 * sizeof *at);

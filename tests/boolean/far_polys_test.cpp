@@ -323,7 +323,7 @@ void operate(operands_t &operands, mat_cont_holder &result, int32_t prec_b = 1) 
     setup.cb = [](int32_t, int32_t) { return 0; };
     ASSERT_EQ(mat__cop_do(operands.data(), count, &expected, &setup), 0);
     EXPECT_EQ(test::faults_of(result), "");
-    EXPECT_TRUE(starts_with_an_outer_island(result));
+    EXPECT_TRUE(starts_with_an_outer_island(result) && starts_with_an_outer_island(expected));
     EXPECT_EQ(only_in(result, expected), "");
     EXPECT_EQ(only_in(expected, result), "");
 }
