@@ -121,6 +121,7 @@ private:
     }
 
     // Vertices
+    void cross_segments(uint32_t i, uint32_t j, double k);
     void cross_at(uint32_t i, uint32_t j, double x, double y);
     void cut(uint32_t i, Point p);
     void mark_start(uint32_t i) { w.marks[i] |= junction; }
@@ -146,15 +147,17 @@ void Crosser::cut(uint32_t i, Point p) {
     }
 }
 
-// Whether a segment enters the unit square around p, its lower left corner included but no other: of two squares that
-// meet in a corner, a line through the corner enters one on its way at most.
+// Whether a segment enters the unit square around p: the square whose points are rounded to p, halves away from zero. Of
+// four squares that meet in a corner, a line through the corner enters one at most besides those it crosses.
 static bool enters_square(const Edge &e, Point p) {
     int64_t dx = int64_t(e.b.x) - e.a.x, dy = int64_t(e.b.y) - e.a.y;
     __int128 turn = __int128(dx) * (int64_t(p.y) - e.a.y) - __int128(dy) * (int64_t(p.x) - e.a.x);
     __int128 off = 2 * (turn < 0 ? -turn : turn);
     int64_t span = std::llabs(dx) + std::llabs(dy);
     if (off != span) return off < span;
-    return turn > 0 ? dx > 0 && dy < 0 : dx < 0 && dy > 0;
+    // Through a corner: on which side of p?
+    bool right = (dy > 0) == (turn > 0), above = (dx < 0) == (turn > 0);
+    return p.x != 0 && p.y != 0 && right == (p.x < 0) && above == (p.y < 0);
 }
 
 // Whether edge i passes so close to p, a vertex of another edge, that it has to go through it; marks a near miss.
@@ -181,6 +184,35 @@ bool Crosser::led_through(uint32_t i, Point p) {
     if (!in_box(e, p)) return false;
     if (e.r == 0 && reach == 0.5 && std::fabs(off - reach * span) < 1e-3 * span) return enters_square(whole, p);
     return off < reach * span;
+}
+
+// start + way * part / all, rounded as any other number.
+static int32_t round_exactly(int32_t start, int64_t way, __int128 part, __int128 all) {
+    __int128 sum = start * all + way * part;
+    if (all < 0) {
+        all = -all;
+        sum = -sum;
+    }
+    __int128 whole = (2 * (sum < 0 ? -sum : sum) + all) / (2 * all);
+    return int32_t(sum < 0 ? -whole : whole);
+}
+
+// Two segments cross at k times the length of the first. Several lines may pass through a point halfway between whole
+// numbers, and must all be rounded alike.
+void Crosser::cross_segments(uint32_t i, uint32_t j, double k) {
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    double x = e.a.x + k * (double(e.b.x) - e.a.x), y = e.a.y + k * (double(e.b.y) - e.a.y);
+    constexpr double sure = 0.001;
+    if (std::fabs(x - std::floor(x) - 0.5) < sure || std::fabs(y - std::floor(y) - 0.5) < sure) {
+        int64_t dx = int64_t(e.b.x) - e.a.x, dy = int64_t(e.b.y) - e.a.y, gx = int64_t(f.b.x) - f.a.x,
+                gy = int64_t(f.b.y) - f.a.y, ox = int64_t(f.a.x) - e.a.x, oy = int64_t(f.a.y) - e.a.y;
+        __int128 turn = __int128(dx) * gy - __int128(dy) * gx, on_e = __int128(ox) * gy - __int128(oy) * gx;
+        if (turn != 0) {
+            x = round_exactly(e.a.x, dx, on_e, turn);
+            y = round_exactly(e.a.y, dy, on_e, turn);
+        }
+    }
+    cross_at(i, j, x, y);
 }
 
 void Crosser::cross_at(uint32_t i, uint32_t j, double x, double y) {
@@ -248,8 +280,7 @@ void Crosser::cross_pair(uint32_t i, uint32_t j) {
         double tf = on_f * sign, te = on_e * sign, all = turn * sign;
         if (tf < -rim_f || tf > all + rim_f || te < -rim_e || te > all + rim_e) return;
         if (all > fair_angle * size_d * size_g && tf > rim_f && tf < all - rim_f && te > rim_e && te < all - rim_e) {
-            double k = on_e / turn;
-            cross_at(i, j, e.a.x + k * d.x, e.a.y + k * d.y);
+            cross_segments(i, j, on_e / turn);
             return;
         }
     }
@@ -276,7 +307,7 @@ void Crosser::cross_pair(uint32_t i, uint32_t j) {
         double tf = on_f / turn, te = on_e / turn;
         if (tf < 0 || tf > 1 || te < 0 || te > 1) return;
         is_tight = true;
-        cross_at(i, j, e.a.x + te * d.x, e.a.y + te * d.y);
+        cross_segments(i, j, te);
     } else if (e.r == 0) {
         seg_arc(i, j, common);
     } else if (f.r == 0) {
