@@ -23,9 +23,9 @@ namespace {
 // Arcs between the same two vertices that lie closer than this are one edge.
 constexpr double same_edge = 0.9;
 
-// Edges from one vertex may change places by a hair next to it. Where they cross a line closer together than this, the
-// order around the vertex tells which is which.
-constexpr double tie = 0.7;
+// Edges from one vertex may change places by a hair, and where they are almost level a hair is many units along a line.
+// What ends this far to the left of the nearest edge so far isn't looked at any more.
+constexpr double tie = 16;
 
 // A half edge as its vertex sees it.
 struct Ray {
@@ -99,7 +99,7 @@ int order(const Ray &a, const Ray &b) {
     return a.half < b.half ? -1 : 1;
 }
 
-// Of two edges that cross the height y + 1/2 at almost the same place. Numbers don't tell when they come from one vertex.
+// Of two edges that cross the height y + 1/2. Numbers don't tell when they come from one vertex: its order does.
 bool Mapper::further_right(uint32_t i, uint32_t j, double y, bool otherwise) const {
     const Edge &e = w.edges[i], &f = w.edges[j];
     bool e_down = e.b.y <= y, f_down = f.b.y <= y;  // to the end below the line
@@ -416,9 +416,10 @@ bool place_components(Work &w) {
         auto look_at = [&](uint32_t i) {
             const Edge &e = w.edges[i];
             if ((e.a.y <= p.y) == (e.b.y <= p.y) || (e.a.x >= p.x && e.b.x >= p.x)) return;
+            // Half a unit higher an edge that passes by a hair to the left of p may be on its right already.
+            if (in_box(e, p) && (side_of(e, p) < 0) != (e.b.y > e.a.y)) return;
             double x = place_at(e, p.y);
-            if (x >= p.x || x < nearest - tie) return;
-            if (x > nearest + tie || mapper.further_right(i, found, p.y, x > nearest)) {
+            if (found == none || mapper.further_right(i, found, p.y, x > nearest)) {
                 nearest = x;
                 found = i;
             }

@@ -193,4 +193,30 @@ TEST(Boolean, almost_equal_discs) {
     }
 }
 
+// Shapes that pass each other within a few units, or less, along arcs. What must come out is told by the folded list.
+TEST(Boolean, near_arcs) {
+    struct {
+        const char *name;
+        std::vector<Operand> list;
+    } cases[] = {
+        {"a corner a hair outside of a disc",
+         {region(1, {{1320294, 144635}, {1455344, 20525}, {1448866, 13477}, {1313818, 137586}}),
+          region(3, {{1313815, 137583, -1, 1093010, 340506},
+                     {805648, 426270},
+                     {805656, 426266, 1, 1093010, 340506},
+                     {1313810, 137591}}),
+          line(3, 1093008, 340508, 598928, 707840, 299890)}},
+        {"a half disc in a disc that touches another one, almost level, beside it",
+         {region(1, {{386795063, 1637971685}, {386789239, 1638040658, -1, 386795077, 1638006419}}),
+          region(3, {{386789321, 1638040677}, {386789364, 1638040684, -1, 386795076, 1638006416}}),
+          circle(1, 386783399, 1638074911, 34743)}},
+    };
+    for (auto &c : cases) {
+        Result r = combine(c.list);
+        ASSERT_EQ(r.status, 0) << c.name;
+        EXPECT_EQ(illegal(r.cont), "") << c.name;
+        EXPECT_EQ(differs(c.list, r.cont, 300), "") << c.name;
+    }
+}
+
 }  // namespace

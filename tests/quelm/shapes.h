@@ -217,6 +217,41 @@ inline Operand cont(int op, const std::vector<std::vector<mat__qpoint_t>> &polyg
     return o;
 }
 
+// A corner of a region and the edge that leaves it: an arc where turn isn't 0 (1 counter-clockwise, -1 clockwise).
+struct Corner {
+    int x, y;
+    int turn = 0, cx = 0, cy = 0;
+};
+
+inline Operand region(int op, const std::vector<Corner> &corners) {
+    Operand o = cont(op, std::vector<std::vector<mat__qpoint_t>>{});
+    mat__qcont_rec_t rec;
+    memset(static_cast<void *>(&rec), 0, sizeof rec);
+    rec.type = 1;
+    rec.e.poly.nedge = int32_t(corners.size());
+    o.records.push_back(rec);
+    o.records.push_back(o.records[1]);
+    o.text = format("region(%d, {", op);
+    for (size_t i = 0; i < corners.size(); i++) {
+        const Corner &a = corners[i], &b = corners[(i + 1) % corners.size()];
+        memset(static_cast<void *>(&rec), 0, sizeof rec);
+        rec.type = a.turn ? 4 : 3;
+        rec.e.curve.ps = {a.x, a.y};
+        rec.e.curve.pe = {b.x, b.y};
+        o.text += format(a.turn ? "%s{%d, %d, %d, %d, %d}" : "%s{%d, %d}", i ? ", " : "", a.x, a.y, a.turn, a.cx, a.cy);
+        if (a.turn) {
+            rec.e.curve.pc = {a.cx, a.cy};
+            rec.e.curve.cw = a.turn < 0;
+        }
+        o.records.push_back(rec);
+        o.outline.push_back(
+            {double(a.x), double(a.y), double(b.x), double(b.y), a.turn, double(a.cx), double(a.cy)});
+    }
+    o.records[0].e.hdr.nrec = int32_t(o.records.size());
+    o.text += "})";
+    return o;
+}
+
 inline std::vector<Edge> edges_of(const mat__qcont_rec_t *cont) {
     std::vector<Edge> edges;
     for (int i = 2; i < cont->e.hdr.nrec; i++) {
