@@ -73,9 +73,9 @@ void Run::find_spine(const Array<Edge> &edges) {
     };
     from = at(low);
     to = at(high);
-    length = float(high - low) * 1.001f;
-    wide = float(left - right) * 0.501f;
-    for (Point p : {from, to}) {  // it would lie beyond the coordinates
+    length = float(quelm::length(quelm::from(from, to))) * 1.0001f;
+    wide = float(left - right) * 0.501f;  // a little more than half: no float may round it down
+    for (Point p : {from, to}) {          // it would lie beyond the coordinates
         if (p.x == INT32_MIN || p.x == INT32_MAX || p.y == INT32_MIN || p.y == INT32_MAX) wide = 1e30f;
     }
 }

@@ -99,7 +99,7 @@ private:
 
 // Cases of longer runs that gave illegal results, or none after many seconds.
 constexpr uint32_t once_failed[] = {11428586,   3378338794, 123745312, 855371224, 661026142,  530458064, 3745090844,
-                                    2960235686, 1689944861, 543163715, 358078483, 4018400751, 795776651};
+                                    2960235686, 1689944861, 543163715, 358078483, 4018400751, 795776651, 510501462};
 
 // What takes longest needs a few milliseconds, with the sanitizers on a busy machine a hundred times that.
 constexpr double longest = 3;
@@ -132,6 +132,7 @@ TEST(cop_fuzz, any_operands) {
             whole ? mat__cop_do(operands, n, &result, nullptr) : mat_cop_own_engine(operands, n, &result, &setup);
         const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
         ASSERT_LT(taken.count(), longest) << "MAT_FUZZ_SEED=" << seed;
+        ASSERT_NE(status, 21998) << "MAT_FUZZ_SEED=" << seed;  // the engine got lost
         if (status) continue;
         ++succeeded;
         const std::string faults = whole ? "" : test::faults_of(result, test::WIDE_LIMITS);
