@@ -36,10 +36,6 @@ struct Ray {
     uint8_t quarter;
 };
 
-Edge edge_of(const Part *part) {
-    return {part[0].a, part[1].a, part[0].r, 0, 0};
-}
-
 class Mapper {
 public:
     explicit Mapper(Work &work) : w(work) {}
@@ -57,6 +53,10 @@ private:
     bool two_to_one_end(uint32_t first, uint32_t end, uint32_t v) const;
     void merge_equal(uint32_t first, uint32_t end, uint32_t v);
     Ray ray(uint32_t half) const;
+    Edge edge_of(const Part *part) const {
+        return {part[0].a, part[1].a, part->curved ? w.sources[part->source].r : 0, 0, 0};
+    }
+    int order(const Ray &a, const Ray &b) const;
 };
 
 Ray ray_along(const Part *part, bool back, uint32_t half) {
@@ -65,7 +65,9 @@ Ray ray_along(const Part *part, bool back, uint32_t half) {
     r.to = back ? from(part[1].a, part[0].a) : from(part[0].a, part[1].a);
     r.half = half;
     r.back = back;
-    r.quarter = r.to.y >= 0 && r.to.x > 0 ? 0 : r.to.x <= 0 && r.to.y > 0 ? 1 : r.to.x < 0 ? 2 : 3;
+    // Without branches, here and below: directions are random, and each wrong guess costs more than the work.
+    bool up = (r.to.y > 0) | ((r.to.y == 0) & (r.to.x > 0));
+    r.quarter = uint8_t(up * (r.to.x <= 0) + !up * (3 - (r.to.x < 0)));
     return r;
 }
 
@@ -76,16 +78,16 @@ Ray Mapper::ray(uint32_t half) const {
 
 // Below 0 when a comes before b counter-clockwise from the x axis. Edges don't cross, so where one ends beside the
 // other tells more than the directions in which they start.
-int order(const Ray &a, const Ray &b) {
+int Mapper::order(const Ray &a, const Ray &b) const {
     if (a.quarter != b.quarter) return int(a.quarter) - int(b.quarter);
-    double r_a = a.part->r, r_b = b.part->r, turn;
-    if (r_a == 0 && r_b == 0) {
+    double turn;
+    if (!a.part->curved && !b.part->curved) {
         turn = cross(a.to, b.to);
     } else {
         Edge e = edge_of(a.part), f = edge_of(b.part);
         Point end_a = a.back ? e.a : e.b, end_b = b.back ? f.a : f.b;
         if (end_a == end_b) {
-            double bulge_a = bulge(a.to, a.back ? -r_a : r_a), bulge_b = bulge(b.to, b.back ? -r_b : r_b);
+            double bulge_a = bulge(a.to, a.back ? -e.r : e.r), bulge_b = bulge(b.to, b.back ? -f.r : f.r);
             turn = bulge_a - bulge_b;  // the one further right comes first
         } else if (in_box(e, end_b)) {
             turn = a.back ? -side_of(e, end_b) : side_of(e, end_b);
@@ -105,7 +107,8 @@ bool Mapper::further_right(uint32_t i, uint32_t j, double y, bool otherwise) con
     bool e_down = e.b.y <= y, f_down = f.b.y <= y;  // to the end below the line
     Point below_e = e_down ? e.b : e.a, below_f = f_down ? f.b : f.a;
     Point above_e = e_down ? e.a : e.b, above_f = f_down ? f.a : f.b;
-    Part part_e[2] = {{e.a, e.r, 0, 0}, {e.b, 0, 0, 0}}, part_f[2] = {{f.a, f.r, 0, 0}, {f.b, 0, 0, 0}};
+    Part part_e[2] = {{e.a, e.source, e.r != 0, 0}, {e.b, 0, 0, 0}};
+    Part part_f[2] = {{f.a, f.source, f.r != 0, 0}, {f.b, 0, 0, 0}};
     if (below_e == below_f) return order(ray_along(part_e, e_down, 0), ray_along(part_f, f_down, 1)) < 0;
     if (above_e == above_f) return order(ray_along(part_e, !e_down, 0), ray_along(part_f, !f_down, 1)) > 0;
     return otherwise;
@@ -124,16 +127,16 @@ void Mapper::make_chains() {
         w.marks[start] |= junction;
         do {
             uint32_t first = parts, name = w.chains.size();
+            w.operand.push(w.loops[l].operand);
             do {
                 const Edge &e = w.edges[i];
                 w.chain_of[i] = name;
-                w.parts[parts++] = {e.a, e.r, e.source, uint8_t(w.marks[i] & tight)};
+                w.parts[parts++] = {e.a, e.source, e.r != 0, (w.marks[i] & tight) != 0};
                 i = e.next;
             } while (!(w.marks[i] & junction));
             w.chains.push({first, parts - 1, none, none});
-            w.operand.push(w.loops[l].operand);
         } while (i != start);
-        w.parts[parts++] = {w.edges[start].a, 0, none, 0};
+        w.parts[parts++] = {w.edges[start].a, 0, 0, 0};
     }
     w.loop_chain[loops] = w.chains.size();
 }
@@ -218,16 +221,14 @@ void merge_sort(uint32_t *at, uint32_t n, Array<uint32_t> &room, Less less) {
 // Whether two chains lead from a vertex to the same later one. (An earlier one has seen to them.)
 bool Mapper::two_to_one_end(uint32_t first, uint32_t end, uint32_t v) const {
     if (end - first > 8) return true;
-    uint32_t far[8], n = 0;
-    for (uint32_t k = first; k < end; k++) {
-        uint32_t other = end_vertex(w, w.around[k]);
-        if (other <= v) continue;
-        for (uint32_t i = 0; i < n; i++) {
-            if (far[i] == other) return true;
-        }
-        far[n++] = other;
+    uint32_t far[8], n = end - first;
+    bool found = false;
+    for (uint32_t k = 0; k < n; k++) {
+        far[k] = end_vertex(w, w.around[first + k]);
+        for (uint32_t i = 0; i < k; i++)
+            found |= (far[i] == far[k]) & (far[k] > v);
     }
-    return false;
+    return found;
 }
 
 // Chains of one edge between the same two vertices that lie on each other become one.
@@ -280,7 +281,7 @@ void Mapper::order_around() {
     w.sides.resize(2ull * chains);
     Array<uint32_t> &room = w.scratch[1], &index = w.scratch[2];
     Array<uint64_t> &bytes = w.scratch64[0];
-    uint32_t out = 0;
+    uint32_t out = 0, total = w.around.size();
     for (uint32_t v = 0; v < w.vertices.size(); v++) {
         uint32_t first = w.around_first[v], end = w.around_first[v + 1];
         if (two_to_one_end(first, end, v)) merge_equal(first, end, v);
@@ -289,31 +290,24 @@ void Mapper::order_around() {
         Ray *rays = reinterpret_cast<Ray *>(bytes.begin());
         for (uint32_t k = first; k < end; k++) {
             uint32_t half = w.around[k];
+            if (k + 48 < total) {
+                __builtin_prefetch(&w.chains[w.around[k + 48] >> 1]);
+                __builtin_prefetch(&w.parts[w.chains[w.around[k + 24] >> 1].first]);
+            }
             if (w.merged[half >> 1] != 2) rays[n++] = ray(half);
         }
         w.around_first[v] = out;
-        if (n <= 12) {
-            for (uint32_t i = 1; i < n; i++) {
-                Ray item = rays[i];
-                uint32_t k = i;
-                for (; k > 0 && (item.quarter < rays[k - 1].quarter ||
-                                 (item.quarter == rays[k - 1].quarter && order(item, rays[k - 1]) < 0));
-                     k--)
-                    rays[k] = rays[k - 1];
-                rays[k] = item;
-            }
-            for (uint32_t i = 0; i < n; i++)
-                w.around[out + i] = rays[i].half;
-        } else {
-            index.resize(n);
-            for (uint32_t i = 0; i < n; i++)
-                index[i] = i;
-            merge_sort(index.begin(), n, room, [&](uint32_t a, uint32_t b) { return order(rays[a], rays[b]) < 0; });
-            for (uint32_t i = 0; i < n; i++)
-                w.around[out + i] = rays[index[i]].half;
-        }
+        uint32_t *around = &w.around[out];
+        index.resize(n);
         for (uint32_t i = 0; i < n; i++)
-            w.sides[w.around[out + i] ^ 1] = {w.around[out + (i + 1 < n ? i + 1 : 0)], none};
+            index[i] = i;
+        merge_sort(index.begin(), n, room, [&](uint32_t a, uint32_t b) {
+            return rays[a].quarter != rays[b].quarter ? rays[a].quarter < rays[b].quarter : order(rays[a], rays[b]) < 0;
+        });
+        for (uint32_t i = 0; i < n; i++)
+            around[i] = rays[index[i]].half;
+        for (uint32_t i = 0; i < n; i++)
+            w.sides[around[i] ^ 1] = {around[i + 1 < n ? i + 1 : 0], none};
         out += n;
     }
     w.around_first[w.vertices.size()] = out;

@@ -145,10 +145,13 @@ struct Item {
 
 // An edge as an operand gave it.
 struct Source {
-    Point a, b, c;
+    Point a, c;
+    double r;  // of its edges
     uint32_t loop;
     uint8_t arc, cw;
+    uint8_t whole;  // a full circle
 };
+constexpr uint32_t most_sources = 1u << 30;
 
 // A monotone edge from a to b: a segment where r is 0 (of an arc too, when chords stand for it), else the short arc of radius |r| through both ends that turns
 // left (r > 0) or right (r < 0).
@@ -217,12 +220,12 @@ struct Split {
 };
 
 // An edge of the map: it ends where the next record starts. The parts of a loop stand in one row from its leftmost vertex
-// on, and one more record closes it.
+// on, and one more record closes it. Small records: what a pass touches has to come from memory.
 struct Part {
     Point a;
-    double r;
-    uint32_t source;
-    uint8_t tight;
+    uint32_t source : 30;
+    uint32_t curved : 1;  // has the radius of its source, else it is a segment
+    uint32_t tight : 1;
 };
 
 // Where another edge comes close to one.

@@ -71,7 +71,7 @@ void Loader::segment(Point a, Point b) {
     go_to(a);
     if (a == b) return;
     uint32_t source = w.sources.size();
-    w.sources.push({a, b, {0, 0}, w.loops.size(), 0, 0});
+    w.sources.push({a, {0, 0}, 0, w.loops.size(), 0, 0, 0});
     w.edges.push({a, b, 0, source, 0});
 }
 
@@ -168,7 +168,7 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
     piece_to(b);
     uint32_t pieces = w.edges.size() - first;
     if (pieces == 0) return;
-    w.sources.push({a, b, c, w.loops.size(), 1, cw});
+    w.sources.push({a, c, chords == 1 ? turn : 0, w.loops.size(), 1, cw, a == b});
 }
 
 void Loader::end(bool simple) {
@@ -528,6 +528,7 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
         const Item &item = w.items[uint32_t(keys[k])];
         if (!said_before(w, operands, keys, k)) loader.shape(operands[item.given].shape, item.operand, item.record);
     }
+    if (w.sources.size() >= most_sources) throw std::bad_alloc();
     w.whole_edges = w.edges.size();
     w.marks.assign(w.edges.size(), 0);
     return w.overflow ? out_of_range : done;

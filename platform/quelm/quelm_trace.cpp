@@ -168,9 +168,9 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
 
 void Tracer::add_piece(const Part *part, bool back, Joint joint) {
     Point a = part[0].a, b = part[1].a;
-    Piece piece{back ? b : a, back ? a : b, part->source, back, 0, uint8_t(part->tight != 0), 0};
+    Piece piece{back ? b : a, back ? a : b, part->source, back, 0, uint8_t(part->tight), 0};
     const Source &s = w.sources[part->source];
-    if (s.arc) piece.turned = length(from(a, b)) / (part->r != 0 ? std::fabs(part->r) : length(from(s.c, s.a)));
+    if (s.arc) piece.turned = length(from(a, b)) / (s.r != 0 ? std::fabs(s.r) : length(from(s.c, s.a)));
     if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint)) w.pieces.push(piece);
 }
 
@@ -294,12 +294,11 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         if (k + 2 * ahead < n) __builtin_prefetch(first_part(halves[k + 2 * ahead]));
         if (k + ahead < n) __builtin_prefetch(&w.sources[first_part(halves[k + ahead])->source]);
         uint32_t half = halves[k];
-        const Chain &chain = w.chains[half >> 1];
         Joint joint = w.crowd[end_vertex(w, half ^ 1)] == 2 ? Joint::free : Joint::fixed;
-        const Part *first = &w.parts[chain.first], *last = &w.parts[chain.last];
-        for (const Part *part = half & 1 ? last : first;; part += half & 1 ? -1 : 1, joint = Joint::own) {
+        const Part *last = first_part(half ^ 1);
+        for (const Part *part = first_part(half);; part += half & 1 ? -1 : 1, joint = Joint::own) {
             add_piece(part, half & 1, joint);
-            if (part == (half & 1 ? first : last)) break;
+            if (part == last) break;
         }
     }
     uint32_t count = w.pieces.size();
@@ -315,7 +314,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         Piece &circle = w.pieces[0];
         const Source &s = w.sources[circle.source];
         if (!s.arc || circle.turned < 3) return;
-        if (s.a == s.b && w.crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
+        if (s.whole && w.crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
     }
 
     Ring ring{w.records.size(), 0, find_root(w.region, w.sides[halves[0]].face), none, 0, no_box, 0, INT32_MIN};
