@@ -21,6 +21,9 @@ constexpr double smallest = 10;  // polygons up to this width or height are drop
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
 constexpr double longest_turn = 5.2;
 
+// Nor is one of more than half a turn (as `turned` counts, at least) whose centre would be read this far from its place.
+constexpr double half_turn = 2.8, largest_shift = 0.75;
+
 int quarter_of(Vec v) {
     return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
 }
@@ -101,6 +104,14 @@ bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const {
     return bend == 0 || !any_edge(box, source, [&](const Edge &e) { return between(e.a) || between(e.b); });
 }
 
+// How far the centre c of an arc from a to b moves as the arc is read: until it is as far from a as from b. The far side of
+// an arc of more than half a turn moves along with it.
+double shift_of_centre(Point a, Point b, Point c) {
+    Vec p = from(c, a), q = from(c, b);
+    double ra = length(p), rb = length(q);
+    return std::fabs(ra - rb) * (ra + rb) / (2 * length(q - p));
+}
+
 // How far x lies from the arc from a to b about c, as that arc is read: its centre as far from a as from b.
 double bend_of_arc(Point a, Point x, Point b, Point c) {
     Vec p = from(c, a), q = from(c, b), chord = q - p;
@@ -159,7 +170,10 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
         if (s.arc ? bend_of_arc(piece.a, piece.b, by.b, s.c) > little : !may_go(piece.a, piece.b, by.b, piece.source))
             return false;
     }
-    if (s.arc && piece.turned + by.turned > longest_turn && piece.a != by.b) return false;
+    double turned = piece.turned + by.turned;
+    if (s.arc && turned > half_turn && piece.a != by.b) {
+        if (turned > longest_turn || shift_of_centre(piece.a, by.b, s.c) > largest_shift) return false;
+    }
     piece.b = by.b;
     piece.turned += by.turned;
     piece.crowded |= by.crowded;
