@@ -2,7 +2,7 @@
 //
 // A header stands before each block and links it into the list of all that are held, so that a report can name the
 // file and line of every block nobody released. The memory comes from the C runtime; small blocks that were released
-// wait for the next one of their size.
+// wait for the next one of their size, and so do a few large ones: fresh pages cost more than most work on them.
 
 #include <algorithm>
 #include <cstdlib>
@@ -54,6 +54,60 @@ struct spares_t {
 
 spares_t spares[small_block / step + 1];
 
+// Released large blocks, the last one first.
+class large_spares_t {
+public:
+    large_spares_t() = default;
+    large_spares_t(const large_spares_t &) = delete;
+    large_spares_t &operator=(const large_spares_t &) = delete;
+    ~large_spares_t() {
+        while (count > 0)
+            drop_last();
+    }
+
+    static constexpr size_t least = size_t(64) << 10;
+
+    // The smallest that holds so many bytes without wasting half of them, or null.
+    header_t *take(size_t capacity) {
+        int32_t best = -1;
+        for (int32_t i = 0; i < count; ++i) {
+            const size_t room = blocks[i]->capacity;
+            if (room >= capacity && room / 2 <= capacity && (best < 0 || room < blocks[best]->capacity)) best = i;
+        }
+        if (best < 0) return nullptr;
+        header_t *header = blocks[best];
+        bytes -= header->capacity;
+        std::copy(blocks + best + 1, blocks + count, blocks + best);
+        --count;
+        return header;
+    }
+    bool keep(header_t *header) {
+        if (most_spares == 0 || header->capacity > most_bytes) return false;
+        while (count == most || bytes + header->capacity > most_bytes)
+            drop_last();
+        std::copy_backward(blocks, blocks + count, blocks + count + 1);
+        blocks[0] = header;
+        bytes += header->capacity;
+        ++count;
+        return true;
+    }
+
+private:
+    static constexpr int32_t most = 8;
+    static constexpr size_t most_bytes = size_t(64) << 20;
+    header_t *blocks[most] = {};
+    int32_t count = 0;
+    size_t bytes = 0;
+
+    void drop_last() {
+        --count;
+        bytes -= blocks[count]->capacity;
+        std::free(blocks[count]);
+    }
+};
+
+large_spares_t large_spares;
+
 header_t held_list = {&held_list, &held_list, nullptr, 0, 0, 0, 0};
 int64_t held_count;
 int64_t bad_count;
@@ -96,7 +150,12 @@ inline header_t *take(size_t capacity) {
             return header;
         }
     }
-    return static_cast<header_t *>(in_large_pages(std::malloc(sizeof(header_t) + capacity), capacity));
+    if (capacity >= large_spares_t::least) {
+        if (header_t *header = large_spares.take(capacity)) return header;
+    }
+    auto *header = static_cast<header_t *>(in_large_pages(std::malloc(sizeof(header_t) + capacity), capacity));
+    if (header) header->capacity = capacity;
+    return header;
 }
 
 inline void give_back(header_t *header) {
@@ -109,16 +168,16 @@ inline void give_back(header_t *header) {
             return;
         }
     }
+    if (header->capacity >= large_spares_t::least && large_spares.keep(header)) return;
     std::free(header);
 }
 
-inline void *hold(header_t *header, size_t size, const char *file, int32_t line) {
+inline void *hold(header_t *header, const char *file, int32_t line) {
     header->next = held_list.next;
     header->prev = &held_list;
     header->next->prev = header;
     held_list.next = header;
     header->file = file;
-    header->capacity = size;
     header->line = line;
     header->references = 1;
     header->magic = held_magic;
@@ -146,7 +205,7 @@ void *vez__mem_malloc(size_t size, int32_t, const char *file, int32_t line) {
 
     const size_t capacity = room_for(size);
     header_t *header = take(capacity);
-    return header ? hold(header, capacity, file, line) : nullptr;
+    return header ? hold(header, file, line) : nullptr;
 }
 
 void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int32_t line) {
@@ -155,10 +214,12 @@ void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int3
     const size_t capacity = room_for(count * size);
     if (capacity <= small_block) {
         header_t *header = take(capacity);
-        return header ? std::memset(hold(header, capacity, file, line), 0, capacity) : nullptr;
+        return header ? std::memset(hold(header, file, line), 0, capacity) : nullptr;
     }
     auto *header = static_cast<header_t *>(std::calloc(1, sizeof(header_t) + capacity));
-    return header ? hold(header, capacity, file, line) : nullptr;
+    if (!header) return nullptr;
+    header->capacity = capacity;
+    return hold(header, file, line);
 }
 
 void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file, int32_t line) {

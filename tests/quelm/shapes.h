@@ -244,8 +244,7 @@ inline Operand region(int op, const std::vector<Corner> &corners) {
             rec.e.curve.cw = a.turn < 0;
         }
         o.records.push_back(rec);
-        o.outline.push_back(
-            {double(a.x), double(a.y), double(b.x), double(b.y), a.turn, double(a.cx), double(a.cy)});
+        o.outline.push_back({double(a.x), double(a.y), double(b.x), double(b.y), a.turn, double(a.cx), double(a.cy)});
     }
     o.records[0].e.hdr.nrec = int32_t(o.records.size());
     o.text += "})";
