@@ -16,7 +16,6 @@
 #include "boolean/clear_edges.h"
 #include "boolean/far_polys.h"
 #include "boolean/known.h"
-#include "contour/bands.h"
 #include "kernel/memory.h"
 
 using namespace mat_clear;
@@ -91,11 +90,12 @@ reach_t reach_of(const mat__shape_t &shape, const extent_t &box, double margin) 
 
 // An edge as it may be compared with others, or only a box around it.
 struct near_edge_t : edge_t {
-    bool is_plain;
+    bool is_plain = false;
 
-    void load(const mat__cont_rec_t *poly, int32_t i) {
-        is_plain = load_edge(poly[2 + i], end_of(poly, i), 0, *this);
-        if (!is_plain) box = rough_box(poly[2 + i]);
+    near_edge_t() : edge_t{} {}
+    explicit near_edge_t(const mat__cont_rec_t &edge) : edge_t{} {
+        is_plain = load_edge(edge, edge.e.seg.pe, 0, *this);
+        if (!is_plain) box = rough_box(edge);
     }
 
     // Whether its line or circle passes by a box that meets its own.
@@ -111,50 +111,61 @@ struct near_edge_t : edge_t {
     }
 };
 
-// Boxes of edges in a row, so that a question to a long outline looks at few of them.
-class strips_t {
+// A polygon with boxes around edges in a row, and around such boxes, so that a question to a long one looks at few edges.
+class outline_t {
 public:
-    explicit strips_t(const mat__cont_rec_t *of) : poly(of) {
-        for (int32_t i = 0; i < poly->e.poly.nedge; ++i) {
-            if (i % edges_at_once == 0) boxes.emplace_back();
-            boxes.back().add(rough_box(poly[2 + i]));
+    explicit outline_t(const mat__cont_rec_t *of) : poly(of) {
+        for (int32_t i = 0; i < poly->e.poly.nedge; i += edges_at_once) {
+            if (boxes.size() % boxes_at_once == 0) rows.emplace_back();
+            extent_t &box = boxes.emplace_back();
+            for (const mat__cont_rec_t &edge : edges_from(poly, i))
+                box.add(rough_box(edge));
+            rows.back().add(box);
         }
     }
 
-    bool winds_around(const mat__point_t &p) const {
+    bool meets(const extent_t &box) const {
+        return any_box(box, [](size_t) { return true; });
+    }
+    bool holds(const mat__point_t &p) const {
         int32_t winding = 0;
-        for (int32_t k = 0; k < int32_t(boxes.size()); ++k) {
-            if (boxes[k].y_min > p.y || boxes[k].y_max < p.y) continue;
-            const mat__cont_rec_t *edges = poly + 2 + k * edges_at_once;
-            winding += winding_of({edges, edges + std::min(edges_at_once, poly->e.poly.nedge - k * edges_at_once)}, p);
-        }
+        any_box({-INFINITY, double(p.y), INFINITY, double(p.y)}, [&](size_t i) {
+            winding += winding_of(edges_from(poly, int32_t(i) * edges_at_once), p);
+            return false;
+        });
         return winding != 0;
     }
 
-    bool meet(const extent_t &box) const {
-        return std::any_of(boxes.begin(), boxes.end(), [&](const extent_t &e) { return e.near(box, 0); });
-    }
-
-    // Whether test(i) holds for an edge that may meet a box.
+    // Whether the test holds for an edge that may meet a box.
     template <class Test>
     bool any(const extent_t &box, Test test) const {
-        for (size_t k = 0; k < boxes.size(); ++k) {
-            if (boxes[k].near(box, 0) && any_of(poly, int32_t(k) * edges_at_once, box, test)) return true;
-        }
-        return false;
+        return any_box(box, [&](size_t i) { return any_of(edges_from(poly, int32_t(i) * edges_at_once), box, test); });
     }
     template <class Test>
-    static bool any_of(const mat__cont_rec_t *poly, int32_t from, const extent_t &box, Test test) {
-        const int32_t end = std::min(from + edges_at_once, poly->e.poly.nedge);
-        for (int32_t i = from; i < end; ++i) {
-            if (rough_box(poly[2 + i]).near(box, 0) && test(i)) return true;
-        }
-        return false;
+    static bool any_of(mat_edges_t<const mat__cont_rec_t> edges, const extent_t &box, Test test) {
+        return std::any_of(edges.begin(), edges.end(),
+                           [&](const mat__cont_rec_t &edge) { return rough_box(edge).near(box, 0) && test(edge); });
     }
 
 private:
+    static constexpr size_t boxes_at_once = 16;
     const mat__cont_rec_t *poly;
-    mat_vector<extent_t> boxes;
+    mat_vector<extent_t> boxes, rows;
+
+    static mat_edges_t<const mat__cont_rec_t> edges_from(const mat__cont_rec_t *poly, int32_t i) {
+        return {poly + 2 + i, poly + 2 + std::min(i + edges_at_once, poly->e.poly.nedge)};
+    }
+    template <class Test>
+    bool any_box(const extent_t &box, Test test) const {
+        for (size_t row = 0; row < rows.size(); ++row) {
+            if (!rows[row].near(box, 0)) continue;
+            const size_t end = std::min(boxes.size(), (row + 1) * boxes_at_once);
+            for (size_t i = row * boxes_at_once; i < end; ++i) {
+                if (boxes[i].near(box, 0) && test(i)) return true;
+            }
+        }
+        return false;
+    }
 };
 
 class patch_t {
@@ -199,21 +210,22 @@ private:
     double flat = 1;  // by less than that an arc moves when it becomes its chord
 
     const mat_known *known = nullptr;
-    bool is_known = true;              // so far
+    bool is_fine = true;               // so far it is known, and little of it is near
     mat_vector<int32_t> starts;        // of the pages
     mat_vector<mat__limits_t> groups;  // boxes of so many pages in a row
     mat_vector<uint64_t> looked_at;    // a bit for each page
     mat_vector<uint64_t> taken;        // a bit for the first record of each polygon that is cut out
+    int64_t taken_size = 0;            // records
     mat_vector<int32_t> polys;         // these polygons
-    std::map<int32_t, strips_t, std::less<>, mat_allocator<std::pair<const int32_t, strips_t>>> long_ones;  // by record
+    std::map<int32_t, outline_t, std::less<>, mat_allocator<std::pair<const int32_t, outline_t>>>
+        long_ones;                        // by record
     int32_t home = -1;                    // the island around all that is cut out
     mat__limits_t frame = MAT_NO_LIMITS;  // stands for it
 
     const mat__cont_rec_t *near = nullptr;  // the engine's result
     mat_vector<int32_t> islands;            // in it
     int32_t frame_island = -1;
-    mat_vector<strips_t> outlines;
-    mat_vector<mat_poly_bands> bands;
+    mat_vector<outline_t> outlines;
     int32_t last_island = -1;  // two holes lie in the same one when no outline passes between them
     mat__limits_t last_box = MAT_NO_LIMITS;
     mat_vector<adopted_t> adopted;  // holes that stay, but not in their island
@@ -223,13 +235,16 @@ private:
     bool is_taken(int32_t at) const { return taken[size_t(at) / 64] >> (at % 64) & 1; }
     void take(int32_t at) {
         if (is_taken(at)) return;
+        taken_size += size_of(cont + at);
+        if (taken_size > known->nrec / 2) is_fine = false;
         taken[size_t(at) / 64] |= uint64_t{1} << (at % 64);
         polys.push_back(at);
     }
     bool look_at(int32_t page);
     template <class Visit>
     void search(const mat__limits_t &box, Visit visit);
-    const strips_t &strips_of(int32_t at) { return long_ones.try_emplace(at, cont + at).first->second; }
+    bool is_long(int32_t at) const { return cont[at].e.poly.nedge > edges_at_once; }
+    const outline_t &outline_of(int32_t at) { return long_ones.try_emplace(at, cont + at).first->second; }
     template <class Test>
     bool any_edge(int32_t at, const extent_t &box, Test test);
     void find_near();
@@ -277,10 +292,10 @@ bool patch_t::load(const mat__cop_shape_t *ops, int32_t count, double flat_arc) 
 bool patch_t::look_at(int32_t page) {
     uint64_t &bits = looked_at[size_t(page) / 64];
     const uint64_t bit = uint64_t{1} << (page % 64);
-    if (bits & bit) return is_known;
+    if (bits & bit) return is_fine;
     bits |= bit;
     const mat_known_page &is = known->pages[page];
-    return is_known = is_known && mat_print_of(cont + starts[page], is.count) == is.print;
+    return is_fine = is_fine && mat_print_of(cont + starts[page], is.count) == is.print;
 }
 
 // Calls visit(at) for the polygons whose boxes meet a box.
@@ -300,11 +315,10 @@ void patch_t::search(const mat__limits_t &box, Visit visit) {
     }
 }
 
-// Whether test(i) holds for an edge of a polygon that may meet a box.
+// Whether the test holds for an edge of a polygon that may meet a box.
 template <class Test>
 bool patch_t::any_edge(int32_t at, const extent_t &box, Test test) {
-    if (cont[at].e.poly.nedge <= edges_at_once) return strips_t::any_of(cont + at, 0, box, test);
-    return strips_of(at).any(box, test);
+    return is_long(at) ? outline_of(at).any(box, test) : outline_t::any_of(edges_of(cont + at), box, test);
 }
 
 void patch_t::find_near() {
@@ -312,9 +326,8 @@ void patch_t::find_near() {
         const extent_t box = to_extent(reach.box);
         search(reach.box, [&](int32_t at) {
             if (is_taken(at) || !reach.meets(to_extent(box_of(cont + at)))) return;
-            const bool comes_near = any_edge(at, box, [&](int32_t k) {
-                near_edge_t e = {};
-                e.load(cont + at, k);
+            const bool comes_near = any_edge(at, box, [&](const mat__cont_rec_t &edge) {
+                const near_edge_t e(edge);
                 return reach.meets(e.box) && !e.passes_by(box);
             });
             if (comes_near) take(at);
@@ -325,14 +338,14 @@ void patch_t::find_near() {
 // Takes what comes close to a polygon that was taken: the engine may move an edge by a unit.
 void patch_t::find_close(size_t first) {
     const double margin = apart + flat;
-    near_edge_t edges[edges_at_once] = {}, other = {};
+    near_edge_t edges[edges_at_once];
     for (size_t i = first; i < polys.size(); ++i) {
         const mat__cont_rec_t *poly = cont + polys[i];
         for (int32_t from = 0; from < poly->e.poly.nedge; from += edges_at_once) {
             const int32_t n = std::min(edges_at_once, poly->e.poly.nedge - from);
             extent_t all;
             for (int32_t k = 0; k < n; ++k) {
-                edges[k].load(poly, from + k);
+                edges[k] = near_edge_t(poly[2 + from + k]);
                 all.add(edges[k].box);
             }
             const mat__limits_t around_all = to_limits(all, margin);
@@ -342,8 +355,8 @@ void patch_t::find_close(size_t first) {
                 const bool passes = std::none_of(
                     edges, edges + n, [&](const near_edge_t &e) { return e.box.near(box, 0) && !e.passes_by(box); });
                 if (passes) return;
-                const bool comes_close = any_edge(at, to_extent(around_all), [&](int32_t m) {
-                    other.load(cont + at, m);
+                const bool comes_close = any_edge(at, to_extent(around_all), [&](const mat__cont_rec_t &edge) {
+                    const near_edge_t other(edge);
                     return std::any_of(edges, edges + n, [&](const near_edge_t &e) {
                         return e.box.near(other.box, margin) &&
                                (!e.is_plain || !other.is_plain || may_flatten(e, other, flat) ||
@@ -360,9 +373,8 @@ void patch_t::find_close(size_t first) {
 void patch_t::find_around(const mat__point_t &p, mat_vector<int32_t> &around) {
     around.clear();
     search({p.x, p.y, p.x, p.y}, [&](int32_t at) {
-        const bool is_long = cont[at].e.poly.nedge > edges_at_once;
         if (is_taken(at)) return;
-        if (is_long ? strips_of(at).winds_around(p) : winding_of(edges_of(cont + at), p) != 0) around.push_back(at);
+        if (is_long(at) ? outline_of(at).holds(p) : winding_of(edges_of(cont + at), p) != 0) around.push_back(at);
     });
 }
 
@@ -389,7 +401,7 @@ void patch_t::find_home() {
         for (const int32_t at : between)
             take(at);
         find_close(first);
-    } while (is_known && !between.empty());
+    } while (is_fine && !between.empty());
 
     home = -1;
     if (common.size() % 2 == 0) return;  // in a hole, or outside of all
@@ -448,7 +460,7 @@ bool patch_t::cut(const mat_known &as) {
     if (covered > area_of(as.box) / 2) return false;
 
     known = &as;
-    is_known = true;
+    is_fine = true;
     const int32_t count = as.count;
     starts.assign(1, 2);
     groups.assign((count + group_size - 1) / group_size, MAT_NO_LIMITS);
@@ -458,13 +470,14 @@ bool patch_t::cut(const mat_known &as) {
     }
     looked_at.assign(count / 64 + 1, 0);
     taken.assign(as.nrec / 64 + 1, 0);
+    taken_size = 0;
     polys.clear();
     long_ones.clear();
 
     find_near();
     find_close(0);
     find_home();
-    return is_known && fill_inner();
+    return is_fine && fill_inner();
 }
 
 // ---- Putting the result in its place ----
@@ -515,14 +528,12 @@ bool patch_t::adopt(int32_t from, int32_t to, bool at_home) {
         return true;
     }
     if (outlines.empty()) {
-        for (const int32_t at : islands) {
+        for (const int32_t at : islands)
             outlines.emplace_back(near + at);
-            bands.emplace_back(near + at);
-        }
     }
     const auto is_free = [&](const mat__limits_t &box) {
         return std::none_of(outlines.begin(), outlines.end(),
-                            [&](const strips_t &outline) { return outline.meet(to_extent(box)); });
+                            [&](const outline_t &outline) { return outline.meets(to_extent(box)); });
     };
     const auto holder = [&](const mat__cont_rec_t *hole) {
         int32_t found = -1;
@@ -530,8 +541,7 @@ bool patch_t::adopt(int32_t from, int32_t to, bool at_home) {
             const mat__limits_t &box = box_of(near + islands[i]);
             if (!box_holds(box, box_of(hole)) || (found >= 0 && area_of(box) >= area_of(box_of(near + islands[found]))))
                 continue;
-            int32_t inside = 0;
-            if (bands[i].holds(hole[2].e.seg.ps, &inside) == 0 && inside) found = i;
+            if (outlines[i].holds(hole[2].e.seg.ps)) found = i;
         }
         return found >= 0 || !at_home ? found : frame_island;
     };
@@ -617,12 +627,11 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t 
     if (intersects) {  // nothing else is left, if it lies where it did
         for (int32_t page = 0; page < known->count; ++page)
             look_at(page);
-        if (is_known && all) all->add(result, prec_b, false);
-        return is_known;
+        if (is_fine && all) all->add(result, prec_b, false);
+        return is_fine;
     }
     islands.clear();
     outlines.clear();
-    bands.clear();
     adopted.clear();
     places.clear();
     pieces.clear();
@@ -682,7 +691,7 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t 
     } else {
         add_between(2, nrec);
     }
-    return is_known && write(result, all, prec_b);
+    return is_fine && write(result, all, prec_b);
 }
 
 bool patch_t::write(mat_cont_holder &result, const mat_known_loan *all, int32_t prec_b) const {
