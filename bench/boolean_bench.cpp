@@ -75,6 +75,45 @@ operands_t plane(int64_t n, double shift) {
     return operands;
 }
 
+// An area painted with overlapping strokes.
+operands_t strokes(int64_t n) {
+    std::mt19937 random(3);
+    const auto between = [&](double from, double to) { return std::uniform_real_distribution<>(from, to)(random); };
+    const double c = std::cos(0.3), s = std::sin(0.3);
+    operands_t operands;
+    for (int64_t i = 0; i < n; ++i) {
+        const double y = double(i) * 2.1 * mil, x1 = between(0, 200) * mil, x2 = between(300, 900) * mil;
+        operands.push_back(
+            line(x1 * c - y * s, x1 * s + y * c, x2 * c - y * s, x2 * s + y * c, 10 * mil, MAT_COP_OP_UNION));
+    }
+    return operands;
+}
+
+// Crossed lines at 45 degrees, 50 mil apart.
+operands_t hatch(int64_t n) {
+    const double side = 25 * mil * double(n);
+    operands_t operands;
+    for (int64_t i = 0; i < n; ++i) {
+        const double at = (double(i) + 0.5) * 25 * mil * std::sqrt(2);
+        const double from = std::max(0.0, at - side), to = std::min(at, side);
+        const bool down = i % 2;
+        operands.push_back(line(from, down ? at - from : side - at + from, to, down ? at - to : side - at + to,
+                                10 * mil, MAT_COP_OP_UNION));
+    }
+    return operands;
+}
+
+// Traces that meet in one pad.
+operands_t star(int64_t n) {
+    operands_t operands;
+    for (int64_t i = 0; i < n; ++i) {
+        const double turn = 2 * M_PI * double(i) / double(n);
+        operands.push_back(
+            line(0, 0, 200 * mil * std::cos(turn), 200 * mil * std::sin(turn), 10 * mil, MAT_COP_OP_UNION));
+    }
+    return operands;
+}
+
 mat__cont_rec_t *joined(operands_t &operands) {
     mat__cont_rec_t *result = nullptr;
     if (mat__cop_do(operands.data(), int32_t(operands.size()), &result, nullptr)) std::abort();
@@ -163,6 +202,16 @@ void trace_union(benchmark::State &state) {
 
 void trace_union_chords(benchmark::State &state) {
     join_chords(state, traces(state.range(0)));
+}
+
+template <operands_t (*make)(int64_t)>
+void shapes_united(benchmark::State &state) {
+    join(state, make(state.range(0)));
+}
+
+template <operands_t (*make)(int64_t)>
+void shapes_united_chords(benchmark::State &state) {
+    join_chords(state, make(state.range(0)));
 }
 
 void plane_with_pads(benchmark::State &state) {
@@ -254,6 +303,12 @@ BENCHMARK(plane_with_pads) SIZES;
 BENCHMARK(plane_with_pads_chords) SIZES;
 BENCHMARK(planes_intersected) SIZES;
 BENCHMARK(planes_intersected_chords) SIZES;
+BENCHMARK(shapes_united<strokes>) SIZES;
+BENCHMARK(shapes_united_chords<strokes>) SIZES;
+BENCHMARK(shapes_united<hatch>)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(shapes_united_chords<hatch>)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(shapes_united<star>)->Arg(10)->Arg(100)->Unit(benchmark::kMillisecond);
+BENCHMARK(shapes_united_chords<star>)->Arg(10)->Arg(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(trace_into_plane)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
 BENCHMARK(traces_in_turn)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);
 BENCHMARK(plane_copied)->Arg(2000)->Arg(20000)->Unit(benchmark::kMillisecond);

@@ -80,6 +80,7 @@ private:
     uint32_t num_doubles = 0;
     uint64_t most_splits = 0;
     bool defer = false;       // bent edges may cross for now: first they are led through all vertices
+    bool many_runs;           // else each meets too few for a closer look at where it runs
     bool many_parts = false;  // the runs no longer tell what lies where
     bool all_parts = false;   // of what is split now are looked at again
     bool is_tight = false;    // the pair that is looked at
@@ -245,7 +246,7 @@ static bool part_fairly(Point v, Point e, Point f) {
     Vec d = from(v, e), g = from(v, f);
     double turn = std::fabs(cross(d, g)), size_d = std::fabs(d.x) + std::fabs(d.y),
            size_g = std::fabs(g.x) + std::fabs(g.y);
-    return turn > fair_angle * size_d * size_g && turn > 2 * close * std::fmax(size_d, size_g);
+    return turn > fair_angle * size_d * size_g && turn > 2 * close * std::max(size_d, size_g);
 }
 
 void Crosser::cross_pair(uint32_t i, uint32_t j) {
@@ -497,17 +498,17 @@ void Crosser::note_spot(uint32_t i, uint32_t j) {
     const Edge *e = &w.edges[i], *f = &w.edges[j];
     Box a = e->box(), b = f->box();
     constexpr double rim = 2 * close;
-    double x0 = std::fmax(a.x0, b.x0) - rim, x1 = std::fmin(a.x1, b.x1) + rim;
-    double y0 = std::fmax(a.y0, b.y0) - rim, y1 = std::fmin(a.y1, b.y1) + rim;
+    double x0 = std::max(a.x0, b.x0) - rim, x1 = std::min(a.x1, b.x1) + rim;
+    double y0 = std::max(a.y0, b.y0) - rim, y1 = std::min(a.y1, b.y1) + rim;
     if (e->r != 0) std::swap(e, f);
     double t0, t1;
     if (e->r == 0 && near_range(*e, *f, rim, t0, t1)) {
         Vec d = from(e->a, e->b);
         double xs = e->a.x + t0 * d.x, xe = e->a.x + t1 * d.x, ys = e->a.y + t0 * d.y, ye = e->a.y + t1 * d.y;
-        x0 = std::fmax(x0, std::fmin(xs, xe) - rim);
-        x1 = std::fmin(x1, std::fmax(xs, xe) + rim);
-        y0 = std::fmax(y0, std::fmin(ys, ye) - rim);
-        y1 = std::fmin(y1, std::fmax(ys, ye) + rim);
+        x0 = std::max(x0, std::min(xs, xe) - rim);
+        x1 = std::min(x1, std::max(xs, xe) + rim);
+        y0 = std::max(y0, std::min(ys, ye) - rim);
+        y1 = std::min(y1, std::max(ys, ye) + rim);
     }
     Box area{round_away(x0), round_away(y0), round_away(x1), round_away(y1)};
     for (uint32_t k : {i, j}) {
@@ -538,16 +539,23 @@ void Crosser::meet_runs(const Run &a, const Run &b) {
 }
 
 void Crosser::first_round() {
+    auto are_beside = [&](Run &a, Run &b) {
+        if (!many_runs) return false;
+        if (!a.has_spine()) a.find_spine(w.edges);
+        if (!b.has_spine()) b.find_spine(w.edges);
+        return a.beside(b);
+    };
+
     // Eight runs at a time go through the tree together.
     for (uint32_t node = 0; node * 8 < w.sorted.size() && looks < most_looks; node++) {
         const Boxes &boxes = w.tree.eight(node);
         visit_runs(w, boxes.around(), node, [&](uint32_t k) {
-            const Run &other = w.sorted[k];
+            Run &other = w.sorted[k];
             uint32_t mask = boxes.meeting(other.box);
             if (k < node * 8 + 8) mask &= (1u << (k & 7)) - 1;
             for (; mask; mask &= mask - 1) {
-                const Run &run = w.sorted[node * 8 + uint32_t(__builtin_ctz(mask))];
-                if (run.beside(other)) continue;
+                Run &run = w.sorted[node * 8 + uint32_t(__builtin_ctz(mask))];
+                if (are_beside(run, other)) continue;
                 if (other.loop != run.loop || !w.loops[run.loop].simple) meet_runs(run, other);
             }
         });
@@ -575,10 +583,10 @@ void Crosser::next_round() {
         bool simple = w.loops[loop].simple;
         Run part(i, loop);
         part.add(w.edges[i]);
-        part.find_spine(w.edges);
+        if (many_runs) part.find_spine(w.edges);
         visit_runs(w, box, 0, [&](uint32_t k) {
             const Run &run = w.sorted[k];
-            if ((simple && run.loop == loop) || run.beside(part)) return;
+            if ((simple && run.loop == loop) || (many_runs && run.has_spine() && run.beside(part))) return;
             each_edge(w, run, [&](uint32_t j) {
                 if (j == i || (w.marks[j] & doubled) || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box))
                     return;
@@ -864,7 +872,7 @@ void Crosser::look_again(const Parts &parts, uint32_t n, Vec way) {
     }
 }
 
-Crosser::Crosser(Work &work) : w(work), reach(work.reach) {
+Crosser::Crosser(Work &work) : w(work), reach(work.reach), many_runs(work.sorted.size() > 60) {
     w.hopeless = false;
     w.split_head.assign(w.edges.size(), none);
     w.spot_head.assign(w.edges.size(), none);

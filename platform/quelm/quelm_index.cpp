@@ -5,6 +5,7 @@
  * neighbours share a small box, and so do eight such boxes. The boxes stay true while edges are split: a part never
  * leaves the box of the whole.
  */
+#include <algorithm>
 #include <initializer_list>
 
 #include "quelm_parts.h"
@@ -12,6 +13,11 @@
 namespace quelm {
 void sort_keys(Work &w, Array<uint64_t> &keys) {
     uint32_t n = keys.size();
+    constexpr uint32_t few = 500;  // the tables below cost as much
+    if (n < few) {
+        std::sort(keys.begin(), keys.end());  // the lower halves rise with the place
+        return;
+    }
     Array<uint64_t> &other = w.scratch64[1];
     other.resize(n);
     uint64_t *from = keys.begin(), *to = other.begin();
@@ -61,10 +67,10 @@ void Run::find_spine(const Array<Edge> &edges) {
         for (Point p : {e.a, e.b}) {
             Vec q = quelm::from(origin, p);
             double along = dot(u, q), off = cross(u, q);
-            low = std::fmin(low, along - rise);
-            high = std::fmax(high, along + rise);
-            right = std::fmin(right, off - rise);
-            left = std::fmax(left, off + rise);
+            low = std::min(low, along - rise);
+            high = std::max(high, along + rise);
+            right = std::min(right, off - rise);
+            left = std::max(left, off + rise);
         }
     }
     Vec middle = Vec{-u.y, u.x} * ((left + right) / 2);

@@ -175,7 +175,7 @@ struct Loop {
 // Edges that follow each other in a loop. Parts that are split off later lie between them.
 //
 //       from ========= to     Nothing of the run lies further from its spine than `wide`. The boxes of slanting traces
-//                             meet while the traces lie far apart: the spines tell.
+//                             meet while the traces lie far apart: the spines tell. They are found when they are needed.
 struct Run {
     Box box;
     uint32_t first, count;
@@ -184,15 +184,16 @@ struct Run {
     Point from, to;
 
     Run() = default;
-    Run(uint32_t first_edge, uint32_t own_loop) : box(no_box), first(first_edge), count(0), loop(own_loop) {}
+    Run(uint32_t first_edge, uint32_t own_loop) : box(no_box), first(first_edge), count(0), loop(own_loop), wide(-1) {}
 
     void add(const Edge &e) {
         box.widen(e.box());
         count++;
     }
+    bool has_spine() const { return wide >= 0; }
     void find_spine(const Array<Edge> &edges);
 
-    // True when not even bent edges could touch.
+    // True when not even bent edges could touch. Both have spines.
     bool beside(const Run &other) const { return is_beyond(other) || other.is_beyond(*this); }
 
 private:

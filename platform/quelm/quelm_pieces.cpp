@@ -188,13 +188,11 @@ void Loader::end(bool simple) {
         Point best = w.edges[left].a;
         if (e.a.x < best.x || (e.a.x == best.x && e.a.y < best.y)) left = i;
         if (run.count == run_length) {
-            run.find_spine(w.edges);
             w.runs.push(run);
             run = Run(i, loop);
         }
         run.add(e);
     }
-    run.find_spine(w.edges);
     w.runs.push(run);
     w.edges.back().next = first_edge;
     w.loops.push({index, first_edge, left, simple});
