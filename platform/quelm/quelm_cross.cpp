@@ -51,6 +51,10 @@ constexpr double hair = 0.25;
 // Arcs between the same ends that rise by almost the same are split alike.
 constexpr double same_bulge = 0.01;
 
+// A bent edge that passes a vertex by less than this goes through it, wherever the edge was before: a crossing can't be told
+// from none.
+constexpr double on_edge = 0.01;
+
 // With more boxes than this around a part and its seven neighbours, vertices are looked at instead of pairs.
 constexpr uint64_t most_around = 100;
 
@@ -183,8 +187,9 @@ bool Crosser::led_through(uint32_t i, Point p) {
     if (off >= 2 * close * span) return false;
     is_tight = true;
     if (!in_box(e, p)) return false;
-    if (e.r == 0 && reach == 0.5 && std::fabs(off - reach * span) < 1e-3 * span) return enters_square(whole, p);
-    return off < reach * span;
+    bool at_edge = e.r == 0 && reach == 0.5 && std::fabs(off - reach * span) < 1e-3 * span;
+    if (at_edge ? enters_square(whole, p) : off < reach * span) return true;
+    return w.whole_of[i] != none && std::fabs(side_of(e, p)) < on_edge;
 }
 
 // start + way * part / all, rounded as any other number.

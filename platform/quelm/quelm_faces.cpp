@@ -410,13 +410,13 @@ bool place_components(Work &w) {
         auto look_at = [&](uint32_t i) {
             const Edge &e = w.edges[i];
             if ((e.a.y <= p.y) == (e.b.y <= p.y) || (e.a.x >= p.x && e.b.x >= p.x)) return;
+            if (e.a.x < nearest - tie && e.b.x < nearest - tie) return;
+            double x = place_at(e, p.y);
+            if (found != none && !mapper.further_right(i, found, p.y, x > nearest)) return;
             // Half a unit higher an edge that passes by a hair to the left of p may be on its right already.
             if (in_box(e, p) && (side_of(e, p) < 0) != (e.b.y > e.a.y)) return;
-            double x = place_at(e, p.y);
-            if (found == none || mapper.further_right(i, found, p.y, x > nearest)) {
-                nearest = x;
-                found = i;
-            }
+            nearest = x;
+            found = i;
         };
         // A short way to the left first: mostly something is near. What was found counts when it lies on that way.
         int64_t left = int64_t(p.x);

@@ -22,7 +22,7 @@ constexpr double smallest = 10;  // polygons up to this width or height are drop
 constexpr double longest_turn = 5.2;
 
 // Nor is one of more than half a turn (as `turned` counts, at least) whose centre would be read this far from its place.
-constexpr double half_turn = 2.8, largest_shift = 0.75;
+constexpr double half_turn = 2.8, largest_shift = 0.5;
 
 int quarter_of(Vec v) {
     return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
@@ -252,7 +252,7 @@ void Tracer::add_record(const Piece &piece, Ring &ring) {
             bool straight = r == 0 || dot(q, q) == 0 || (cw ? turn >= 0 : turn <= 0);
             double chord = length(q - p);
             bool low = chord < 2 * r * 0.3826834323650898 && std::fabs(bulge(q - p, r)) < flat;
-            if (straight || (low && (flat <= 1 || may_flatten(piece, cw ? -r : r)))) arc = false;
+            if (straight || (low && ((flat <= 1 && !piece.crowded) || may_flatten(piece, cw ? -r : r)))) arc = false;
         }
     }
     if (arc) {

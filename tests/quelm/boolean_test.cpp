@@ -213,6 +213,9 @@ TEST(Boolean, near_arcs) {
         {"a tiny trace at the corner of a large rectangle",
          {region(1, {{74444, -256643}, {46418, -233194}, {51500, -227119}, {79526, -250568}}),
           line(1, 46422, -233189, 46409, -233178, 7)}},
+        {"a vertex between a low arc and its chord",
+         {line(1, -441395, -332620, -441345, -332605, 9056),
+          region(3, {{-438660, -341253}, {-457334, -281109}, {-438718, -341271, -1, -457334, -281109}})}},
     };
     for (auto &c : cases) {
         Result r = combine(c.list);
