@@ -52,8 +52,10 @@ constexpr double hair = 0.25;
 constexpr double same_bulge = 0.01;
 
 // A bent edge that passes a vertex by less than this goes through it, wherever the edge was before: a crossing can't be told
-// from none.
-constexpr double on_edge = 0.01;
+// from none. What isn't at rest after some rounds creeps along its neighbours, a unit each round, and is caught by the next
+// vertex.
+constexpr double on_edge = 0.01, caught = 0.5;
+constexpr int creeping = 6;
 
 // With more boxes than this around a part and its seven neighbours, vertices are looked at instead of pairs.
 constexpr uint64_t most_around = 100;
@@ -85,6 +87,7 @@ private:
     uint64_t most_splits = 0;
     bool defer = false;       // bent edges may cross for now: first they are led through all vertices
     bool many_runs;           // else each meets too few for a closer look at where it runs
+    bool creeps = false;      // some edges still follow each other
     bool many_parts = false;  // the runs no longer tell what lies where
     bool all_parts = false;   // of what is split now are looked at again
     bool is_tight = false;    // the pair that is looked at
@@ -189,7 +192,7 @@ bool Crosser::led_through(uint32_t i, Point p) {
     if (!in_box(e, p)) return false;
     bool at_edge = e.r == 0 && reach == 0.5 && std::fabs(off - reach * span) < 1e-3 * span;
     if (at_edge ? enters_square(whole, p) : off < reach * span) return true;
-    return w.whole_of[i] != none && std::fabs(side_of(e, p)) < on_edge;
+    return w.whole_of[i] != none && std::fabs(side_of(e, p)) < (creeps ? caught : on_edge);
 }
 
 // start + way * part / all, rounded as any other number.
@@ -898,6 +901,7 @@ bool Crosser::run() {
     most_splits = 32 * most_edges;  // one vertex is put on an edge by every pair that finds it
     for (int round = 1; round < max_rounds && !w.again.empty(); round++) {
         defer = round <= 2;
+        creeps = round > creeping;
         next_round();
         w.hopeless = looks >= most_looks || w.edges.size() > most_edges_ever;
         // Edges may be led to and fro between vertices.
