@@ -750,8 +750,15 @@ void Crosser::split_all() {
     for (uint32_t i : w.again)
         w.marks[i] &= uint8_t(~fresh);
     w.again.clear();
-    for (uint32_t i : w.split_edges)
-        split(i);
+    constexpr uint32_t ahead = 12;  // edges that are on their way from memory
+    for (uint32_t k = 0, n = w.split_edges.size(); k < n; k++) {
+        if (k + ahead < n) {
+            uint32_t later = w.split_edges[k + ahead];
+            __builtin_prefetch(&w.edges[later], 1);
+            __builtin_prefetch(&w.split_head[later], 1);
+        }
+        split(w.split_edges[k]);
+    }
     for (uint32_t i : w.retry) {
         if (w.marks[i] & fresh) continue;
         w.marks[i] |= fresh;
