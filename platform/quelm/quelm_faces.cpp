@@ -423,11 +423,20 @@ bool place_components(Work &w) {
         for (double way = usual_way; found == none || nearest < double(left) + tie; way *= 8) {
             if (left == INT32_MIN) break;
             left = way > 8e9 || p.x - way < INT32_MIN ? INT32_MIN : p.x - int64_t(way);
+            // What ends furthest to the right first: then little else needs a look.
+            constexpr uint32_t most = 32;
+            uint32_t near[most], n = 0;
             visit_runs(w, {int32_t(left), p.y, p.x, p.y + (p.y < INT32_MAX)}, 0, [&](uint32_t k) {
                 const Run &run = w.sorted[k];
                 if (run.box.x1 < nearest - tie || w.component[run.loop] == root) return;
-                each_edge(w, run, look_at);
+                if (n == most) return each_edge(w, run, look_at);
+                uint32_t i = n++;
+                for (; i > 0 && w.sorted[near[i - 1]].box.x1 > run.box.x1; i--)
+                    near[i] = near[i - 1];
+                near[i] = k;
             });
+            while (n > 0 && w.sorted[near[--n]].box.x1 >= nearest - tie)
+                each_edge(w, w.sorted[near[n]], look_at);
         }
         uint32_t around = found == none ? faces : face_right_of(w, found);
         w.sibling[outer] = w.child[around];
