@@ -274,23 +274,25 @@ inline extent_t box_of_records(const mat__cont_rec_t *recs, int32_t n) {
 // How often edges of a polygon wind clockwise around a point that keeps clear of them. The others don't matter when they
 // lie above the point, or below it. On a chord the point counts as a little to its right, or above it.
 inline int32_t winding_of(mat_edges_t<const mat__cont_rec_t> edges, const mat__point_t &p) {
+    const auto is_in_circle = [&](const mat__curve_t &arc) {
+        const vec_t c = to_vec(arc.pc), q = to_vec(p) - c, s = to_vec(arc.ps) - c, t = to_vec(arc.pe) - c;
+        return dot(q, q) < std::max(dot(s, s), dot(t, t)) && length(q) < (length(s) + length(t)) / 2;
+    };
     int32_t winding = 0;
     for (const mat__cont_rec_t &edge : edges) {
         const mat__point_t &a = edge.e.seg.ps, &b = edge.e.seg.pe;
-        const bool arc = edge.flags.type == MAT_CONT_TYPE_CURVE;
         const bool up = a.y <= p.y && p.y < b.y, down = b.y <= p.y && p.y < a.y;
-        if (!up && !down && !arc) continue;
+        const bool bulges = edge.flags.type == MAT_CONT_TYPE_CURVE && is_in_circle(edge.e.curve);
+        if (!up && !down && !bulges) continue;
         const __int128 turn =
             __int128(int64_t{b.x} - a.x) * (int64_t{p.y} - a.y) - __int128(int64_t{b.y} - a.y) * (int64_t{p.x} - a.x);
         winding += down && turn < 0;
         winding -= up && turn > 0;
-        if (!arc) continue;
+        if (!bulges) continue;
         // Between an arc and its chord.
-        const mat__curve_t &c = edge.e.curve;
-        const double r = (point_dist(a, c.pc) + point_dist(b, c.pc)) / 2;
-        if (point_dist(p, c.pc) >= r) continue;
+        const bool cw = edge.e.curve.flags.cw;
         const bool left = turn != 0 ? turn > 0 : a.y != b.y ? a.y > b.y : a.x < b.x;
-        if (same_point(a, b) || left == bool(c.flags.cw)) winding += c.flags.cw ? 1 : -1;
+        if (same_point(a, b) || left == cw) winding += cw ? 1 : -1;
     }
     return winding;
 }

@@ -240,15 +240,9 @@ void finder::part_neighbours() {
         if (s.slanted.x_min > s.slanted.x_max) s.slanted = slanted_box(cont + s.at);
         return s.slanted;
     };
-    mat_vector<int32_t> first(taken.size() + 1, 0);
-    for (const small_t &s : small)
-        cells.each(s.cells, [&](int32_t i) { ++first[i]; });
-    int32_t sum = 0;
-    for (int32_t &n : first)
-        n = sum += n;
-    mat_vector<int32_t> in(sum);
-    for (int32_t k = 0; k < int32_t(small.size()); ++k)
-        cells.each(small[k].cells, [&](int32_t i) { in[--first[i]] = k; });
+    mat_cell_lists lists;
+    lists.fill(cells, int32_t(small.size()), [&](int32_t k) { return small[k].cells; });
+    const auto &[first, in] = lists;
     for (size_t i = 0; i + 1 < first.size(); ++i) {
         const bool crowded = first[i + 1] - first[i] > most_in_cell;
         for (int32_t k = first[i]; k < first[i + 1]; ++k) {
@@ -371,13 +365,8 @@ bool mat_cop_find_far(const mat__cop_shape_t *ops, int32_t count, const mat__cop
     if (cont[1].flags.type != MAT_CONT_TYPE_LIM || lim.x_min >= lim.x_max || lim.y_min >= lim.y_max) return false;
     const extent_t all{double(lim.x_min), double(lim.y_min), double(lim.x_max), double(lim.y_max)};
     const double wide = all.x_max - all.x_min, high = all.y_max - all.y_min, n = double(polys.size());
-    mat_area_cells &cells = far.cells;
-    cells.x0 = all.x_min;
-    cells.y0 = all.y_min;
-    cells.side = std::max({std::sqrt(wide * high / n), std::max(wide, high) / n, 1.0});
-    cells.per_unit = 1 / cells.side;
-    cells.nx = int32_t(wide / cells.side) + 1;
-    cells.ny = int32_t(high / cells.side) + 1;
+    far.cells = {lim, std::max({std::sqrt(wide * high / n), std::max(wide, high) / n, 1.0})};
+    const mat_area_cells &cells = far.cells;
 
     finder find(cont, cells, std::max(setup->prec_b, 1));
     double covered = 0;

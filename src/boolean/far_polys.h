@@ -12,6 +12,12 @@ struct mat_area_cells {
     double x0 = 0, y0 = 0, side = 1, per_unit = 1;
     int32_t nx = 1, ny = 1;
 
+    mat_area_cells() = default;
+    mat_area_cells(const mat__limits_t &area, double of_side)
+        : x0(area.x_min), y0(area.y_min), side(of_side), per_unit(1 / of_side),
+          nx(int32_t((double(area.x_max) - area.x_min) / side) + 1),
+          ny(int32_t((double(area.y_max) - area.y_min) / side) + 1) {}
+
     struct range_t {
         int32_t x1, y1, x2, y2;
     };
@@ -26,6 +32,24 @@ struct mat_area_cells {
             for (int32_t x = r.x1; x <= r.x2; ++x)
                 visit(y * nx + x);
         }
+    }
+};
+
+// The numbers of things by the cells under their boxes: those of cell i stand from first[i] to first[i + 1].
+struct mat_cell_lists {
+    mat_vector<int32_t> first, in;
+
+    template <class RangeOf>
+    void fill(const mat_area_cells &cells, int32_t count, RangeOf range_of) {
+        first.assign(size_t(cells.nx) * cells.ny + 1, 0);
+        for (int32_t k = 0; k < count; ++k)
+            cells.each(range_of(k), [&](int32_t i) { ++first[i]; });
+        int32_t sum = 0;
+        for (int32_t &n : first)
+            n = sum += n;
+        in.resize(sum);
+        for (int32_t k = 0; k < count; ++k)
+            cells.each(range_of(k), [&](int32_t i) { in[--first[i]] = k; });
     }
 };
 

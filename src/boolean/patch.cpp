@@ -226,6 +226,8 @@ private:
     mat_vector<int32_t> islands;            // in it
     int32_t frame_island = -1;
     mat_vector<outline_t> outlines;
+    mat_area_cells cells;
+    mat_cell_lists in_cells;
     int32_t last_island = -1;  // two holes lie in the same one when no outline passes between them
     mat__limits_t last_box = MAT_NO_LIMITS;
     mat_vector<adopted_t> adopted;  // holes that stay, but not in their island
@@ -258,6 +260,7 @@ private:
     }
     int32_t next_island(int32_t at);
     int32_t widest_island();
+    void find_outlines();
     bool adopt(int32_t from, int32_t to, bool at_home);
     void add_far(int32_t from, int32_t to);
     void add_near(int32_t island);
@@ -510,12 +513,34 @@ int32_t patch_t::widest_island() {
     return widest;
 }
 
+void patch_t::find_outlines() {
+    const auto range_of = [&](int32_t i) {
+        const mat__limits_t &box = box_of(near + islands[i]);
+        return cells.range(box.x_min, box.y_min, box.x_max, box.y_max);
+    };
+    const mat__limits_t &area = near[1].e.lim.limits;
+    const double n = double(islands.size()),
+                 size = std::max(double(area.x_max) - area.x_min, double(area.y_max) - area.y_min);
+    for (double side = std::max(size / std::sqrt(n), 1.0), places = INFINITY; places > 16 * n; side *= 2) {
+        cells = {area, side};
+        places = 0;
+        for (int32_t i = 0; i < int32_t(islands.size()); ++i) {
+            const auto r = range_of(i);
+            places += double(r.x2 - r.x1 + 1) * (r.y2 - r.y1 + 1);
+        }
+    }
+    in_cells.fill(cells, int32_t(islands.size()), range_of);
+    for (const int32_t at : islands)
+        outlines.emplace_back(near + at);
+}
+
 // Finds the new islands of holes that stay: of one that was cut out, or of the one around the operands, as far as they
 // don't remain in it.
 bool patch_t::adopt(int32_t from, int32_t to, bool at_home) {
     const int32_t n = int32_t(islands.size());
     if (from == to || (at_home && n == 1)) return true;
     const auto give = [&](int32_t island, int32_t begin, int32_t end) {
+        if (island < 0) is_fine = false;
         if (island == frame_island && at_home) return;
         if (!adopted.empty() && adopted.back().island == island && adopted.back().to == begin) {
             adopted.back().to = end;
@@ -527,23 +552,28 @@ bool patch_t::adopt(int32_t from, int32_t to, bool at_home) {
         give(0, from, to);
         return true;
     }
-    if (outlines.empty()) {
-        for (const int32_t at : islands)
-            outlines.emplace_back(near + at);
-    }
+    if (outlines.empty()) find_outlines();
     const auto is_free = [&](const mat__limits_t &box) {
-        return std::none_of(outlines.begin(), outlines.end(),
-                            [&](const outline_t &outline) { return outline.meets(to_extent(box)); });
+        bool meets = false;
+        cells.each(cells.range(box.x_min, box.y_min, box.x_max, box.y_max), [&](int32_t cell) {
+            for (int32_t k = in_cells.first[cell]; k < in_cells.first[cell + 1] && !meets; ++k)
+                meets = outlines[in_cells.in[k]].meets(to_extent(box));
+        });
+        return !meets;
     };
     const auto holder = [&](const mat__cont_rec_t *hole) {
-        int32_t found = -1;
-        for (int32_t i = 0; i < n; ++i) {
+        const mat__limits_t &own = box_of(hole);
+        const int32_t cell = cells.row(own.y_min) * cells.nx + cells.column(own.x_min);
+        int32_t found = at_home ? frame_island : -1;
+        double least = INFINITY;
+        for (int32_t k = in_cells.first[cell]; k < in_cells.first[cell + 1]; ++k) {
+            const int32_t i = in_cells.in[k];
             const mat__limits_t &box = box_of(near + islands[i]);
-            if (!box_holds(box, box_of(hole)) || (found >= 0 && area_of(box) >= area_of(box_of(near + islands[found]))))
-                continue;
-            if (outlines[i].holds(hole[2].e.seg.ps)) found = i;
+            if (!box_holds(box, own) || area_of(box) >= least || !outlines[i].holds(hole[2].e.seg.ps)) continue;
+            found = i;
+            least = area_of(box);
         }
-        return found >= 0 || !at_home ? found : frame_island;
+        return found;
     };
     const auto place = [&](const mat__cont_rec_t *hole, const mat__limits_t &box) {
         widen(last_box, box);
@@ -565,7 +595,7 @@ bool patch_t::adopt(int32_t from, int32_t to, bool at_home) {
         }
         from = end;
     }
-    return std::none_of(adopted.begin(), adopted.end(), [](const adopted_t &holes) { return holes.island < 0; });
+    return true;
 }
 
 void patch_t::add_far(int32_t from, int32_t to) {
@@ -585,9 +615,10 @@ void patch_t::add_near(int32_t island) {
     const int32_t from = islands[island] + own;
     const int32_t to = island + 1 < int32_t(islands.size()) ? islands[island + 1] : near->e.hdr.nrec;
     if (from < to) pieces.push_back({near + from, to - from, -1});
-    for (const adopted_t &holes : adopted) {
-        if (holes.island == island) add_far(holes.from, holes.to);
-    }
+    const auto is_before = [](const adopted_t &holes, int32_t other) { return holes.island < other; };
+    auto holes = std::lower_bound(adopted.begin(), adopted.end(), island, is_before);
+    for (; holes != adopted.end() && holes->island == island; ++holes)
+        add_far(holes->from, holes->to);
 }
 
 // Of the new ones.
@@ -671,6 +702,8 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t 
         const int32_t at = hole != polys.end() && *hole < to ? *hole : to;
         places.push_back({2 * int64_t{at}, place_t::new_holes, at, at});
     }
+    std::stable_sort(adopted.begin(), adopted.end(),
+                     [](const adopted_t &a, const adopted_t &b) { return a.island < b.island; });
     for (const adopted_t &holes : adopted)
         places.push_back({2 * int64_t{holes.from} + 1, place_t::nothing, holes.from, holes.to});
     const int32_t nrec = known->nrec;
