@@ -311,10 +311,6 @@ void copy_poly(const mat__cont_rec_t *poly, mat__cont_rec_t *to, bool island) {
     }
 }
 
-int32_t size_of(const mat__cont_rec_t *poly) {
-    return poly->e.poly.nedge + 2;
-}
-
 }  // namespace
 
 mat__cont_rec_t *mat_cop_new_cont(int64_t nrec) {
@@ -334,11 +330,11 @@ mat__cont_rec_t *mat_cop_new_cont(int64_t nrec) {
 static void fill_rest(const mat__cont_rec_t *cont, const mat_vector<int32_t> &polys, mat_far_polys &far) {
     int64_t nrec = 2;
     for (const int32_t at : polys)
-        nrec += size_of(cont + at);
+        nrec += rec_count(cont + at);
     far.rest.reset(mat_cop_new_cont(nrec));
     mat__cont_rec_t *to = far.rest + 2;
     for (const int32_t at : polys)
-        to = std::copy_n(cont + at, size_of(cont + at), to);
+        to = std::copy_n(cont + at, rec_count(cont + at), to);
 }
 
 // Of what an operand is to be cut down to, nothing else matters, whatever the polygons are like.
@@ -346,7 +342,7 @@ static bool drop_beyond(const mat__cont_rec_t *cont, const mat_vector<int32_t> &
                         mat_far_polys &far) {
     mat_vector<int32_t> left;
     for (const int32_t at : polys) {
-        if (box_of_records(cont + at, size_of(cont + at)).near(window, clear)) left.push_back(at);
+        if (box_of_records(cont + at, rec_count(cont + at)).near(window, clear)) left.push_back(at);
     }
     if (left.size() > polys.size() - polys.size() / 4) return false;
     fill_rest(cont, left, far);
@@ -455,7 +451,7 @@ bool mat_cop_add_far(const mat__cont_rec_t *first, const mat_far_polys &far, mat
     mat_vector<int32_t> next(far.kept.size(), -1), holes(islands.size(), -1);
     int64_t nrec = near->e.hdr.nrec;
     for (int32_t k = int32_t(far.kept.size()); k-- > 0;) {
-        nrec += size_of(first + far.kept[k].at);
+        nrec += rec_count(first + far.kept[k].at);
         if (far.kept[k].island) continue;
         const int32_t island = island_around(far.kept[k].at);
         if (island < 0) return false;
@@ -468,7 +464,7 @@ bool mat_cop_add_far(const mat__cont_rec_t *first, const mat_far_polys &far, mat
     whole[1].e.lim.limits = near[1].e.lim.limits;
     const auto add = [&](const mat_far_polys::poly_t &poly) {
         copy_poly(first + poly.at, to, poly.island);
-        to += size_of(to);
+        to += rec_count(to);
     };
     for (size_t i = 0; i < islands.size(); ++i) {
         const int32_t end = i + 1 < islands.size() ? islands[i + 1] : near->e.hdr.nrec;

@@ -44,10 +44,6 @@ const mat__limits_t &box_of(const mat__cont_rec_t *poly) {
     return poly[1].e.lim.limits;
 }
 
-int32_t size_of(const mat__cont_rec_t *poly) {
-    return poly->e.poly.nedge + 2;
-}
-
 // What an operand covers, with a margin.
 struct reach_t {
     mat__limits_t box;
@@ -237,7 +233,7 @@ private:
     bool is_taken(int32_t at) const { return taken[size_t(at) / 64] >> (at % 64) & 1; }
     void take(int32_t at) {
         if (is_taken(at)) return;
-        taken_size += size_of(cont + at);
+        taken_size += rec_count(cont + at);
         if (taken_size > known->nrec / 2) is_fine = false;
         taken[size_t(at) / 64] |= uint64_t{1} << (at % 64);
         polys.push_back(at);
@@ -428,7 +424,7 @@ bool patch_t::fill_inner() {
 
     int64_t nrec = home < 0 ? 2 : 8;
     for (const int32_t at : polys)
-        nrec += size_of(cont + at);
+        nrec += rec_count(cont + at);
     inner.reset(mat_cop_new_cont(nrec));
     mat__cont_rec_t *to = inner + 2;
     if (home >= 0) {
@@ -447,7 +443,7 @@ bool patch_t::fill_inner() {
         to += 6;
     }
     for (const int32_t at : polys)
-        to = std::copy_n(cont + at, size_of(cont + at), to);
+        to = std::copy_n(cont + at, rec_count(cont + at), to);
     return true;
 }
 
@@ -590,7 +586,7 @@ bool patch_t::adopt(int32_t from, int32_t to, bool at_home) {
             return false;
         } else {
             each_poly_between(cont, from, end, [&](const mat__cont_rec_t *hole, int32_t at) {
-                give(place(hole, box_of(hole)), at, at + size_of(hole));
+                give(place(hole, box_of(hole)), at, at + rec_count(hole));
             });
         }
         from = end;
@@ -611,7 +607,7 @@ void patch_t::add_far(int32_t from, int32_t to) {
 
 // An island of the engine's result, with its holes and those that it adopts.
 void patch_t::add_near(int32_t island) {
-    const int32_t own = island == frame_island ? size_of(near + islands[island]) : 0;
+    const int32_t own = island == frame_island ? rec_count(near + islands[island]) : 0;
     const int32_t from = islands[island] + own;
     const int32_t to = island + 1 < int32_t(islands.size()) ? islands[island + 1] : near->e.hdr.nrec;
     if (from < to) pieces.push_back({near + from, to - from, -1});
@@ -679,17 +675,17 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t 
     int32_t first_island = known->nrec;
     const auto adopt_holes = [&](int32_t island) {
         last_island = -1;
-        int32_t from = island + size_of(cont + island);
+        int32_t from = island + rec_count(cont + island);
         const int32_t to = next_island(from);
         auto next = std::lower_bound(polys.begin(), polys.end(), from);
         for (; next != polys.end() && *next < to; ++next) {
             if (!adopt(from, *next, island == home)) return false;
-            from = *next + size_of(cont + *next);
+            from = *next + rec_count(cont + *next);
         }
         return adopt(from, to, island == home);
     };
     for (const int32_t at : polys) {
-        places.push_back({2 * int64_t{at} + 1, place_t::nothing, at, at + size_of(cont + at)});
+        places.push_back({2 * int64_t{at} + 1, place_t::nothing, at, at + rec_count(cont + at)});
         if (!cont[at].e.poly.flags.is_island) continue;
         first_island = std::min(first_island, at);
         if (!adopt_holes(at)) return false;
@@ -697,7 +693,7 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t 
     if (home >= 0) {
         if (!adopt_holes(home)) return false;
         // Where a hole was cut out, so that neighbours stay on one page.
-        const int32_t from = home + size_of(cont + home), to = next_island(from);
+        const int32_t from = home + rec_count(cont + home), to = next_island(from);
         const auto hole = std::lower_bound(polys.begin(), polys.end(), from);
         const int32_t at = hole != polys.end() && *hole < to ? *hole : to;
         places.push_back({2 * int64_t{at}, place_t::new_holes, at, at});
@@ -717,7 +713,7 @@ bool patch_t::close(mat_cont_holder &result, const mat_known_loan *all, int32_t 
     const int32_t widest = first_island == 2 ? widest_island() : -1;
     if (widest >= 0 &&
         (widest_new < 0 || area_of(box_of(cont + widest)) > area_of(box_of(near + islands[widest_new])))) {
-        const int32_t end = next_island(widest + size_of(cont + widest));
+        const int32_t end = next_island(widest + rec_count(cont + widest));
         add_between(widest, end);
         add_between(2, widest);
         add_between(end, nrec);

@@ -212,17 +212,19 @@ TEST(far_polys, survive_failing_allocations) {
     setup.method = MAT_COP_METHOD_MAT_COP;  // no second try
     for (const char *of : {"a new contour", "a result"}) {
         SCOPED_TRACE(of);
-        mat__cop_shape_t operands[2] = {{cont_shape(cont), MAT_COP_OP_UNION}, other(dice)};
+        mat__cop_shape_t cut = {{MAT_SHAPE_LINE, {}}, MAT_COP_OP_DIFF};  // into islands with holes
+        cut.shape.s.line = {{{7 * pitch, -pitch}, {8 * pitch, (across + 1) * pitch}}, {0, 500}};
+        mat__cop_shape_t operands[3] = {{cont_shape(cont), MAT_COP_OP_UNION}, cut, other(dice)};
         test::expect_survives_failing_allocations(
             [&] {
                 mat__cont_rec_t *result = nullptr;
-                const int32_t status = mat__cop_do(operands, 2, &result, &setup);
+                const int32_t status = mat__cop_do(operands, 3, &result, &setup);
                 if (status == 0) mat__cont_free(result);
                 return status;
             },
             [&] { return test::text_of(cont); });
         mat_cont_holder result;
-        ASSERT_EQ(mat__cop_do(operands, 2, &result, &setup), 0);
+        ASSERT_EQ(mat__cop_do(operands, 3, &result, &setup), 0);
         cont.reset(result.release());
     }
 }
