@@ -192,7 +192,10 @@ bool Crosser::led_through(uint32_t i, Point p) {
     if (!in_box(e, p)) return false;
     bool at_edge = e.r == 0 && reach == 0.5 && std::fabs(off - reach * span) < 1e-3 * span;
     if (at_edge ? enters_square(whole, p) : off < reach * span) return true;
-    return w.whole_of[i] != none && std::fabs(side_of(e, p)) < (creeps ? caught : on_edge);
+    if (w.whole_of[i] == none) return false;
+    // An upright arc bulges beyond its ends: a vertex beside it would be taken for the leftmost one.
+    if (e.a.x == e.b.x || e.a.y == e.b.y) return true;
+    return std::fabs(side_of(e, p)) < (creeps ? caught : on_edge);
 }
 
 // start + way * part / all, rounded as any other number.

@@ -10,6 +10,8 @@
  *         |     /___\     |
  *         +---------------+
  */
+#include <initializer_list>
+
 #include "quelm_parts.h"
 #include "vez/lowlevel.h"
 
@@ -135,17 +137,22 @@ bool Tracer::may_flatten(const Piece &piece, double r) const {
         return r > 0 ? over_chord <= 0 && over_arc >= 0 : over_chord >= 0 && over_arc <= 0;
     };
     auto vertex_between = [&](Point p) { return p != piece.a && p != piece.b && between(from(piece.a, p)); };
-    Vec middle = chord * 0.5;
+    constexpr double rim = 0.01;  // neighbours share an end with the chord
+    double size = length(chord);
     return !any_edge(box, piece.source, [&](const Edge &e) {
         if (vertex_between(e.a) || vertex_between(e.b)) return true;
         if (e.r == 0) return false;
-        // Another arc may pass through without a vertex: where it is nearest to the middle.
+        // Another arc may pass through without a vertex: over the chord, and back.
         double other;
-        Vec c = from(piece.a, e.a) + arc_centre(from(e.a, e.b), e.r, other), out = middle - c;
-        double far = length(out);
-        if (far == 0) return false;
-        Vec p = c + out * (other / far);
-        return in_box(e, {round_away(piece.a.x + p.x), round_away(piece.a.y + p.y)}) && between(p);
+        Vec c = from(piece.a, e.a) + arc_centre(from(e.a, e.b), e.r, other);
+        double off = cross(chord, c) / size, foot = dot(chord, c) / size, square = (other - off) * (other + off);
+        if (square <= 0) return false;
+        Box b = e.box();
+        for (double t : {foot - std::sqrt(square), foot + std::sqrt(square)}) {
+            double x = piece.a.x + chord.x * (t / size), y = piece.a.y + chord.y * (t / size);
+            if (t > rim && t < size - rim && x >= b.x0 && x <= b.x1 && y >= b.y0 && y <= b.y1) return true;
+        }
+        return false;
     });
 }
 

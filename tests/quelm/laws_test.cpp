@@ -209,6 +209,71 @@ std::vector<Operand> crowds(Dice &dice) {
     return list;
 }
 
+// Shapes made of one circle: discs, parts of it, its chords, strokes along it and strips that touch it, each a few units
+// away from where it belongs. The sizes are those of a board.
+std::vector<Operand> near_arcs(Dice &dice) {
+    const double radius = 100 * std::exp(dice(10000) * 1.2e-3), x = dice(1000), y = dice(1000);
+    double angles[3];
+    for (double &t : angles)
+        t = dice(4) ? dice(100000) * 2e-5 * pi : dice(8) * pi / 4;
+    if (dice(4) == 0) angles[1] = angles[0] + (dice(400) - 200) / radius;
+    int n = dice(3) ? 2 : dice.between(3, 6);
+    std::vector<Operand> list;
+    while (int(list.size()) < n) {
+        int op = list.empty() ? 1 : any_op(dice), reach = dice(3) ? dice(3) : 30, jitter = dice(6) == 0;
+        int cx = int(x) + dice.between(-reach, reach), cy = int(y) + dice.between(-reach, reach);
+        double r = std::floor(radius) + (dice(2) ? 0 : dice.between(-3, 3)), a = angles[dice(3)], b = angles[dice(3)];
+        auto at = [&](double t, double far, double along, int turn) {
+            return Corner{int(std::lround(cx + far * std::cos(t) - along * std::sin(t))) + jitter * dice(2),
+                          int(std::lround(cy + far * std::sin(t) + along * std::cos(t))), turn, cx, cy};
+        };
+        int width = int(r / 8) + dice(int(r / 4));
+        switch (dice(8)) {
+        case 0:
+            list.push_back(circle(op, cx, cy, int(r)));
+            continue;
+        case 1:
+            list.push_back(line(op, cx, cy, at(a, r, 0, 0).x, at(a, r, 0, 0).y, int(r)));
+            continue;
+        case 2: {  // beside the circle, inside or outside
+            Corner c = at(a, dice(2) ? r + width : r - width, 0, 0);
+            list.push_back(circle(op, c.x, c.y, width));
+            continue;
+        }
+        case 3: {
+            double middle = dice(2) ? r + width : r - width;
+            Corner p = at(a, middle, 0, 0), q = at(b, middle, 0, 0);
+            if (std::abs(p.x - q.x) > 500 || std::abs(p.y - q.y) > 500)  // else its ends count as one
+                list.push_back(arc(op, p.x, p.y, q.x, q.y, cx, cy, dice(2), width, dice(2)));
+            continue;
+        }
+        case 4: {
+            double along = dice(2) ? r : dice(100), back = dice(2) ? r : 0, high = dice(2) ? r / 2 : -r / 2;
+            std::vector<Corner> strip{at(a, r, -back, 0), at(a, r, along, 0), at(a, r + high, along, 0),
+                                      at(a, r + high, -back, 0)};
+            if (high > 0) std::reverse(strip.begin(), strip.end());
+            list.push_back(region(op, strip));
+            continue;
+        }
+        case 5: {
+            std::vector<Corner> corners;
+            int sides = dice.between(3, 9);
+            for (int k = 0; k < sides; k++)
+                corners.push_back(at(a - 2 * pi * k / sides, r, 0, 0));
+            list.push_back(region(op, corners));
+            continue;
+        }
+        default: {  // clockwise from one place to another, and back by the chord or the centre
+            std::vector<Corner> part{at(a, r, 0, -1), at(b, r, 0, 0)};
+            if (std::hypot(part[0].x - part[1].x, part[0].y - part[1].y) < 3 + r / 1e5) continue;
+            if (dice(2)) part.push_back({cx, cy});
+            list.push_back(region(op, part));
+        }
+        }
+    }
+    return list;
+}
+
 struct Family {
     const char *name;
     std::vector<Operand> (*make)(Dice &);
@@ -216,9 +281,9 @@ struct Family {
 };
 
 const Family families[] = {
-    {"lattice", lattice, 400000, 1500}, {"strokes", strokes, 400000, 1500}, {"copies", copies, 200000, 1000},
-    {"slivers", slivers, 200000, 1000}, {"traces", traces, 200000, 800},    {"far_ends", far_ends, 100000, 500},
-    {"crowds", crowds, 5000, 20},
+    {"lattice", lattice, 400000, 1500}, {"strokes", strokes, 400000, 1500},     {"copies", copies, 200000, 1000},
+    {"slivers", slivers, 200000, 1000}, {"traces", traces, 200000, 800},        {"far_ends", far_ends, 100000, 500},
+    {"crowds", crowds, 5000, 20},       {"near_arcs", near_arcs, 400000, 2000},
 };
 
 double length_of(const std::vector<Operand> &list) {
