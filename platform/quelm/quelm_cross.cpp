@@ -85,7 +85,7 @@ private:
     uint64_t looks = 0;  // at pairs of edges
     uint32_t num_doubles = 0;
     uint64_t most_splits = 0;
-    bool defer = false;       // bent edges may cross for now: first they are led through all vertices
+    bool defer = false;       // bent edges may still cross: first they are led through all vertices
     bool many_runs;           // else each meets too few for a closer look at where it runs
     bool creeps = false;      // some edges still follow each other
     bool many_parts = false;  // the runs no longer tell what lies where
