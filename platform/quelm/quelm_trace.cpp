@@ -54,6 +54,11 @@ private:
 
     static constexpr uint8_t seen = 4;  // beside what `kept` says of a chain: a polygon runs along it already
 
+    uint32_t passed = none;  // the vertex that the last piece begins at
+
+    // Whether only one line passes through a vertex, though perhaps several edges that lie on each other.
+    bool is_plain(uint32_t vertex) const { return w.around_first[vertex + 1] - w.around_first[vertex] == 2; }
+
     bool kept(uint32_t half) const { return (w.kept[half >> 1] & 3) == 1 + (half & 1); }
     const Part *first_part(uint32_t half) const {
         const Chain &chain = w.chains[half >> 1];
@@ -174,7 +179,9 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
         }
     }
     if (joint == Joint::free && (piece.crowded | by.crowded)) {
-        if (s.arc ? bend_of_arc(piece.a, piece.b, by.b, s.c) > little : !may_go(piece.a, piece.b, by.b, piece.source))
+        bool was_whole = piece.source == by.source && is_plain(passed);
+        if (s.arc ? !was_whole && bend_of_arc(piece.a, piece.b, by.b, s.c) > little
+                  : !may_go(piece.a, piece.b, by.b, piece.source))
             return false;
     }
     double turned = piece.turned + by.turned;
@@ -315,7 +322,8 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         if (k + 2 * ahead < n) __builtin_prefetch(first_part(halves[k + 2 * ahead]));
         if (k + ahead < n) __builtin_prefetch(&w.sources[first_part(halves[k + ahead])->source]);
         uint32_t half = halves[k];
-        Joint joint = w.crowd[end_vertex(w, half ^ 1)] == 2 ? Joint::free : Joint::fixed;
+        passed = end_vertex(w, half ^ 1);
+        Joint joint = w.crowd[passed] == 2 ? Joint::free : Joint::fixed;
         const Part *last = first_part(half ^ 1);
         for (const Part *part = first_part(half);; part += half & 1 ? -1 : 1, joint = Joint::own) {
             add_piece(part, half & 1, joint);
@@ -323,7 +331,8 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         }
     }
     uint32_t count = w.pieces.size();
-    if (count > 1 && w.crowd[end_vertex(w, halves[0] ^ 1)] == 2) {
+    passed = end_vertex(w, halves[0] ^ 1);
+    if (count > 1 && w.crowd[passed] == 2) {
         Piece last = w.pieces[count - 1];
         if (extend(last, w.pieces[0], Joint::free)) {
             w.pieces[0] = last;

@@ -142,6 +142,25 @@ TEST(cop, two_contours) {
     EXPECT_EQ(empty->e.hdr.nrec, 2);
 }
 
+// Layers have much in common. The arcs of their traces must not fall into more and more pieces.
+TEST(cop, equal_traces_keep_their_arcs) {
+    for (const uint32_t r : {20u, 300u, 50800u}) {
+        SCOPED_TRACE(r);
+        std::vector<mat__cop_shape_t> traces;
+        for (int32_t i = 0; i < 20; ++i) {
+            traces.push_back({{MAT_SHAPE_LINE, {}}, MAT_COP_OP_UNION});
+            traces.back().shape.s.line = {{{i * 150001, i * i * 977}, {i * 150001 + 90007, 1000003 - i * 70009}}, {0, r}};
+        }
+        mat_cont_holder layer, both;
+        ASSERT_EQ(mat__cop_do(traces.data(), int32_t(traces.size()), &layer, nullptr), 0);
+        ASSERT_EQ(mat__cop_union(layer, layer, &both, nullptr), 0);
+        int32_t before = 0, after = 0;
+        ASSERT_EQ(mat__cont_holes_isls(layer, nullptr, nullptr, &before), 0);
+        ASSERT_EQ(mat__cont_holes_isls(both, nullptr, nullptr, &after), 0);
+        EXPECT_LE(after, before);
+    }
+}
+
 TEST(cop, precision_holds_for_setups_filled_afterwards) {
     mat__cop_setup_t fine, coarse;
     int32_t accuracy = -1;
