@@ -535,6 +535,7 @@ void patch_t::find_outlines() {
 bool patch_t::adopt(int32_t from, int32_t to, bool at_home) {
     const int32_t n = int32_t(islands.size());
     if (from == to || (at_home && n == 1)) return true;
+    if (!is_fine || n == 0) return false;  // without an island there are no holes: the contour is another one
     const auto give = [&](int32_t island, int32_t begin, int32_t end) {
         if (island < 0) is_fine = false;
         if (island == frame_island && at_home) return;

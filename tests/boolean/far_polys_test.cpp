@@ -610,6 +610,31 @@ TEST(far_polys, an_island_under_an_arc_that_is_cut_short) {
     }
 }
 
+// Where an island vanishes, the records behind it may turn out to be those of the other contour.
+TEST(far_polys, contours_that_differ_in_the_last_island) {
+    constexpr int32_t n = 60;
+    std::string text, other;
+    for (int32_t i = 0; i < n; ++i) {
+        text += (i ? " | " : "") + box(i * pitch, 0, 8000, 8000, false);
+        other += (i ? " | " : "") + box(i * pitch, 0, 8000, i < n - 1 ? 8000 : 7000, false);
+    }
+    mat_cont_holder first = test::contour(text), second = test::contour(other), a, b;
+    mat__cop_shape_t operand = {cont_shape(first), MAT_COP_OP_UNION};
+    ASSERT_EQ(mat__cop_do(&operand, 1, &a, nullptr), 0);
+    operand.shape = cont_shape(second);
+    ASSERT_EQ(mat__cop_do(&operand, 1, &b, nullptr), 0);
+    for (int32_t i = 0; i < n; ++i) {
+        SCOPED_TRACE(i);
+        mat__cop_shape_t cut = {{MAT_SHAPE_RECT, {}}, MAT_COP_OP_DIFF};
+        cut.shape.s.rect = {{i * pitch - 100, -100}, 9000, 9000};
+        for (const mat__cont_rec_t *cont : {b.cont, a.cont}) {
+            operands_t operands = {{cont_shape(cont), MAT_COP_OP_UNION}, cut};
+            mat_cont_holder result;
+            operate(operands, result);
+        }
+    }
+}
+
 TEST(far_polys, every_bit_shows_in_a_print) {
     std::mt19937 random(1);
     std::vector<mat__cont_rec_t> records(300);
