@@ -20,6 +20,10 @@ namespace {
 
 constexpr double smallest = 10;  // polygons up to this width or height are dropped
 
+// So are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
+// may turn over, and an island would become a hole outside of all islands.
+constexpr double thinnest = 0.5;
+
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
 constexpr double longest_turn = 5.2;
 
@@ -353,7 +357,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
     ring.count = w.records.size() - ring.first;
     double wide = double(ring.box.x1) - ring.box.x0, high = double(ring.box.y1) - ring.box.y0;
     ring.area = area_of(ring);
-    if (wide <= smallest || high <= smallest || ring.area == 0) {
+    if (wide <= smallest || high <= smallest || std::fabs(ring.area) < thinnest * (wide + high)) {
         w.records.resize(ring.first);
         return;
     }

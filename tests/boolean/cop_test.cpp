@@ -161,6 +161,20 @@ TEST(cop, equal_traces_keep_their_arcs) {
     }
 }
 
+// The pad's outline was rounded: between it and the true circle a sliver stays, which is neither an island nor a hole.
+TEST(cop, a_pad_taken_from_its_trace) {
+    mat_cont_holder pad_and_trace = test::contour("28040128,3344382>29348000,3092000 30268067,4055173 32399999,6187105 "
+                                                  "32443105,6143999 30311173,4012067>29348000,3092000 "
+                                                  "29843620,1855640>29348000,3092000");
+    mat__cop_shape_t operands[] = {region(pad_and_trace, 1), disc(29348000, 3092000, 1332000, 3)};
+    mat_cont_holder trace;
+    ASSERT_EQ(mat__cop_do(operands, 2, &trace, nullptr), 0);
+    int32_t holes = -1, islands = -1;
+    ASSERT_EQ(mat__cont_holes_isls(trace, &holes, &islands, nullptr), 0);
+    EXPECT_EQ(holes, 0);
+    EXPECT_EQ(islands, 1);
+}
+
 TEST(cop, precision_holds_for_setups_filled_afterwards) {
     mat__cop_setup_t fine, coarse;
     int32_t accuracy = -1;
