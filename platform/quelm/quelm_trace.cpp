@@ -22,7 +22,7 @@ constexpr double smallest = 10;  // polygons up to this width or height are drop
 
 // So are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
 // may turn over, and an island would become a hole outside of all islands.
-constexpr double thinnest = 0.5;
+constexpr double thinnest = 1;
 
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
 constexpr double longest_turn = 5.2;
