@@ -34,6 +34,9 @@ int quarter_of(Vec v) {
     return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
 }
 
+// Smaller arcs were loaded as chords.
+constexpr double smallest_arc = 64;
+
 // Where something passes close by, a vertex of an arc may go when the arc moves by less than this.
 constexpr double little = 0.15;
 
@@ -59,6 +62,7 @@ private:
     static constexpr uint8_t seen = 4;  // beside what `kept` says of a chain: a polygon runs along it already
 
     uint32_t passed = none;  // the vertex that the last piece begins at
+    bool touches = false;    // another polygon, in a vertex after the first
 
     // Whether only one line passes through a vertex, though perhaps several edges that lie on each other.
     bool is_plain(uint32_t vertex) const { return w.around_first[vertex + 1] - w.around_first[vertex] == 2; }
@@ -183,7 +187,11 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
         }
     }
     if (joint == Joint::free && (piece.crowded | by.crowded)) {
-        bool was_whole = piece.source == by.source && is_plain(passed);
+        // Where an arc was cut as it was loaded, on the axes or into chords, it goes back to what it was. Elsewhere it was led
+        // around something.
+        // A circle that touches something starts there, if that lies on it.
+        bool was_whole = piece.source == by.source && is_plain(passed) && !(touches && piece.a == by.b) &&
+                         (piece.b.x == s.c.x || piece.b.y == s.c.y || length(from(s.c, s.a)) < smallest_arc);
         if (s.arc ? !was_whole && bend_of_arc(piece.a, piece.b, by.b, s.c) > little
                   : !may_go(piece.a, piece.b, by.b, piece.source))
             return false;
@@ -322,12 +330,14 @@ double Tracer::area_of(const Ring &ring) const {
 void Tracer::ring(const uint32_t *halves, uint32_t n) {
     constexpr uint32_t ahead = 8;  // chains whose edges, and then the sources of these, are on their way from memory
     w.pieces.clear();
+    touches = false;
     for (uint32_t k = 0; k < n; k++) {
         if (k + 2 * ahead < n) __builtin_prefetch(first_part(halves[k + 2 * ahead]));
         if (k + ahead < n) __builtin_prefetch(&w.sources[first_part(halves[k + ahead])->source]);
         uint32_t half = halves[k];
         passed = end_vertex(w, half ^ 1);
         Joint joint = w.crowd[passed] == 2 ? Joint::free : Joint::fixed;
+        touches |= k > 0 && joint == Joint::fixed;
         const Part *last = first_part(half ^ 1);
         for (const Part *part = first_part(half);; part += half & 1 ? -1 : 1, joint = Joint::own) {
             add_piece(part, half & 1, joint);
@@ -348,7 +358,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         Piece &circle = w.pieces[0];
         const Source &s = w.sources[circle.source];
         if (!s.arc || circle.turned < 3) return;
-        if (s.whole && w.crowd[end_vertex(w, halves[0] ^ 1)] == 2) circle.a = circle.b = s.a;
+        if (s.whole && !touches && w.crowd[passed] == 2) circle.a = circle.b = s.a;
     }
 
     Ring ring{w.records.size(), 0, find_root(w.region, w.sides[halves[0]].face), none, 0, no_box, 0, INT32_MIN};

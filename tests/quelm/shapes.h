@@ -387,7 +387,7 @@ inline bool cross_line(const std::vector<Edge> &edges, double y, int owner, std:
 // ---- Laws ----
 
 // An arc's ends are rounded, so where it touches something smoothly it may overlap it by a little.
-constexpr double hair = 0.5;
+constexpr double hair = 0.71;  // half the diagonal of a unit square
 
 // The arc as it is read: about the place nearest to its centre that is equally far from both ends.
 inline Edge centred(Edge e) {
