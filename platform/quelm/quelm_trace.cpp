@@ -21,7 +21,8 @@ namespace {
 constexpr double smallest = 10;  // polygons up to this width or height are dropped
 
 // So are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
-// may turn over, and an island would become a hole outside of all islands.
+// may turn over, and an island would become a hole outside of all islands. With more than three edges it can be a hair on
+// something wide.
 constexpr double thinnest = 1;
 
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
@@ -367,7 +368,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
     ring.count = w.records.size() - ring.first;
     double wide = double(ring.box.x1) - ring.box.x0, high = double(ring.box.y1) - ring.box.y0;
     ring.area = area_of(ring);
-    if (wide <= smallest || high <= smallest || std::fabs(ring.area) < thinnest * (wide + high)) {
+    if (wide <= smallest || high <= smallest || (ring.count <= 3 && std::fabs(ring.area) < thinnest * (wide + high))) {
         w.records.resize(ring.first);
         return;
     }

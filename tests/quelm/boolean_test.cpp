@@ -224,6 +224,8 @@ TEST(Boolean, near_arcs) {
                                             {-74, 984},
                                             {-64, 1034}})}},
         {"discs that touch in a rounded point", {circle(1, 99, 4, 984), circle(1, -785, 685, 132)}},
+        {"a block with a long hair",
+         {region(1, {{0, 0}, {0, 400}, {400, 400}, {400, 1}, {1000000, 0}}), rect(1, 5000000, 0, 1000, 1000)}},
         {"a vertex between a low arc and its chord",
          {line(1, -441395, -332620, -441345, -332605, 9056),
           region(3, {{-438660, -341253}, {-457334, -281109}, {-438718, -341271, -1, -457334, -281109}})}},
