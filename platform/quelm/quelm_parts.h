@@ -71,11 +71,16 @@ public:
 
     void reserve(uint64_t room) {
         if (room <= room_) return;
-        if (room > 0xfffffff0u) throw std::bad_alloc();
-        void *moved = grow(at_, uint64_t(size_) * sizeof(T), room * sizeof(T));
+        constexpr uint64_t most = 0xfffffff0u;
+        if (room > most) throw std::bad_alloc();
+        // From a certain size on an array gets whole large pages: hundreds of small ones cost more to map than all the work.
+        constexpr uint64_t large_page = 2 << 20, takes_large_pages = 1 << 18;
+        uint64_t bytes = room * sizeof(T);
+        if (bytes >= takes_large_pages) bytes = (bytes + large_page - 1) / large_page * large_page;
+        void *moved = grow(at_, uint64_t(size_) * sizeof(T), bytes);
         if (!moved) throw std::bad_alloc();
         at_ = static_cast<T *>(moved);
-        room_ = uint32_t(room);
+        room_ = uint32_t(bytes / sizeof(T) < most ? bytes / sizeof(T) : most);
     }
     void resize(uint64_t size) {
         if (size > room_) reserve(size + size / 4);
