@@ -121,6 +121,7 @@ void Mapper::make_chains() {
     w.loop_chain.resize(uint64_t(loops) + 1);
     w.chains.clear();
     w.operand.clear();
+    constexpr uint32_t ahead = 12;  // edges whose split off parts are on their way from memory
     for (uint32_t l = 0; l < loops; l++) {
         uint32_t start = w.loops[l].left, i = start;
         w.loop_chain[l] = w.chains.size();
@@ -130,6 +131,7 @@ void Mapper::make_chains() {
             w.operand.push(w.loops[l].operand);
             do {
                 const Edge &e = w.edges[i];
+                if (i + ahead < w.whole_edges) __builtin_prefetch(&w.edges[w.edges[i + ahead].next]);
                 w.chain_of[i] = name;
                 w.parts[parts++] = {e.a, e.source, e.r != 0, (w.marks[i] & tight) != 0};
                 i = e.next;
