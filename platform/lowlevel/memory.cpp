@@ -216,6 +216,10 @@ void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int3
         header_t *header = take(capacity);
         return header ? std::memset(hold(header, file, line), 0, capacity) : nullptr;
     }
+    // Clearing pages that are there takes less time than mapping cleared ones.
+    if (capacity >= large_spares_t::least) {
+        if (header_t *header = large_spares.take(capacity)) return std::memset(hold(header, file, line), 0, capacity);
+    }
     auto *header = static_cast<header_t *>(std::calloc(1, sizeof(header_t) + capacity));
     if (!header) return nullptr;
     header->capacity = capacity;
