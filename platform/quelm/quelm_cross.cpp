@@ -619,7 +619,7 @@ void Crosser::find_doubles() {
         const Edge &e = w.edges[i];
         bool turned = e.b.x < e.a.x || (e.b.x == e.a.x && e.b.y < e.a.y);
         Point low = turned ? e.b : e.a, high = turned ? e.a : e.b;
-        uint64_t key = (uint64_t(uint32_t(low.x)) << 32 | uint32_t(low.y)) * 0x9e3779b97f4a7c15u;
+        uint64_t key = hash_of(low);
         key = (key ^ (key >> 29) ^ (uint64_t(uint32_t(high.x)) << 32 | uint32_t(high.y))) * 0xbf58476d1ce4e5b9u;
         uint32_t at = uint32_t(key >> 32) & (size - 1);
         for (; table[at] != none; at = (at + 1) & (size - 1)) {
@@ -712,8 +712,7 @@ void Crosser::lead_through_all() {
     starts.clear();
     for (uint32_t i = 0; i < edges; i++) {
         Point p = w.edges[i].a;
-        uint64_t key = (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
-        uint32_t at = uint32_t(key >> 32) & (size - 1);
+        uint32_t at = uint32_t(hash_of(p) >> 32) & (size - 1);
         while (table[at] != none && w.edges[table[at]].a != p)
             at = (at + 1) & (size - 1);
         if (table[at] == none) {

@@ -157,10 +157,7 @@ void Mapper::name_vertices() {
     for (uint32_t l = 0; l < loops; l++)
         w.component[l] = l;
 
-    auto home = [&](Point p) {
-        uint64_t key = (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
-        return uint32_t(key >> 32) & (size - 1);
-    };
+    auto home = [&](Point p) { return uint32_t(hash_of(p) >> 32) & (size - 1); };
     auto start_of = [&](uint32_t c) { return w.parts[w.chains[c].first].a; };
     constexpr uint32_t ahead = 16;  // chains whose places are on their way from memory
     for (uint32_t l = 0; l < loops; l++) {

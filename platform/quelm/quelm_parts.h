@@ -118,6 +118,11 @@ struct Point {
     friend bool operator!=(Point a, Point b) { return !(a == b); }
 };
 
+// For hash tables of points: the upper half is as good as random.
+inline uint64_t hash_of(Point p) {
+    return (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
+}
+
 // Along the axes.
 inline int64_t way_to(Point a, Point b) {
     return std::llabs(int64_t(b.x) - a.x) + std::llabs(int64_t(b.y) - a.y);
@@ -158,8 +163,11 @@ struct Source {
 };
 constexpr uint32_t most_sources = 1u << 30;
 
-// A monotone edge from a to b: a segment where r is 0 (of an arc too, when chords stand for it), else the short arc of radius |r| through both ends that turns
-// left (r > 0) or right (r < 0).
+// Chords stand for smaller arcs: they have no room between whole numbers.
+constexpr double smallest_radius = 64;
+
+// A monotone edge from a to b: a segment where r is 0 (of an arc too, when chords stand for it), else the short arc of
+// radius |r| through both ends that turns left (r > 0) or right (r < 0).
 struct Edge {
     Point a, b;
     double r;
@@ -549,6 +557,10 @@ inline double dot(Vec a, Vec b) {
 }
 inline double length(Vec a) {
     return std::sqrt(dot(a, a));
+}
+// The quarter a direction lies in, the axis it starts on included: 0 is from +x to before +y.
+inline int quarter_of(Vec v) {
+    return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
 }
 inline Vec from(Point origin, Point p) {
     return {double(p.x) - double(origin.x), double(p.y) - double(origin.y)};

@@ -20,7 +20,6 @@ constexpr int32_t first_mark = 0x7ffffff0;
 // Below this size the two sides of a shape can touch once its vertices are rounded.
 constexpr double thin = 16;
 
-constexpr double smallest_radius = 64;
 constexpr double chord_rise = 0.25;
 
 class Loader {
@@ -73,14 +72,6 @@ void Loader::segment(Point a, Point b) {
     uint32_t source = w.sources.size();
     w.sources.push({a, {0, 0}, 0, w.loops.size(), 0, 0, 0});
     w.edges.push({a, b, 0, source, 0});
-}
-
-// The quarter a direction lies in, the axis it starts on included: 0 is from +x to before +y.
-int quarter_of(Vec v) {
-    if (v.y >= 0 && v.x > 0) return 0;
-    if (v.x <= 0 && v.y > 0) return 1;
-    if (v.x < 0) return 2;
-    return 3;
 }
 
 void Loader::arc(Point a, Point b, Point c, bool cw) {

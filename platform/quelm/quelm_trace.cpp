@@ -31,13 +31,6 @@ constexpr double longest_turn = 5.2;
 // Nor is one of more than half a turn (as `turned` counts, at least) whose centre would be read this far from its place.
 constexpr double half_turn = 2.8, largest_shift = 0.5;
 
-int quarter_of(Vec v) {
-    return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
-}
-
-// Smaller arcs were loaded as chords.
-constexpr double smallest_arc = 64;
-
 // Where something passes close by, a vertex of an arc may go when the arc moves by less than this.
 constexpr double little = 0.15;
 
@@ -192,7 +185,7 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
         // around something.
         // A circle that touches something starts there, if that lies on it.
         bool was_whole = piece.source == by.source && is_plain(passed) && !(touches && piece.a == by.b) &&
-                         (piece.b.x == s.c.x || piece.b.y == s.c.y || length(from(s.c, s.a)) < smallest_arc);
+                         (piece.b.x == s.c.x || piece.b.y == s.c.y || length(from(s.c, s.a)) < smallest_radius);
         if (s.arc ? !was_whole && bend_of_arc(piece.a, piece.b, by.b, s.c) > little
                   : !may_go(piece.a, piece.b, by.b, piece.source))
             return false;

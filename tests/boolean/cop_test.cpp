@@ -149,7 +149,8 @@ TEST(cop, equal_traces_keep_their_arcs) {
         std::vector<mat__cop_shape_t> traces;
         for (int32_t i = 0; i < 20; ++i) {
             traces.push_back({{MAT_SHAPE_LINE, {}}, MAT_COP_OP_UNION});
-            traces.back().shape.s.line = {{{i * 150001, i * i * 977}, {i * 150001 + 90007, 1000003 - i * 70009}}, {0, r}};
+            traces.back().shape.s.line = {{{i * 150001, i * i * 977}, {i * 150001 + 90007, 1000003 - i * 70009}},
+                                          {0, r}};
         }
         mat_cont_holder layer, both;
         ASSERT_EQ(mat__cop_do(traces.data(), int32_t(traces.size()), &layer, nullptr), 0);
