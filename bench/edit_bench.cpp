@@ -1,7 +1,7 @@
 // Planes with 2,000 and 20,000 round holes: putting them in order, and single edits, which should not cost the plane.
 #include <benchmark/benchmark.h>
 
-#include "contour/order.h"
+#include "contour/cont/cont_order.h"
 #include "support/planes.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include <vector>
 
 #define MAT_MODULE "bench"
-#include "kernel/memory.h"
-#include "kernel/records.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "mat/query.h"
 #include "vez/midlevel.h"

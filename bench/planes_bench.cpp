@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 
 #define MAT_MODULE "bench"
-#include "kernel/meet.h"
+#include "kernel/int/int.h"
 #include "mat/dist.h"
 #include "support/planes.h"
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "kernel/records.h"
+#include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "vez/lowlevel.h"
 

@@ -3,9 +3,9 @@
 // Every test errs to one side: what is not plainly clear counts as close.
 #pragma once
 
-#include "contour/poly_parts.h"
-#include "kernel/check.h"
-#include "kernel/records.h"
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/check.h"
+#include "kernel/base/records.h"
 #include "mat/cop.h"
 
 namespace mat_clear {

@@ -2,9 +2,9 @@
 // them as they are, an intersection removes them.
 #pragma once
 
-#include "kernel/check.h"
-#include "kernel/memory.h"
-#include "kernel/num.h"
+#include "kernel/base/check.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/num.h"
 #include "mat/cop.h"
 
 // Cells over a contour's area. What lies beyond counts to the cells at the border.

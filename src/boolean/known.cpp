@@ -11,8 +11,8 @@
 #include <emmintrin.h>
 #endif
 
-#include "contour/poly_parts.h"
-#include "kernel/records.h"
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/records.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "kernel/num.h"
+#include "kernel/base/num.h"
 #include "mat/cont.h"
 
 // The content of records. Another content has another print, but for one in billions.

@@ -16,7 +16,7 @@
 #include "boolean/clear_edges.h"
 #include "boolean/far_polys.h"
 #include "boolean/known.h"
-#include "kernel/memory.h"
+#include "kernel/base/memory.h"
 
 using namespace mat_clear;
 

@@ -7,9 +7,9 @@
 
 #include <cmath>
 
-#include "kernel/meet.h"
-#include "kernel/memory.h"
-#include "kernel/records.h"
+#include "kernel/int/int.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
 #include "mat/trans.h"
 #include "vez/midlevel.h"
 

@@ -2,8 +2,8 @@
 #define MAT_MODULE "mat/mat_list"
 #include "mat/list.h"
 
-#include "kernel/memory.h"
-#include "kernel/num.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/num.h"
 
 // clang-format off
 #define IS_LIST(l) (IS_PTR(l) && l->magic == MAT_LIST_MAGIC)

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "boolean/cop_parts.h"
+#include "boolean/cop/cop_internal.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"

@@ -14,7 +14,7 @@
 
 #include "boolean/known.h"
 #include "boolean/patch.h"
-#include "kernel/records.h"
+#include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "mat/query.h"
 #include "support/alloc_failure.h"

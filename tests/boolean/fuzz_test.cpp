@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <random>
 
-#include "boolean/cop_parts.h"
-#include "kernel/records.h"
+#include "boolean/cop/cop_internal.h"
+#include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "support/contours.h"
 #include "support/invariants.h"

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <vector>
 
-#include "kernel/records.h"
+#include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"

@@ -3,8 +3,8 @@
 
 #include <sstream>
 
-#include "contour/cont_parts.h"
-#include "kernel/num.h"
+#include "contour/cont/cont_internal.h"
+#include "kernel/base/num.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"

@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "contour/cont_parts.h"
-#include "kernel/num.h"
+#include "contour/cont/cont_internal.h"
+#include "kernel/base/num.h"
 #include "mat/trans.h"
 #include "support/contours.h"
 #include "support/invariants.h"

@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <random>
 
-#include "contour/poly_parts.h"
-#include "kernel/meet.h"
-#include "kernel/records.h"
+#include "contour/poly/poly_internal.h"
+#include "kernel/int/int.h"
+#include "kernel/base/records.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"

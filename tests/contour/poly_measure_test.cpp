@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "kernel/num.h"
+#include "kernel/base/num.h"
 #include "mat/poly.h"
 #include "support/contours.h"
 

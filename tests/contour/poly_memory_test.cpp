@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "contour/dipoly.h"
-#include "contour/poly_parts.h"
-#include "contour/repair.h"
-#include "kernel/records.h"
+#include "contour/poly/poly_internal.h"
+#include "contour/poly/poly_repair.h"
+#include "kernel/base/records.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 

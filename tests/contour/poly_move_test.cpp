@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "contour/poly_parts.h"
+#include "contour/poly/poly_internal.h"
 #include "mat/trans.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"

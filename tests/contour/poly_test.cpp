@@ -6,8 +6,8 @@
 #include <sstream>
 #include <vector>
 
-#include "contour/poly_parts.h"
-#include "kernel/records.h"
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/records.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/num.h"
+#include "kernel/base/num.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"

@@ -6,7 +6,7 @@
 #include <cctype>
 #include <sstream>
 
-#include "kernel/records.h"
+#include "kernel/base/records.h"
 #include "mat/poly.h"
 
 namespace test {

@@ -13,7 +13,7 @@
 #ifndef MAT_MODULE
 #define MAT_MODULE "tests"
 #endif
-#include "kernel/memory.h"
+#include "kernel/base/memory.h"
 
 namespace test {
 

@@ -7,8 +7,8 @@
 #ifndef MAT_MODULE
 #define MAT_MODULE "tests"
 #endif
-#include "kernel/memory.h"
-#include "kernel/records.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "vez/midlevel.h"
 

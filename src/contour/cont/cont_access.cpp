@@ -1,0 +1,323 @@
+// Reading contours: counts, polygons, edges, points, measures; edges as shapes and back; turning a contour about a point.
+#define MAT_MODULE "mat/mat_cont"
+#include "contour/cont/cont_internal.h"
+
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
+
+int32_t mat__cont_get_nrec(const mat__cont_rec_t *cont, int32_t *nrec_p) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(nrec_p), 19001);
+
+    *nrec_p = rec_count(cont);
+    return 0;
+}
+
+int32_t mat__cont_get_cont_limits(const mat__cont_rec_t *cont, mat__limits_t *limits_p) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(limits_p), 19001);
+
+    *limits_p = cont[1].e.lim.limits;
+    return 0;
+}
+
+// A record of another type begins neither a contour nor a polygon.
+static bool begins_region(const mat__cont_rec_t *cont) {
+    return cont->flags.type == MAT_CONT_TYPE_HDR || is_poly_rec(*cont);
+}
+
+// ---- Polygons ----
+
+int32_t mat__cont_get_sorted_poly(const mat__cont_rec_t *cont, mat__cont_sorted_poly_t **poly_list_p,
+                                  int32_t *poly_num_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(poly_list_p) && IS_PTR(poly_num_p), 19001);
+    CHECK_AS(begins_region(cont), "type != type", 19001);
+
+    *poly_list_p = nullptr;
+    *poly_num_p = 0;
+    int32_t num = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++num; });
+    if (num == 0) return 0;
+
+    mat__cont_sorted_poly_t *_new_buf = NEW_ARRAY(mat__cont_sorted_poly_t, num);
+    CHECK(IS_PTR(_new_buf), 19002);
+    each_poly(cont, [&, next = _new_buf](const mat__cont_rec_t *poly, int32_t at) mutable {
+        *next++ = {at, static_cast<int32_t>(poly->e.poly.flags.is_island)};
+    });
+    *poly_list_p = _new_buf;
+    *poly_num_p = num;
+    return 0;
+}
+
+int32_t mat__cont_count_poly(const mat__cont_rec_t *cont, int32_t *count) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(count), 19001);
+    CHECK_AS(begins_region(cont), "type != type", 19001);
+
+    *count = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++*count; });
+    return 0;
+}
+
+int32_t mat__cont_get_poly(mat__cont_rec_t *cont, int32_t np, mat__cont_rec_t **poly_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(poly_p), 19001);
+    CHECK_AS(begins_region(cont), "type != type", 19001);
+
+    if (is_poly_rec(*cont)) {
+        *poly_p = cont;
+        return 0;
+    }
+    if (np == -1) {
+        *poly_p = nullptr;
+        return 0;
+    }
+    CHECK(np >= 0 && np < ((cont)->e.hdr.nrec), 19001);
+    mat__cont_rec_t *poly = cont + np;
+    CHECK_AS(has_poly_at(cont, np), MAT_TEXT(IS_CHECKED_POLY(poly)), 19001);
+    *poly_p = poly;
+    return 0;
+}
+
+// The next POLY record after a cursor, or -1. From one POLY record to the next it jumps.
+static int32_t next_poly_after(const mat__cont_rec_t *cont, int32_t cursor) {
+    const int32_t nrec = cont->e.hdr.nrec;
+    if (cursor >= nrec - 1) return -1;
+    int32_t i = std::max(cursor, -1) + 1;
+    if (cursor >= 2 && is_poly_rec(cont[cursor])) {
+        const int32_t nedge = cont[cursor].e.poly.nedge;
+        if (nedge >= 0 && nedge <= nrec - cursor - 2) i = cursor + 2 + nedge;
+    }
+    while (i < nrec && !is_poly_rec(cont[i]))
+        ++i;
+    return i < nrec ? i : -1;
+}
+
+int32_t mat__cont_get_first_poly(mat__cont_rec_t *cont, mat__cont_rec_t **poly_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(poly_p), 19001);
+    *poly_p = nullptr;
+    CHECK_AS(begins_region(cont), "type != type", 19001);
+
+    if (is_poly_rec(*cont)) return mat__cont_get_poly(cont, 0, poly_p);
+    const int32_t nr = next_poly_after(cont, 0);
+    CHECK_AS(nr != -1, "nr < nrec", 19001);
+    return mat__cont_get_poly(cont, nr, poly_p);
+}
+
+int32_t mat__cont_get_next_poly(mat__cont_rec_t *cont, int32_t *cursor, mat__cont_rec_t **poly_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(poly_p), 19001);
+    CHECK(IS_PTR(cursor), 19001);
+    CHECK_AS(begins_region(cont), "type != type", 19001);
+
+    if (is_poly_rec(*cont)) {
+        *poly_p = *cursor == 0 ? cont : nullptr;
+        *cursor = sat_i32(int64_t{*cursor} + 1);
+        return 0;
+    }
+    *cursor = next_poly_after(cont, *cursor);
+    *poly_p = *cursor == -1 ? nullptr : cont + *cursor;
+    return 0;
+}
+
+int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
+    if (!cont) {
+        if (IS_PTR(type_p)) *type_p = MAT_CONT_KIND_EMPTY;
+        return 0;
+    }
+    CHECK(IS_PTR(type_p) && IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+
+    *type_p = 0;
+    if (is_poly_rec(*cont)) {
+        *type_p = MAT_CONT_KIND_POLY;
+        return 0;
+    }
+    const int32_t nrec = cont->e.hdr.nrec;
+    if (nrec > 2 && is_poly_rec(cont[2]) && nrec - 4 == cont[2].e.poly.nedge) {
+        *type_p = MAT_CONT_KIND_SINGLE;
+        return 0;
+    }
+    int32_t polys = 0, islands = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        ++polys;
+        islands += poly->e.poly.flags.is_island;
+    });
+    if (polys == 0) {  // of a contour that lost all its polygons the deleted records are left
+        *type_p = MAT_CONT_KIND_EMPTY;
+    } else if (islands == polys) {
+        *type_p = MAT_CONT_KIND_ISLANDS;
+    } else if (cont->e.hdr.h_ind_id != -1) {
+        CHECK(((cont)->e.hdr.flags.is_inh), 19001);
+        *type_p = islands == 1 ? MAT_CONT_KIND_IND_ONE : MAT_CONT_KIND_IND_MANY;
+    } else if (cont->e.hdr.flags.is_inh) {
+        *type_p = islands == 1 ? MAT_CONT_KIND_INH_ONE : MAT_CONT_KIND_INH_MANY;
+    } else {
+        *type_p = MAT_CONT_KIND_NOT_INH;
+    }
+    return 0;
+}
+
+// ---- Edges and points ----
+
+// Moves the cursor behind the next edge and gives that edge; -1 and null when there is none.
+static int32_t next_edge(const mat__cont_rec_t *cont, int32_t *cursor, const mat__cont_rec_t **edge) {
+    const int32_t nrec = rec_count(cont);
+    *edge = nullptr;
+    if (*cursor >= 0) {
+        for (int32_t i = *cursor; i < nrec; ++i) {
+            if (is_edge_rec(cont[i])) {
+                *edge = cont + i;
+                *cursor = i + 1;
+                return 0;
+            }
+            CHECK_AS(cont[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type", 19001);
+        }
+    }
+    *cursor = -1;
+    return 0;
+}
+
+int32_t mat__cont_get_next_edge(const mat__cont_rec_t *cont, int32_t *serial_p, mat__cont_rec_t *edge) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(serial_p), 19001);
+    CHECK(IS_PTR(edge), 19001);
+    CHECK(IS_CONT_OR_POLY(cont), 19001);
+
+    const mat__cont_rec_t *found;
+    TRY(next_edge(cont, serial_p, &found));
+    if (found) *edge = *found;
+    return 0;
+}
+
+int32_t mat__cont_get_next_point(const mat__cont_rec_t *cont, int32_t *serial_p, mat__point_t *point) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(serial_p), 19001);
+    CHECK(IS_PTR(point), 19001);
+    CHECK(IS_CONT_OR_POLY(cont), 19001);
+
+    const mat__cont_rec_t *found;
+    TRY(next_edge(cont, serial_p, &found));
+    if (found) *point = found->e.seg.ps;
+    return 0;
+}
+
+int32_t mat__cont_edge2shape(const mat__cont_rec_t *edge, mat__shape_t *shape, const mat__width_t *w) {
+    CHECK(IS_PTR(edge) && IS_PTR(shape), 19001);
+
+    if (!IS_PTR(w)) w = nullptr;
+    switch (edge->flags.type) {
+    case MAT_CONT_TYPE_SEG:
+        shape->type = w ? MAT_SHAPE_LINE : MAT_SHAPE_SEG;
+        shape->s.seg = edge->e.seg;
+        if (w) shape->s.line.w = *w;
+        return 0;
+    case MAT_CONT_TYPE_CURVE:
+        shape->type = w ? MAT_SHAPE_ARC : MAT_SHAPE_CURVE;
+        shape->s.curve = edge->e.curve;
+        if (w) shape->s.arc.w = *w;
+        return 0;
+    default:
+        CHECK(((edge)->flags.type) & 0, 19001);
+    }
+    return 0;
+}
+
+int32_t mat__cont_shape2edge(const mat__shape_t *shape, mat__cont_rec_t *edge) {
+    CHECK(IS_PTR(edge) && IS_PTR(shape), 19001);
+
+    switch (shape->type) {
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_LINE:
+        edge->flags.type = MAT_CONT_TYPE_SEG;
+        edge->e.seg = shape->s.seg;
+        return 0;
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC:
+        edge->flags.type = MAT_CONT_TYPE_CURVE;
+        edge->e.curve = shape->s.curve;
+        return 0;
+    default:
+        CHECK(shape->type & 0, 19001);
+    }
+    return 0;
+}
+
+int32_t mat__cont_edges2shapes(const mat__cont_rec_t *cont, int32_t r, mat__shape_t **edges_p, int32_t *n_edges_p) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(edges_p), 19001);
+    CHECK(IS_PTR(n_edges_p), 19001);
+    CHECK(r >= 0, 19001);
+    CHECK(IS_CONT_OR_POLY(cont), 19001);
+
+    *edges_p = nullptr;
+    *n_edges_p = 0;
+    const int32_t n = static_cast<int32_t>(std::count_if(cont, cont + rec_count(cont), is_edge_rec));
+    if (n == 0) return 0;
+    mat__shape_t *edges = NEW_ARRAY(mat__shape_t, n);
+    CHECK(IS_PTR(edges), 19002);
+    const mat__width_t w = {MAT_CAP_ROUND, static_cast<uint32_t>(r)};
+    mat__shape_t *next = edges;
+    for (const mat__cont_rec_t *rec = cont; next < edges + n; ++rec) {
+        if (is_edge_rec(*rec)) mat__cont_edge2shape(rec, next++, r > 0 ? &w : nullptr);
+    }
+    *edges_p = edges;
+    *n_edges_p = n;
+    return 0;
+}
+
+// ---- Measures ----
+
+using measure_t = int32_t (*)(const mat__cont_rec_t *poly, double *value);
+
+static int32_t add_measure(const mat__cont_rec_t *poly, measure_t measure, double *sum) {
+    CHECK(IS_CHECKED_POLY(poly), 19001);
+    double value = 0;
+    TRY(measure(poly, &value));
+    *sum += value;
+    return 0;
+}
+
+static int32_t sum_over_polys(const mat__cont_rec_t *cont, measure_t measure, double *sum) {
+    *sum = 0.0;
+    CHECK_AS(begins_region(cont), "type != type", 19001);
+    int32_t status = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        status = add_measure(poly, measure, sum);
+        return status == 0;
+    });
+    return status;
+}
+
+int32_t mat__cont_calc_area(const mat__cont_rec_t *cont, double *area_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(area_p), 19001);
+
+    return sum_over_polys(cont, mat__poly_calc_area, area_p);
+}
+
+int32_t mat__cont_calc_circumference(const mat__cont_rec_t *cont, double *circumference_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(circumference_p), 19001);
+
+    return sum_over_polys(cont, mat__poly_calc_circumference, circumference_p);
+}
+
+// ---- Turning ----
+
+int32_t mat__cont_rotate(mat__cont_rec_t *cont, const mat__point_t *pc, double sin_fi, double cos_fi) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(pc), 19001);
+    CHECK(fabs(sin_fi*sin_fi+cos_fi*cos_fi-1) < 0.000001, 20001);
+
+    const mat__point_t center = *pc;
+    int32_t status = 0;
+    mat__limits_t box = MAT_NO_LIMITS;
+    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
+        status = mat_poly_rotate_sincos(poly, &center, sin_fi, cos_fi);
+        widen(box, poly[1].e.lim.limits);
+        return status == 0;
+    });
+    TRY(status);
+    cont[1].e.lim.limits = box;
+    TRY(mat_cont_refill_hole_index(cont));
+    return 0;
+}
+
+int32_t mat__cont_rotate_fi(mat__cont_rec_t *cont, const mat__point_t *pc, double fi) {
+    return mat__cont_rotate(cont, pc, std::sin(fi), std::cos(fi));
+}

@@ -1,0 +1,235 @@
+// Outlines of stroked arcs.
+//
+//            C1 end ____ C2 start      The arc runs clockwise from ps to pe about pc, half width r.
+//          .--'             '--.       C1 is the cap about ps, from its inner point over the end to its outer point,
+//         ps    .-- --.         pe     C2 the cap about pe, from its outer point to its inner one.
+//       C1 start       C2 end
+//                 pc
+#define MAT_MODULE "mat/mat_cont"
+#include <cmath>
+
+#include "contour/poly/poly_internal.h"
+#include "kernel/int/int.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
+#include "mat/trans.h"
+
+namespace {
+
+constexpr int32_t SHORT_CHORD = 500;  // ends closer than this are one place
+constexpr double HOLE_ROOM = 10.0;    // a ring's hole is kept when its radius is above this
+constexpr int32_t THIN = 100;         // rounding moves the sides of a stroke by up to this
+constexpr double LEAST_INNER = 4.0;   // an inner arc of a smaller radius is straight: its ends are too rough for one
+constexpr double NO_HOLE = 400.0;     // a hole whose box has this area is none
+
+bool is_short(double dx, double dy) {
+    return std::fabs(dx) < SHORT_CHORD && std::fabs(dy) < SHORT_CHORD;
+}
+
+bool are_close(const mat__point_t &a, const mat__point_t &b, double most) {
+    return std::fabs(double(a.x) - b.x) <= most && std::fabs(double(a.y) - b.y) <= most;
+}
+
+double square_dist(const mat__point_t &a, const mat__point_t &b) {
+    const double dx = double(a.x) - b.x;
+    const double dy = double(a.y) - b.y;
+    return dx * dx + dy * dy;
+}
+
+double box_area(const mat__cont_rec_t *poly) {
+    const mat__limits_t &box = poly[1].e.lim.limits;
+    return (double(box.x_max) - box.x_min) * (double(box.y_max) - box.y_min);
+}
+
+mat__cont_rec_t curve_from(const mat__point_t &ps, const mat__point_t &pc, bool cw = true) {
+    return curve_rec(ps, ps, pc, cw);
+}
+
+// A half circle about a point, clockwise from an angle.
+int32_t make_cap(const mat__point_t &about, double r, double from, mat__curve_t *cap) {
+    *cap = {};
+    cap->pc = about;
+    double w = 2 * r, sweep = -MAT_PI;
+    return mat__trans_curve_representation(1, cap, &w, &from, &sweep);
+}
+
+// Whether x lies to the right of the way from a to b.
+bool is_right_of(const mat__point_t &x, const mat__point_t &a, const mat__point_t &b) {
+    return (double(b.x) - a.x) * (double(x.y) - a.y) < (double(b.y) - a.y) * (double(x.x) - a.x);
+}
+
+// Appends the clockwise piece of a cap between two points. Caps that nearly coincide may cross a little beyond their
+// ends, as the ends are rounded: the way back there is straight, and no turn around the whole circle.
+void add_cap_piece(const mat__point_t &from, const mat__point_t &to, const mat__point_t &about, mat__cont_rec_t *edges,
+                   int32_t &n) {
+    if (same_point(from, to)) return;
+    const bool is_back = !is_right_of(to, about, from) && square_dist(from, to) < square_dist(from, about);
+    edges[n++] = is_back ? seg_rec(from, from) : curve_from(from, about);
+}
+
+int32_t island_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
+    mat_cont_holder poly;
+    TRY(mat_poly_from_edges(edges, n, &poly));
+    CHECK(((poly)->e.poly.flags.is_island), 19001);
+    *result = poly.release();
+    return 0;
+}
+
+int32_t island_with_hole(const mat__cont_rec_t *island, const mat__cont_rec_t *hole, mat__cont_rec_t **result) {
+    mat_cont_holder cont;
+    TRY(mat__cont_create_fn(rec_count(island) + rec_count(hole) + 2, &cont, MAT_MODULE, __LINE__));
+    TRY(mat__cont_add_phys_poly(island, &cont));
+    TRY(mat__cont_add_phys_poly(hole, &cont));
+    *result = cont.release();
+    return 0;
+}
+
+int32_t ring_or_disc(const mat__point_t &pc, double radius, int32_t r, bool has_hole, mat__cont_rec_t **result) {
+    mat_cont_holder outer, hole;
+    mat__cont_rec_t edge = curve_from({trunc_i32(pc.x - radius - r), pc.y}, pc);
+    TRY(mat_poly_from_edges(&edge, 1, &outer));
+    if (!has_hole) {
+        *result = outer.release();
+        return 0;
+    }
+    edge = curve_from({trunc_i32(pc.x - radius + r), pc.y}, pc, false);
+    TRY(mat_poly_from_edges(&edge, 1, &hole));
+    return island_with_hole(outer, hole, result);
+}
+
+// The stroke is as wide as the circle, and there is no inner arc. The circles of the caps cross on both sides of the
+// chord; the caps meet where the arc isn't: on the right of the way from ps to pe.
+int32_t mat_cont_arc_wide(const mat__arc_t *cw_arc, mat__ip_t *ip, double ang, double sweep, double diameter,
+                          mat__cont_rec_t **contour_p) {
+    CHECK(IS_PTR(contour_p) && IS_PTR(cw_arc) && IS_PTR(ip), 19001);
+
+    const int32_t r = static_cast<int32_t>(cw_arc->w.r);
+    const mat__circle_t start = {cw_arc->ps, r}, end = {cw_arc->pe, r};
+    TRY(mat__int_circle2circle(&start, &end, ip, 0));
+    CHECK(ip->num >= 1, 19001);
+    const bool first = ip->num == 1 || is_right_of(ip->pt[0], cw_arc->ps, cw_arc->pe);
+    const mat__point_t x = ip->pt[first ? 0 : 1];
+
+    mat__curve_t outer = *arc_curve(cw_arc);
+    double w = diameter + 2.0 * r;
+    TRY(mat__trans_curve_representation(1, &outer, &w, &ang, &sweep));
+    mat__cont_rec_t edges[3] = {};
+    edges[0].flags.type = MAT_CONT_TYPE_CURVE;
+    edges[0].e.curve = outer;
+    int32_t n = 1;
+    add_cap_piece(outer.pe, x, cw_arc->pe, edges, n);
+    add_cap_piece(x, outer.ps, cw_arc->ps, edges, n);
+    return island_from_edges(edges, n, contour_p);
+}
+
+// More than half a turn, and the caps overlap: an island and the hole that the caps leave.
+int32_t overlapping_caps(const mat__arc_t *arc, const mat__curve_t &c1, const mat__curve_t &c2, mat__ip_t *ip,
+                         bool has_hole, mat__cont_rec_t **result) {
+    TRY(mat__int_curve2curve(&c1, &c2, ip, 0));
+    if (ip->num < 2) {
+        // The rounded ends give the caps different radii, and where they nearly coincide their crossings move far.
+        const int32_t r = static_cast<int32_t>(arc->w.r);
+        const mat__circle_t start = {arc->ps, r}, end = {arc->pe, r};
+        TRY(mat__int_circle2circle(&start, &end, ip, 0));
+    }
+    mat__point_t x_out = {mid_i32(arc->ps.x, arc->pe.x), mid_i32(arc->ps.y, arc->pe.y)}, x_in = x_out;
+    if (ip->num == 1) {
+        x_out = x_in = ip->pt[0];
+    } else if (ip->num > 1) {
+        const bool first_out = square_dist(ip->pt[0], arc->pc) > square_dist(ip->pt[1], arc->pc);
+        x_out = ip->pt[first_out ? 0 : 1];
+        x_in = ip->pt[first_out ? 1 : 0];
+    }
+
+    mat_cont_holder island, hole;
+    mat__cont_rec_t edges[3] = {curve_from(c1.pe, arc->pc)};
+    int32_t n = 1;
+    add_cap_piece(c2.ps, x_out, arc->pe, edges, n);
+    add_cap_piece(x_out, c1.pe, arc->ps, edges, n);
+    TRY(island_from_edges(edges, n, &island));
+    if (has_hole) {
+        edges[0] = curve_from(c2.pe, arc->pc, false);
+        n = 1;
+        if (!are_close(c1.ps, c2.pe, 1)) {  // else the hole is round
+            add_cap_piece(c1.ps, x_in, arc->ps, edges, n);
+            add_cap_piece(x_in, c2.pe, arc->pe, edges, n);
+        }
+        TRY(mat_poly_from_edges(edges, n, &hole));
+        const double inner_poly_area = box_area(hole);
+        if (inner_poly_area > NO_HOLE) {
+            if (!hole->e.poly.flags.is_island) return island_with_hole(island, hole, result);
+            CHECK(inner_poly_area < (500 * 500), 19001);
+        }
+    }
+    *result = island.release();
+    return 0;
+}
+
+// A cap's edge from a point: a clockwise curve, or a straight edge that keeps the words of that curve.
+mat__cont_rec_t cap_from(const mat__point_t &ps, const mat__point_t &about, bool is_square) {
+    mat__cont_rec_t edge = curve_from(ps, about);
+    if (is_square) edge.flags.type = MAT_CONT_TYPE_SEG;
+    return edge;
+}
+
+}  // namespace
+
+int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(arc) && IS_PTR(result), 19001);
+
+    mat__arc_t cw_arc = *arc;
+    if (!arc->flags.cw) {
+        std::swap(cw_arc.ps, cw_arc.pe);
+        cw_arc.flags.cw = 1;
+    }
+    double diameter, ang, sweep;
+    TRY(mat__trans_arc_representation(0, arc_curve(&cw_arc), &diameter, &ang, &sweep));
+    const int32_t r = static_cast<int32_t>(arc->w.r);
+    const double width = 2.0 * r;
+    const double dx = double(arc->pe.x) - arc->ps.x;
+    const double dy = double(arc->pe.y) - arc->ps.y;
+    const bool is_square = arc->w.cap == MAT_CAP_SQUARE;
+    const bool is_long = std::fabs(sweep) > MAT_PI;
+    const bool has_hole = round_i32(diameter / 2) > r + HOLE_ROOM;
+
+    if (same_point(arc->ps, arc->pe) || (is_short(dx, dy) && is_long)) {
+        return ring_or_disc(arc->pc, diameter / 2, r, has_hole, result);
+    }
+    if (!is_square && is_short(dx, dy)) {
+        const mat__line_t line = {{arc->ps, arc->pe}, {MAT_CAP_ROUND, arc->w.r}};
+        return mat__cont_line(&line, result);
+    }
+
+    const bool caps_overlap = !is_square && width * width >= dx * dx + dy * dy;
+    const bool covers_centre = width >= diameter;
+    static mat_ip_static kept;
+    mat__ip_t *ip;
+    TRY(kept.ready(2, &ip));
+    if (caps_overlap && covers_centre) return mat_cont_arc_wide(&cw_arc, ip, ang, sweep, diameter, result);
+
+    mat__curve_t c1, c2;
+    double end_ang = ang + sweep;
+    if (end_ang < -MAT_PI) end_ang += 2 * MAT_PI;
+    TRY(make_cap(cw_arc.ps, r, ang > 0 ? ang - MAT_PI : ang + MAT_PI, &c1));
+    TRY(make_cap(cw_arc.pe, r, end_ang, &c2));
+    if (caps_overlap && is_long) return overlapping_caps(&cw_arc, c1, c2, ip, has_hole, result);
+
+    const bool is_sector = is_square && covers_centre;  // the stroke covers the centre: its apex lies there
+    const bool has_caps = width > 0;
+    mat__cont_rec_t edges[4];
+    int32_t n = 0;
+    if (has_caps) edges[n++] = cap_from(is_sector ? cw_arc.pc : c1.ps, cw_arc.ps, is_square);
+    if (!are_close(c1.pe, c2.ps, 1)) edges[n++] = curve_from(c1.pe, cw_arc.pc);
+    if (has_caps) edges[n++] = cap_from(c2.ps, cw_arc.pe, is_square);
+    if (!is_sector && !are_close(c2.pe, c1.ps, 1)) {
+        const bool is_tight = diameter / 2 - r < LEAST_INNER;
+        edges[n++] = is_tight ? seg_rec(c2.pe, c2.pe) : curve_from(c2.pe, cw_arc.pc, false);
+    }
+    mat_cont_holder poly;
+    TRY(mat_poly_from_edges(edges, n, &poly));
+    // The sides of a thin stroke may cross, each being an arc of its own through rounded ends.
+    if (!poly->e.poly.flags.is_island && r <= THIN) TRY(mat__poly_change_dir(poly));
+    CHECK(((poly)->e.poly.flags.is_island), 19001);
+    *result = poly.release();
+    return 0;
+}

@@ -1,0 +1,250 @@
+// Contours from loose input: chained edges, and a list of points in which cut lines join the holes to the outline.
+#define MAT_MODULE "mat/mat_cont"
+#include "contour/cont/cont_internal.h"
+
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
+#include "mat/cop.h"
+#include "mat/poly.h"
+
+// Closed polygons on their way into one contour: islands are joined to what stands before them, holes cut out of it.
+struct operands_t {
+    mat_array<mat__cop_shape_t> ops;
+    int32_t num = 0;
+    ~operands_t() {
+        for (int32_t i = 0; i < num; ++i)
+            mat__poly_free(ops[i].shape.s.cont);
+    }
+};
+
+// The engine wants islands: a hole is turned and subtracted. The polygon belongs to the operands, even after a failure.
+static int32_t add_operand(operands_t &operands, mat__cont_rec_t *poly, mat__cop_op_t what) {
+    mat__cop_shape_t &op = operands.ops[operands.num++];
+    op.shape.type = MAT_SHAPE_CONT;
+    op.shape.s.cont = poly;
+    op.op = what;
+    if (!poly->e.poly.flags.is_island) TRY(mat__poly_change_dir(poly));
+    return 0;
+}
+
+static int32_t combine(operands_t &operands, mat__cont_rec_t **cont_p) {
+    if (operands.num > 1) {
+        TRY(mat__cop_do(operands.ops.get(), operands.num, cont_p, nullptr));
+        return 0;
+    }
+    mat_cont_holder cont;
+    TRY(mat__cont_create_fn(2, &cont, MAT_MODULE, __LINE__));
+    if (operands.num == 1) TRY(mat__cont_add_phys_poly(operands.ops[0].shape.s.cont, &cont));
+    *cont_p = cont.release();
+    return 0;
+}
+
+// A closed polygon of the edges; null when they make none.
+static int32_t close_chain(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **poly_p) {
+    *poly_p = nullptr;
+    mat_cont_holder poly;
+    TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
+    TRY(mat__poly_add_edges(&poly, edges, n));
+    if (mat__poly_close(poly) == 0 && poly->e.poly.flags.is_checked) *poly_p = poly.release();
+    return 0;
+}
+
+// ---- Chained edges ----
+
+constexpr int64_t CHAIN_GAP = 100;  // units by which a chain may miss its own start
+
+// One past the edge that comes back to where the first one started; the end when none does.
+static int32_t chain_end(const mat__cont_rec_t *edges, int32_t first, int32_t n_edges) {
+    const mat__point_t start = edges[first].e.seg.ps;
+    for (int32_t i = first; i < n_edges; ++i) {
+        const mat__point_t end = edges[i].e.seg.pe;
+        if (std::abs(int64_t{end.x} - start.x) < CHAIN_GAP && std::abs(int64_t{end.y} - start.y) < CHAIN_GAP)
+            return i + 1;
+    }
+    return n_edges;
+}
+
+int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat__cont_rec_t **cont_p) {
+    CHECK(IS_PTR(edges), 19001);
+    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(n_edges >= 0, 19001);
+    *cont_p = nullptr;
+    for (int32_t i = 0; i < n_edges; ++i)
+        CHECK(IS_EDGE(&edges[i]), 19001);
+
+    int32_t chains = 0;
+    for (int32_t i = 0; i < n_edges; i = chain_end(edges, i, n_edges))
+        ++chains;
+    if (chains == 0) return 0;
+    operands_t operands;
+    mat__cop_shape_t *_new_buf = NEW_ARRAY(mat__cop_shape_t, chains);
+    CHECK(IS_PTR(_new_buf), 19002);
+    operands.ops.reset(_new_buf);
+    for (int32_t i = 0; i < n_edges;) {
+        const int32_t end = chain_end(edges, i, n_edges);
+        mat__cont_rec_t *poly = nullptr;
+        int32_t status = close_chain(edges + i, end - i, &poly);
+        if (poly) {
+            status = add_operand(operands, poly, poly->e.poly.flags.is_island ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+        }
+        CHECK(status == 0, 19001);
+        i = end;
+    }
+    if (operands.num > 0) TRY(combine(operands, cont_p));
+    return 0;
+}
+
+// ---- Points with cut lines ----
+//
+//    1---------------2     The hole hangs on the outline by a cut line that is travelled twice, up and down:
+//    |   4-------5   |     1 2 3 a b 6 5 4 b a 0. Where two vertical edges run against each other they cancel, and
+//    |   |       |   |     what remains falls apart into closed loops.
+//    |   b-------6   |
+//    0---a-----------3
+
+static bool is_empty(const mat__seg_t &seg) {
+    return same_point(seg.ps, seg.pe);
+}
+
+// Two vertical edges on one line: takes their common part out of both when they run against each other there. True
+// when something remains below and above it.
+static bool cancel(mat__seg_t &first, mat__seg_t &second) {
+    const bool down = first.pe.y < first.ps.y;
+    if (is_empty(first) || is_empty(second) || down == (second.pe.y < second.ps.y)) return false;
+    const auto [low1, high1] = std::minmax({first.ps.y, first.pe.y});
+    const auto [low2, high2] = std::minmax({second.ps.y, second.pe.y});
+    if (std::max(low1, low2) >= std::min(high1, high2)) return false;
+
+    const int32_t x = first.ps.x;
+    const mat__seg_t lower = down ? mat__seg_t{{x, low2}, {x, low1}} : mat__seg_t{{x, low1}, {x, low2}};
+    const mat__seg_t upper = down ? mat__seg_t{{x, high1}, {x, high2}} : mat__seg_t{{x, high2}, {x, high1}};
+    first = lower;
+    second = upper;
+    if (!is_empty(upper)) return !is_empty(lower);
+    std::swap(first, second);
+    return false;
+}
+
+// `upright` holds the vertical edges, those of one line side by side.
+static void cancel_cut_lines(mat__seg_t *segs, const int32_t *upright, int32_t n) {
+    for (int32_t i = 0; i < n; ++i) {
+        mat__seg_t &first = segs[upright[i]];
+        const int32_t x = first.ps.x;
+        for (int32_t j = i + 1; j < n && !is_empty(first) && segs[upright[j]].ps.x == x; ++j) {
+            if (cancel(first, segs[upright[j]])) j = i;  // first is another edge now
+        }
+    }
+}
+
+// Closed loops of edges, side by side.
+struct loop_t {
+    int32_t first, end;
+    double area;  // above 0 when it runs clockwise
+};
+
+// The clockwise angle from the way back along `in` to `out`: the largest is the sharpest turn to the right.
+static double turn(const mat__seg_t &in, const mat__seg_t &out) {
+    const double back = std::atan2(double(in.ps.y) - in.pe.y, double(in.ps.x) - in.pe.x);
+    const double away = std::atan2(double(out.pe.y) - out.ps.y, double(out.pe.x) - out.ps.x);
+    return back >= away ? back - away : back - away + 2 * MAT_PI;
+}
+
+static double signed_area(const mat__cont_rec_t *edges, int32_t n) {
+    const mat__point_t o = edges[0].e.seg.ps;
+    double sum = 0;
+    for (int32_t i = 0; i < n; ++i) {
+        const auto [ps, pe] = edges[i].e.seg;
+        sum += (double(pe.x) - ps.x) * (double(pe.y) - o.y + (double(ps.y) - o.y)) / 2;
+    }
+    return sum;
+}
+
+// Every point has as many edges coming as leaving. From each edge follow on to the next one, at a point where several
+// leave the sharpest to the right, until the loop is closed: loops that touch come out apart. Taken edges become empty.
+static void trace_loops(mat__seg_t *segs, int32_t n, mat__cont_rec_t *edges, mat_vector<loop_t> &loops) {
+    const auto before = [&](const mat__point_t &a, const mat__point_t &b) {
+        return a.x != b.x ? a.x < b.x : a.y < b.y;
+    };
+    std::sort(segs, segs + n, [&](const mat__seg_t &a, const mat__seg_t &b) {
+        return same_point(a.ps, b.ps) ? before(a.pe, b.pe) : before(a.ps, b.ps);
+    });
+    int32_t end = 0;
+    for (int32_t s = 0; s < n; ++s) {
+        const int32_t first = end;
+        const mat__point_t start = segs[s].ps;
+        mat__seg_t *next = is_empty(segs[s]) ? nullptr : segs + s;
+        while (next) {
+            const mat__seg_t in = *next;
+            next->pe = next->ps;
+            edges[end++] = seg_rec(in.ps, in.pe);
+            if (same_point(in.pe, start)) break;
+            next = nullptr;
+            auto *out = std::lower_bound(
+                segs, segs + n, in.pe, [&](const mat__seg_t &seg, const mat__point_t &p) { return before(seg.ps, p); });
+            for (; out < segs + n && same_point(out->ps, in.pe); ++out) {
+                if (!is_empty(*out) && (!next || turn(in, *out) > turn(in, *next))) next = out;
+            }
+        }
+        if (end > first) loops.push_back({first, end, signed_area(edges + first, end - first)});
+    }
+}
+
+constexpr int64_t SLIVER = 10;  // what is not wider or not higher than this is left by rounding
+
+static bool is_sliver(const mat__limits_t &box) {
+    return int64_t{box.x_max} - box.x_min <= SLIVER || int64_t{box.y_max} - box.y_min <= SLIVER;
+}
+
+// Loops lie beside or inside each other: from the largest to the smallest, each adds to what holds it or is cut out of
+// it. The whole list may run either way round, so its total area says which direction adds.
+static int32_t loops_to_cont(mat__cont_rec_t *edges, mat_vector<loop_t> &loops, mat__cont_rec_t **cont_p) {
+    double total = 0;
+    for (const loop_t &loop : loops)
+        total += loop.area;
+    std::sort(loops.begin(), loops.end(), [](const loop_t &a, const loop_t &b) {
+        const double size_a = std::fabs(a.area), size_b = std::fabs(b.area);
+        return size_a != size_b ? size_a > size_b : a.first < b.first;
+    });
+    operands_t operands;
+    mat__cop_shape_t *_new_buf = NEW_ARRAY(mat__cop_shape_t, loops.size() + 1);
+    CHECK(IS_PTR(_new_buf), 19002);
+    operands.ops.reset(_new_buf);
+    for (const loop_t &loop : loops) {
+        mat__cont_rec_t *poly = nullptr;
+        TRY(close_chain(edges + loop.first, loop.end - loop.first, &poly));
+        if (!poly) continue;
+        if (is_sliver(poly[1].e.lim.limits)) {
+            TRY(mat__poly_free(poly));
+            continue;
+        }
+        TRY(add_operand(operands, poly, (loop.area < 0) == (total < 0) ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF));
+    }
+    return combine(operands, cont_p);
+}
+
+int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_rec_t **poly_p) {
+    CHECK(IS_PTR(points) && IS_PTR(poly_p), 19001);
+    *poly_p = nullptr;
+    const int32_t n = std::max(num, 0);
+
+    const mat_array<int32_t> upright(NEW_ARRAY(int32_t, n));
+    CHECK_AS(upright, "((ullong)(vertical_segs) > 1000)", 19002);
+    const mat_array<mat__seg_t> segs(NEW_ARRAY(mat__seg_t, n));
+    CHECK_AS(segs, "((ullong)(segs) > 1000)", 19002);
+    const mat_array<mat__cont_rec_t> edges(NEW_ARRAY(mat__cont_rec_t, n));
+    CHECK_AS(edges, "((ullong)(new_segs) > 1000)", 19002);
+
+    int32_t n_upright = 0;
+    for (int32_t i = 0; i < n; ++i) {
+        segs[i] = {points[i > 0 ? i - 1 : n - 1], points[i]};
+        if (segs[i].ps.x == segs[i].pe.x) upright[n_upright++] = i;
+    }
+    std::sort(upright.get(), upright.get() + n_upright,
+              [&](int32_t a, int32_t b) { return segs[a].ps.x != segs[b].ps.x ? segs[a].ps.x < segs[b].ps.x : a < b; });
+    cancel_cut_lines(segs.get(), upright.get(), n_upright);
+    return mat_at_door(19002, [&] {
+        mat_vector<loop_t> loops;
+        trace_loops(segs.get(), n, edges.get(), loops);
+        return loops_to_cont(edges.get(), loops, poly_p);
+    });
+}

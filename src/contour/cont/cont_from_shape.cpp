@@ -1,0 +1,234 @@
+// Contours from shapes: every outline is a clockwise island, each edge given by its start point.
+#define MAT_MODULE "mat/mat_cont"
+#include <algorithm>
+#include <cmath>
+
+#include "contour/later.h"
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
+#include "mat/trans.h"
+
+namespace {
+
+constexpr int32_t LEAST_ROUNDED = 100;  // corners below this are cut straight
+constexpr int32_t LEAST_CUT = 10;       // and below this not cut at all
+
+mat__point_t off(const mat__point_t &p, int64_t dx, int64_t dy) {
+    return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
+}
+
+mat__cont_rec_t seg_from(const mat__point_t &ps) {
+    return seg_rec(ps, ps);
+}
+
+mat__cont_rec_t curve_from(const mat__point_t &ps, const mat__point_t &pc) {
+    return curve_rec(ps, ps, pc, true);
+}
+
+// Eight edges around a rectangle: sides from the even points, corner cuts from the odd ones.
+int32_t close_corners(const mat__point_t (&p)[8], const mat__point_t (&centres)[4], bool rounded,
+                      mat__cont_rec_t **result) {
+    mat_cont_holder poly;
+    TRY(mat__poly_create_fn(10, &poly, MAT_MODULE, __LINE__));
+    mat__cont_rec_t edges[8];
+    for (int i = 0; i < 8; ++i)
+        edges[i] = rounded && i % 2 ? curve_from(p[i], centres[i / 2]) : seg_from(p[i]);
+    TRY(mat__poly_add_edges(&poly, edges, 8));
+    poly[poly->e.poly.nedge + 1].e.seg.pe = p[0];  // the last edge ends there before the polygon is closed
+    TRY(mat__poly_filter_zero_length(poly));
+    TRY(mat__poly_close(poly));
+    *result = poly.release();
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_poly_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
+    mat_cont_holder poly;
+    TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
+    TRY(mat__poly_add_edges(&poly, edges, n));
+    TRY(mat__poly_close(poly));
+    *result = poly.release();
+    return 0;
+}
+
+int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int8_t shrink, mat__cont_rec_t **result) {
+    CHECK(npoints >= 3, 19001);
+    CHECK(IS_PTR(points) && IS_PTR(result), 19001);
+
+    mat_cont_holder poly;
+    TRY(mat__poly_create_fn(npoints + 2, &poly, MAT_MODULE, __LINE__));
+    mat__point_t last = points[npoints - 1];
+    for (int32_t i = 0; i < npoints; ++i) {
+        if (same_point(points[i], last)) continue;
+        mat__cont_rec_t edge = seg_from(points[i]);
+        TRY(mat__poly_add_edges(&poly, &edge, 1));
+        last = points[i];
+    }
+    TRY(mat__poly_close(poly));
+    if (!poly->e.poly.flags.is_island) TRY(mat__poly_change_dir(poly));
+    if (!shrink) {
+        *result = poly.release();
+        return 0;
+    }
+    TRY(mat__poly_shrink(poly, -10, result));
+    return 0;
+}
+
+int32_t mat__cont_limits2poly(const mat__limits_t *limits, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(limits), 19001);
+
+    const mat__point_t corners[5] = {{limits->x_max, limits->y_max},
+                                     {limits->x_max, limits->y_min},
+                                     {limits->x_min, limits->y_min},
+                                     {limits->x_min, limits->y_max},
+                                     {limits->x_max, limits->y_max}};
+    return mat__cont_create_simple(corners, 5, 0, result);
+}
+
+int32_t mat__cont_shape(const mat__shape_t *shape, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(shape) && IS_PTR(result), 19001);
+
+    switch (shape->type) {
+    case MAT_SHAPE_LINE:
+        return mat__cont_line(&shape->s.line, result);
+    case MAT_SHAPE_CIRCLE:
+        return mat__cont_circle(&shape->s.circle, result);
+    case MAT_SHAPE_SQUARE:
+        return mat__cont_square(&shape->s.square, result);
+    case MAT_SHAPE_RECT:
+        return mat__cont_rect(&shape->s.rect, result);
+    case MAT_SHAPE_ARC:
+        return mat__cont_arc(&shape->s.arc, result);
+    case MAT_SHAPE_CONT:
+        return mat__cont_dup_fn(shape->s.cont, result, MAT_MODULE, __LINE__);
+    default:
+        CHECK(0, 19001);
+    }
+}
+
+int32_t mat__cont_shape2(mat__shape_t *shape) {
+    CHECK(IS_PTR(shape), 19001);
+
+    if (shape->type == MAT_SHAPE_CONT) return 0;
+    mat__cont_rec_t *outline = nullptr;
+    TRY(mat__cont_shape(shape, &outline));
+    shape->type = MAT_SHAPE_CONT;
+    shape->s.cont = outline;
+    return 0;
+}
+
+int32_t mat__cont_circle(const mat__circle_t *circle, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(circle) && IS_PTR(result), 19001);
+
+    mat__cont_rec_t edge = curve_from(off(circle->pc, -int64_t{circle->r}, 0), circle->pc);
+    return mat_poly_from_edges(&edge, 1, result);
+}
+
+int32_t mat__cont_square(const mat__square_t *square, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(square) && IS_PTR(result), 19001);
+
+    const int64_t r = square->r;
+    mat__cont_rec_t edges[4] = {seg_from(off(square->pc, -r, -r)), seg_from(off(square->pc, -r, r)),
+                                seg_from(off(square->pc, r, r)), seg_from(off(square->pc, r, -r))};
+    return mat_poly_from_edges(edges, 4, result);
+}
+
+int32_t mat__cont_rect(const mat__rect_t *rect, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(rect) && IS_PTR(result), 19001);
+
+    mat__cont_rec_t edges[4] = {seg_from(rect->pll), seg_from(off(rect->pll, 0, rect->h)),
+                                seg_from(off(rect->pll, rect->w, rect->h)), seg_from(off(rect->pll, rect->w, 0))};
+    return mat_poly_from_edges(edges, 4, result);
+}
+
+//      e0 ------------------> e1       The four edges of a round-capped line and where they start:
+//     (  ps ............. pe    )      e0 straight, e1 the cap about pe, e2 straight back, e3 the cap about ps.
+//      e3 <------------------ e2
+int32_t mat__cont_line(const mat__line_t *line, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(line) && IS_PTR(result), 19001);
+
+    if (line->w.cap == MAT_CAP_SQUARE) {
+        mat__shape_t shape = {};
+        TRY(mat__trans_sqr_line_shape(line, &shape));
+        if (shape.type == MAT_SHAPE_RECT) return mat__cont_rect(&shape.s.rect, result);
+        CHECK_AS(shape.type == MAT_SHAPE_CONT, "shape.type != shape.type", 18001);
+        *result = shape.s.cont;
+        return 0;
+    }
+
+    const mat__point_t ps = line->seg.ps;
+    const mat__point_t pe = line->seg.pe;
+    const int32_t r = static_cast<int32_t>(line->w.r);
+    if (same_point(ps, pe)) {
+        const mat__circle_t dot = {ps, r};
+        return mat__cont_circle(&dot, result);
+    }
+    double c, s;  // the direction of travel, r long
+    if (ps.x == pe.x) {
+        c = 0;
+        s = pe.y > ps.y ? r : -r;
+    } else if (ps.y == pe.y) {
+        c = pe.x > ps.x ? r : -r;
+        s = 0;
+    } else {
+        const double a = std::atan2(double(pe.y) - ps.y, double(pe.x) - ps.x);
+        c = r * std::cos(a);
+        s = r * std::sin(a);
+    }
+    mat__cont_rec_t edges[4] = {
+        seg_from(round_point({ps.x - s, ps.y + c})), curve_from(round_point({pe.x - s, pe.y + c}), pe),
+        seg_from(round_point({pe.x + s, pe.y - c})), curve_from(round_point({ps.x + s, ps.y - c}), ps)};
+    return mat_poly_from_edges(edges, 4, result);
+}
+
+int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t height, int32_t radius,
+                               mat__cont_rec_t **contour_p) {
+    CHECK(IS_PTR(pc) && IS_PTR(contour_p), 19001);
+
+    *contour_p = nullptr;
+    const int64_t r = radius;
+    if (r < 0 || width < 2 * r || height < 2 * r) return 0;
+    const int64_t a = width / 2, b = height / 2;
+    const int64_t ax = a - r, by = b - r;
+    const mat__point_t p[8] = {off(*pc, -ax, b), off(*pc, ax, b),   off(*pc, a, by),   off(*pc, a, -by),
+                               off(*pc, ax, -b), off(*pc, -ax, -b), off(*pc, -a, -by), off(*pc, -a, by)};
+    const mat__point_t centres[4] = {off(*pc, ax, by), off(*pc, ax, -by), off(*pc, -ax, -by), off(*pc, -ax, by)};
+    return close_corners(p, centres, radius >= LEAST_ROUNDED, contour_p);
+}
+
+int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, int32_t cut_y, const mat__limits_t *keep,
+                                       mat__cont_rec_t **cont, uint8_t round, int8_t ignore_limits) {
+    CHECK(IS_PTR(rect) && IS_PTR(cont), 19001);
+
+    *cont = nullptr;
+    if (cut_x < LEAST_CUT || (!round && cut_y < LEAST_CUT)) return 0;
+    int64_t rx = cut_x, ry = cut_y;
+    const int64_t x = rect->pll.x, y = rect->pll.y, w = rect->w, h = rect->h;
+    if (IS_PTR(keep) && !ignore_limits) {
+        const int64_t left = keep->x_min - x, right = x + w - keep->x_max;
+        const int64_t below = keep->y_min - y, above = y + h - keep->y_max;
+        if (left <= 0 || right <= 0 || below <= 0 || above <= 0) {
+            vez__log_write("ERROR", "@$@#mat_cont@$@#GENERAL@$@#1289@$@#The limits must be fully contained in the "
+                                    "rectangle to be rounded.");
+            return 0;
+        }
+        // The largest cut that leaves the box alone.
+        const double mx = double(std::min(left, right)), my = double(std::min(below, above));
+        const auto largest = static_cast<int64_t>(std::sqrt(2 * mx * my) + mx + my);
+        rx = std::min(rx, largest);
+        ry = std::min(ry, largest);
+    }
+    if (round) ry = rx;
+    if (w < 2 * rx || h < 2 * ry) {
+        vez__log_write("ERROR", "@$@#mat_cont@$@#GENERAL@$@#1306@$@#The radius for rounding is too large for the given "
+                                "rectangle dimensions.");
+        return 0;
+    }
+    const mat__point_t &o = rect->pll;
+    const mat__point_t p[8] = {off(o, 0, ry),     off(o, 0, h - ry), off(o, rx, h),     off(o, w - rx, h),
+                               off(o, w, h - ry), off(o, w, ry),     off(o, w - rx, 0), off(o, rx, 0)};
+    const mat__point_t centres[4] = {off(o, rx, h - ry), off(o, w - rx, h - ry), off(o, w - rx, ry), off(o, rx, ry)};
+    return close_corners(p, centres, round && rx >= LEAST_ROUNDED && ry >= LEAST_ROUNDED, cont);
+}

@@ -1,0 +1,366 @@
+// A large rectangle inside a contour.
+//
+//     seed_point   a point inside: the middle of the box, or of the widest stretch across it
+//     inner_rect   the box around it that the contour leaves free along a cross and two diagonals
+//     fit_side     each side is drawn in until it is free, or pushed out as far as it goes
+//
+// A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or over a
+// hole, a careful fit begins anew beside the holes.
+#define MAT_MODULE "mat/mat_cont"
+#include "kernel/int/int.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/rough_box.h"
+#include "mat/dist.h"
+#include "mat/query.h"
+
+namespace {
+
+mat__point_t middle_of(const mat__limits_t &box) {
+    return {mid_i32(box.x_min, box.x_max), mid_i32(box.y_min, box.y_max)};
+}
+
+mat__seg_t seg_between(int64_t x1, int64_t y1, int64_t x2, int64_t y2) {
+    return {{sat_i32(x1), sat_i32(y1)}, {sat_i32(x2), sat_i32(y2)}};
+}
+
+bool is_empty(const mat__limits_t &box) {
+    return box.x_min >= box.x_max || box.y_min >= box.y_max;
+}
+
+double area_of(const mat__limits_t &box) {
+    return (static_cast<double>(box.x_max) - box.x_min) * (static_cast<double>(box.y_max) - box.y_min);
+}
+
+// The box placed by its middle: left of 0 that can be one unit away.
+mat__limits_t centred(const mat__limits_t &box) {
+    const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
+    const int64_t x = middle_of(box).x - w / 2, y = middle_of(box).y - h / 2;
+    return {sat_i32(x), sat_i32(y), sat_i32(x + w), sat_i32(y + h)};
+}
+
+// ---- A point inside ----
+
+constexpr int64_t BEYOND = 1000;  // a segment across a contour reaches so far beyond its box
+
+// The widest stretch inside, from every other crossing to the next one.
+struct stretch_t {
+    int64_t width = 0;
+    int32_t middle = 0;
+
+    // True when one of these is wider than all before.
+    bool take_wider(const mat__ip_t &ip, int32_t mat__point_t::*along) {
+        const int64_t before = width;
+        for (int32_t i = 0; i + 1 < ip.num; i += 2) {
+            const int32_t from = ip.pt[i].*along, to = ip.pt[i + 1].*along;
+            const int64_t new_width = std::abs(int64_t{to} - from);
+            if (new_width > width) *this = {new_width, mid_i32(from, to)};
+        }
+        return width > before;
+    }
+};
+
+int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &box, mat__point_t *seed,
+                            int32_t *inside) {
+    const mat__point_t c = middle_of(box);
+    *seed = c;
+    TRY(mat__query_point_in_cont(cont, &c, inside));
+    if (*inside) return 0;
+
+    static mat_ip_static scratch;
+    mat__ip_t *ip = nullptr;
+    TRY(scratch.ready(4, &ip));
+    stretch_t widest;
+    int32_t start_side = 0;
+    const mat__seg_t level = seg_between(box.x_min - BEYOND, c.y, box.x_max + BEYOND, c.y);
+    TRY(mat__int_seg2cont(&level, cont, 0, 0, -1, ip, &start_side));
+    if (ip->num < 2) return 0;
+    CHECK_AS(widest.take_wider(*ip, &mat__point_t::x), "max_i >= 0", 19001);
+    *seed = {widest.middle, c.y};
+
+    const mat__seg_t upright = seg_between(c.x, box.y_min - BEYOND, c.x, box.y_max + BEYOND);
+    TRY(mat__int_seg2cont(&upright, cont, 0, 0, -1, ip, &start_side));
+    if (ip->num < 2) return 0;
+    if (widest.take_wider(*ip, &mat__point_t::y)) *seed = {c.x, widest.middle};
+    return mat__query_point_in_cont(cont, seed, inside);
+}
+
+// ---- The rectangle ----
+
+constexpr int64_t MARGIN = 10;       // lines to be crossed end so far outside, probes run so far inside the rectangle
+constexpr int32_t TOLERANCE = 1000;  // a side may stay so far from where it could be
+constexpr int32_t GAP = 2;           // the rectangle keeps away from crossings
+
+int32_t crossings(const mat__seg_t &seg, const mat__cont_rec_t *cont, mat__ip_t *ip) {
+    const mat__shape_t region = cont_shape(cont);
+    mat__shape_t line = {MAT_SHAPE_SEG, {}};
+    line.s.seg = seg;
+    TRY(mat__int(&line, &region, ip, 0));
+    return 0;
+}
+
+struct rect_fitter_t {
+    const mat__cont_rec_t *cont;
+    const mat__limits_t limits;  // of the contour
+    const mat__point_t seed;
+    mat__limits_t rect;
+    bool is_careful = false;
+
+    int32_t cut_by_cross(mat__ip_t *ip);
+    int32_t cut_by_diagonals(mat__ip_t *ip);
+    void cut_by_holes();
+
+    // A side is told by its coordinate in `rect`.
+    using side_t = int32_t mat__limits_t::*;
+    int32_t fit_sides(mat__ip_t *ip);
+    int32_t relate(mat__dist_t *d) const;
+
+private:
+    int32_t draw_in(side_t side, mat__ip_t *ip, bool *moved);
+    double crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const;
+    int32_t push_out(side_t side);
+    static bool is_upper(side_t side) { return side == &mat__limits_t::x_max || side == &mat__limits_t::y_max; }
+    static bool is_upright(side_t side) { return side == &mat__limits_t::x_min || side == &mat__limits_t::x_max; }
+};
+
+int32_t rect_fitter_t::cut_by_cross(mat__ip_t *ip) {
+    rect = limits;
+    TRY(crossings(seg_between(seed.x, limits.y_min - MARGIN, seed.x, limits.y_max + MARGIN), cont, ip));
+    CHECK_AS(ip->num >= 2, "ip.num >= 2", 19001);
+    for (int32_t i = 0; i < ip->num; ++i) {
+        const int32_t y = ip->pt[i].y;
+        if (y < seed.y) rect.y_min = std::max(rect.y_min, y);
+        if (y > seed.y) rect.y_max = std::min(rect.y_max, y);
+    }
+    TRY(crossings(seg_between(limits.x_min - MARGIN, seed.y, limits.x_max + MARGIN, seed.y), cont, ip));
+    CHECK_AS(ip->num >= 2, "ip.num >= 2", 19001);
+    for (int32_t i = 0; i < ip->num; ++i) {
+        const int32_t x = ip->pt[i].x;
+        if (x < seed.x) rect.x_min = std::max(rect.x_min, x);
+        if (x > seed.x) rect.x_max = std::min(rect.x_max, x);
+    }
+    rect = grown_box(rect, -GAP);
+    return 0;
+}
+
+int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
+    const mat__point_t m = middle_of(rect);
+    const int64_t w = int64_t{rect.x_max} - rect.x_min + MARGIN, h = int64_t{rect.y_max} - rect.y_min + MARGIN;
+    const mat__seg_t diagonals[] = {seg_between(m.x - w, m.y - h, m.x + w, m.y + h),
+                                    seg_between(m.x - w, m.y + h, m.x + w, m.y - h)};
+    TRY(mat__int_seg2seg(&diagonals[0], &diagonals[1], ip, 0));
+    if (ip->num != 1) return 0;
+    int32_t inside = 0;
+    TRY(mat__query_point_in_cont(cont, &ip->pt[0], &inside));
+    if (!inside) return 0;
+    for (const mat__seg_t &diagonal : diagonals) {
+        TRY(crossings(diagonal, cont, ip));
+        for (int32_t i = 0; i < ip->num; ++i) {
+            const auto [x, y] = ip->pt[i];
+            if (x < int64_t{m.x} - GAP) rect.x_min = std::max(rect.x_min, x);
+            if (x > int64_t{m.x} + GAP) rect.x_max = std::min(rect.x_max, x);
+            if (y < int64_t{m.y} - GAP) rect.y_min = std::max(rect.y_min, y);
+            if (y > int64_t{m.y} + GAP) rect.y_max = std::min(rect.y_max, y);
+        }
+    }
+    return 0;
+}
+
+// Of a box that a hole reaches into, the largest strip beside the hole is kept.
+void rect_fitter_t::cut_by_holes() {
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        const mat__limits_t hole = grown_box(poly[1].e.lim.limits, GAP);
+        if (poly->e.poly.flags.is_island || !boxes_meet(rect, hole)) return;
+        mat__limits_t strips[4] = {rect, rect, rect, rect};
+        strips[0].x_max = hole.x_min;
+        strips[1].x_min = hole.x_max;
+        strips[2].y_max = hole.y_min;
+        strips[3].y_min = hole.y_max;
+        const mat__limits_t *largest = nullptr;
+        for (const mat__limits_t &strip : strips) {
+            if (!is_empty(strip) && (!largest || area_of(strip) > area_of(*largest))) largest = &strip;
+        }
+        if (largest) rect = *largest;
+    });
+}
+
+int32_t rect_fitter_t::fit_sides(mat__ip_t *ip) {
+    for (const side_t side :
+         {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
+        bool moved = false;
+        TRY(draw_in(side, ip, &moved));
+        if (!moved) TRY(push_out(side));
+    }
+    return 0;
+}
+
+int32_t rect_fitter_t::relate(mat__dist_t *d) const {
+    const mat__shape_t region = cont_shape(cont);
+    mat__shape_t shape;
+    TRY(mat__trans_limits2rect(&rect, &shape));
+    TRY(mat__dist(&shape, &region, d, DIST_MODE_FULL));
+    return 0;
+}
+
+// A line that moves along an axis, u, and reaches over a part of the other one, v. For an edge that crosses it now: where the
+// edge leaves it.
+//
+//       high ---+            The arc is followed from p to the first of these: the line's end, the top of the circle,
+//     v         | p-.        the edge's own end.
+//       low  ---+    '.
+//              at -->
+struct sweep_t {
+    double at, low, high;
+    bool along_x, forward;
+
+    double u(const mat__point_t &p) const { return along_x ? p.x : p.y; }
+    double v(const mat__point_t &p) const { return along_x ? p.y : p.x; }
+    bool reaches(double across) const { return low <= across && across <= high; }
+    bool is_ahead(double a, double of) const { return forward ? a > of : a < of; }
+    void stop(double where, double *end) const {
+        if (is_ahead(where, at) && is_ahead(*end, where)) *end = where;
+    }
+
+    double leaves(const mat__seg_t &seg) const {
+        const double u1 = u(seg.ps), v1 = v(seg.ps), du = u(seg.pe) - u1, dv = v(seg.pe) - v1;
+        const double part = (at - u1) / du;
+        if (du == 0 || part < 0 || part > 1 || !reaches(v1 + dv * part)) return at;
+        double end = forward == (du > 0) ? u1 + du : u1;
+        for (const double limit : {low, high}) {
+            if (dv != 0) stop(u1 + du * ((limit - v1) / dv), &end);
+        }
+        return end;
+    }
+
+    double leaves(const mat__curve_t &arc) const {
+        const double uc = u(arc.pc), vc = v(arc.pc), r = point_dist(arc.ps, arc.pc);
+        const double cx = static_cast<double>(arc.pe.x) - arc.ps.x, cy = static_cast<double>(arc.pe.y) - arc.ps.y;
+        const bool is_full = same_point(arc.ps, arc.pe);
+        double farthest = at;
+        if (std::fabs(at - uc) >= r) return at;
+        for (const double side : {1.0, -1.0}) {
+            const double across = vc + side * std::sqrt(r * r - (at - uc) * (at - uc));
+            const double x = along_x ? at : across, y = along_x ? across : at;
+            const double turn = cx * (y - arc.ps.y) - cy * (x - arc.ps.x);  // above 0 left of the chord
+            const bool is_on = is_full || (arc.flags.cw ? turn > 0 : turn < 0);
+            if (!is_on || !reaches(across)) continue;
+            double end = forward ? uc + r : uc - r;
+            stop(uc, &end);
+            if (!is_full) stop(u(arc.ps), &end);
+            if (!is_full) stop(u(arc.pe), &end);
+            for (const double limit : {low, high}) {
+                const double du = std::sqrt(std::max(0.0, r * r - (limit - vc) * (limit - vc)));
+                stop(uc - du, &end);
+                stop(uc + du, &end);
+            }
+            if (is_ahead(end, farthest)) farthest = end;
+        }
+        return farthest;
+    }
+};
+
+// Where a probe that crosses the contour will still cross the same edge: nothing in between needs to be looked at.
+double rect_fitter_t::crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const {
+    constexpr double SURE = 8;  // units from where the edge leaves within which the test itself decides
+    const mat__limits_t line = rough_box(probe);
+    const sweep_t sweep = {moves_along_x ? line.x_min * 1.0 : line.y_min, moves_along_x ? line.y_min * 1.0 : line.x_min,
+                           moves_along_x ? line.y_max * 1.0 : line.x_max, moves_along_x, forward};
+    double until = sweep.at;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            const double end =
+                edge.flags.type == MAT_CONT_TYPE_SEG ? sweep.leaves(edge.e.seg) : sweep.leaves(edge.e.curve);
+            const double sure = forward ? end - SURE : end + SURE;
+            if (sweep.is_ahead(sure, until)) until = sure;
+        }
+    });
+    return until;
+}
+
+// A probe along the side goes toward the seed until it crosses nothing; the side follows it.
+int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
+    int64_t at = rect.*side + (is_upper(side) ? -MARGIN : MARGIN);
+    const int64_t way = (is_upright(side) ? seed.x : seed.y) - at;
+    const int64_t steps = std::max<int64_t>(1, std::abs(way) / TOLERANCE);
+    const int64_t step = way / steps;
+    for (int64_t i = 1; i < steps;) {
+        const mat__seg_t probe = is_upright(side) ? seg_between(at, rect.y_min + MARGIN, at, rect.y_max - MARGIN)
+                                                  : seg_between(rect.x_min + MARGIN, at, rect.x_max - MARGIN, at);
+        int32_t start_side = 0;
+        TRY(mat__int_seg2cont(&probe, cont, 0, 0, -1, ip, &start_side));
+        if (ip->num == 0) break;
+        *moved = true;
+        const double sure = crossed_until(probe, is_upright(side), step > 0) - static_cast<double>(at);
+        const int64_t n = std::min(steps - i, 1 + static_cast<int64_t>(sure / static_cast<double>(step)));
+        at += n * step;
+        i += n;
+    }
+    if (!*moved) return 0;
+    const int64_t least = is_upright(side) ? rect.x_min : rect.y_min, most = is_upright(side) ? rect.x_max : rect.y_max;
+    rect.*side = sat_i32(std::clamp(at, least, most));  // the seed may lie beyond the other side
+    return 0;
+}
+
+// Halves the way to the contour's box until the farthest free place is known.
+int32_t rect_fitter_t::push_out(side_t side) {
+    const int32_t from = rect.*side;
+    const int64_t sign = is_upper(side) ? 1 : -1;
+    int64_t min_dist = 0, max_dist = (int64_t{limits.*side} - from) * sign;
+    CHECK(max_dist >= min_dist && min_dist >= 0, 19001);
+
+    bool meets = true;  // so that one place is tried at least
+    for (int64_t left = max_dist / TOLERANCE; left > 0 && max_dist > min_dist; --left) {
+        if (max_dist - min_dist <= TOLERANCE && !meets) break;
+        const int64_t middle = (min_dist + max_dist) / 2;
+        rect.*side = sat_i32(from + sign * middle);
+        mat__dist_t d = {};
+        TRY(relate(&d));
+        meets = d.intersect || (is_careful && d.inclusion != MAT_DIST_INC_1_IN_2);
+        (meets ? max_dist : min_dist) = middle;
+    }
+    if (is_careful) rect.*side = sat_i32(from + sign * min_dist);
+    return 0;
+}
+
+int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &limits, const mat__point_t &seed,
+                            mat__limits_t *rect, bool *found) {
+    static mat_ip_static scratch;
+    mat__ip_t *ip = nullptr;
+    TRY(scratch.ready(10, &ip));
+    rect_fitter_t fitter = {cont, limits, seed, limits};
+    TRY(fitter.cut_by_cross(ip));
+    if (is_empty(fitter.rect)) return 0;
+    TRY(fitter.cut_by_diagonals(ip));
+    fitter.rect = grown_box(fitter.rect, -GAP);
+    if (is_empty(fitter.rect)) return 0;
+    const mat__limits_t start = fitter.rect = centred(fitter.rect);
+    mat__dist_t d = {};
+    TRY(fitter.fit_sides(ip));
+    TRY(fitter.relate(&d));
+    if (d.inclusion != MAT_DIST_INC_1_IN_2) {
+        fitter.rect = start;
+        fitter.is_careful = true;
+        fitter.cut_by_holes();
+        TRY(fitter.fit_sides(ip));
+    }
+    *rect = fitter.rect;
+    *found = true;
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__cont_get_inner_limits(mat__cont_rec_t *cont, mat__limits_t *inner_limits) {
+    CHECK(IS_PTR(cont) && IS_PTR(inner_limits), 19001);
+
+    *inner_limits = MAT_NO_LIMITS;
+    mat__limits_t limits, rect;
+    mat__point_t seed;
+    int32_t inside = 0;
+    TRY(mat__cont_get_cont_limits(cont, &limits));
+    TRY(mat_cont_seed_point(cont, limits, &seed, &inside));
+    if (!inside) return 19001;
+    bool found = false;
+    TRY(mat_cont_inner_rect(cont, limits, seed, &rect, &found));
+    if (found) *inner_limits = rect;
+    return 0;
+}

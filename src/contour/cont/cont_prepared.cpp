@@ -1,0 +1,62 @@
+#define MAT_MODULE "mat/mat_cont"
+#include "contour/cont/cont_prepared.h"
+
+constexpr int32_t FEW_RECORDS = 32;  // so many are read as fast as a tree is asked
+constexpr int32_t FEW_QUESTIONS = 8;
+
+// Whether no edge comes near a box. False also while there is no tree yet.
+bool mat_region::is_clear_of(const mat__limits_t &other) {
+    if (rec_count(cont) <= FEW_RECORDS || (asked <= FEW_QUESTIONS && ++asked <= FEW_QUESTIONS)) return false;
+    if (edges.empty()) edges.build_of_edges({cont}, [](const mat_box_tree::item_t &) { return true; });
+    const mat__limits_t around = grown_box(other, MAT_REGION_NEAR + ARC_SLACK);
+    bool clear = true;
+    edges.search([&](const mat__limits_t &close, const mat__limits_t &) { return clear && boxes_meet(close, around); },
+                 [&](const mat_box_tree::item_t &) { clear = false; });
+    return clear;
+}
+
+int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
+    if (bands.empty()) {
+        each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { bands.emplace_back(poly); });
+        if (bands.size() > 1) polys.build_of_polys({cont});
+    }
+    *inside = 0;
+    if (bands.size() < 2) return bands.empty() ? 0 : bands[0].holds(point, inside);
+
+    int32_t status = 0, around = 0;
+    const mat__limits_t at = {point.x, point.y, point.x, point.y};
+    polys.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(close, at); },
+                 [&](const mat_box_tree::item_t &item) {
+                     const auto poly = std::lower_bound(
+                         bands.begin(), bands.end(), item.rec,
+                         [](const mat_poly_bands &one, const mat__cont_rec_t *rec) { return one.poly < rec; });
+                     int32_t in = 0;
+                     if (status == 0) status = poly->holds(point, &in);
+                     around += in;
+                 });
+    *inside = around & 1;
+    return status;
+}
+
+// The other one lies clear of every edge here, so one of its points says it for all of it.
+int32_t mat_region::measure_clear(mat_region &other, int32_t inclusion, mat__dist_t *d) {
+    const mat__cont_rec_t *start = nullptr;
+    each_poly(other.cont, [&](const mat__cont_rec_t *poly, int32_t) { return (start = poly + 2, false); });
+    int32_t inside = 0;
+    if (start) TRY(holds(start->e.seg.ps, &inside));
+    if (inside) *d = {{}, {}, -MAT_FAR, 0, inclusion};
+    return 0;
+}
+
+int32_t mat_region::relate(mat_region &a, mat_region &b, int32_t mode, mat__dist_t *d) {
+    const int32_t bound = d->dist;
+    *d = {{}, {}, MAT_FAR, 0, MAT_DIST_INC_NONE};
+    if (!boxes_meet(grown_box(a.box(), MAT_REGION_NEAR), b.box())) return 0;
+    if (b.is_clear_of(a.box())) return b.measure_clear(a, MAT_DIST_INC_1_IN_2, d);
+    if (a.is_clear_of(b.box())) return a.measure_clear(b, MAT_DIST_INC_2_IN_1, d);
+
+    const mat__shape_t shape_a = cont_shape(a.cont), shape_b = cont_shape(b.cont);
+    d->dist = bound;
+    TRY(mat__dist(&shape_a, &shape_b, d, mode));
+    return 0;
+}

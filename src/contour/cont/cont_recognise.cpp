@@ -1,0 +1,399 @@
+// Recognition of simple pads: a model is fitted to the contour, and its sizes come back with the average distance between the
+// two. Whether that is near enough is the caller's to say.
+//
+//     1--------0     The corners in the order of all arrays. One is cut when the contour stays away from it.
+//     |        |
+//     2--------3
+#define MAT_MODULE "mat/mat_cont"
+#include <utility>
+
+#include "kernel/base/memory.h"
+#include "kernel/base/num.h"
+#include "kernel/base/records.h"
+#include "mat/dist.h"
+
+namespace {
+
+constexpr double LEAST_AREA = 10.0;                  // of a box that is recognised
+constexpr double CORNER_LOSS = 0.8584073464102069;   // 4 - pi: what four round corners of radius 1 lose
+constexpr double ROUND_DEPTH = 0.41421356237309515;  // root 2 - 1: how far a round corner of radius 1 stays away
+constexpr double DISC_TO_BOX = 0.10730091830127586;  // (4 - pi) / 8: average distance of a disc of radius 1 to its box
+constexpr double ROOT_2 = 1.4142135623730951;
+constexpr double HALF_ROOT_2 = 0.7071067811865476;
+
+struct measures_t {
+    mat__limits_t box;
+    double w, h, area;
+    bool is_tiny() const { return w <= 0 || h <= 0 || w * h < LEAST_AREA; }
+};
+
+int32_t measure(const mat__cont_rec_t *cont, measures_t *m) {
+    TRY(mat__cont_get_cont_limits(cont, &m->box));
+    TRY(mat__cont_calc_area(cont, &m->area));
+    m->w = static_cast<double>(m->box.x_max) - m->box.x_min;
+    m->h = static_cast<double>(m->box.y_max) - m->box.y_min;
+    return 0;
+}
+
+// ---- Rectangles, ovals, circles ----
+
+// The rectangle or the stadium that fills the contour's box.
+struct envelope_t {
+    mat__seg_t skeleton = {};  // its centre line, r from each side
+    int32_t r = 0;
+    int32_t avr_dist = MAT_FAR;
+    double diff = 2147483647.0;
+};
+
+int32_t fit_envelope(const mat__cont_rec_t *cont, bool is_stadium, envelope_t *fit) {
+    measures_t m;
+    TRY(measure(cont, &m));
+    if (m.is_tiny()) return 0;
+
+    const int32_t r = round_i32((m.w > m.h ? m.h : m.w) / 2);
+    const int64_t left = int64_t{m.box.x_min} + r, low = int64_t{m.box.y_min} + r;
+    const mat__point_t start = {sat_i32(left), sat_i32(low)};
+    const mat__point_t end = m.w > m.h ? mat__point_t{sat_i32(int64_t{m.box.x_max} - r), start.y}
+                                       : mat__point_t{start.x, sat_i32(int64_t{m.box.y_max} - r)};
+    const double l = std::fabs(m.w - m.h), radius = r;
+    const double perim = is_stadium ? 2 * (MAT_PI * radius + l) : 2 * (m.w + m.h);
+    const double envelop_surf = is_stadium ? 2 * l * radius + MAT_PI * radius * radius : m.w * m.h;
+    CHECK(perim > 1.0, 19001);
+    CHECK(envelop_surf > 1.0, 19001);
+    *fit = {{start, end}, r, round_i32((envelop_surf - m.area) / perim), 1 - m.area / envelop_surf};
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__cont_is_rect(const mat__cont_rec_t *cont, double *diff_p, int32_t *avr_dist_p, mat__rect_t *rect_p) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(diff_p), 19001);
+    CHECK(IS_PTR(avr_dist_p), 19001);
+    CHECK(IS_PTR(rect_p), 19001);
+
+    *rect_p = {};
+    *avr_dist_p = MAT_FAR;
+    *diff_p = 1000.0;
+    envelope_t fit;
+    TRY(fit_envelope(cont, false, &fit));
+    *diff_p = fit.diff;
+    *avr_dist_p = fit.avr_dist;
+    if (std::fabs(fit.diff) >= 1.0 || fit.avr_dist == MAT_FAR) return 0;
+    const auto [ps, pe] = fit.skeleton;
+    const int64_t r = fit.r;
+    *rect_p = {{sat_i32(std::min(ps.x, pe.x) - r), sat_i32(std::min(ps.y, pe.y) - r)},
+               sat_i32(std::abs(int64_t{pe.x} - ps.x) + 2 * r),
+               sat_i32(std::abs(int64_t{pe.y} - ps.y) + 2 * r)};
+    return 0;
+}
+
+int32_t mat__cont_is_oval(const mat__cont_rec_t *cont, double *diff_p, int32_t *avr_dist_p, int32_t *r_p,
+                          mat__seg_t *seg_p) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(diff_p), 19001);
+    CHECK(IS_PTR(avr_dist_p), 19001);
+    CHECK(IS_PTR(r_p), 19001);
+    CHECK(IS_PTR(seg_p), 19001);
+
+    *seg_p = {};
+    *avr_dist_p = MAT_FAR;
+    *diff_p = 1000.0;
+    *r_p = 0;
+    envelope_t fit;
+    TRY(fit_envelope(cont, true, &fit));
+    *seg_p = fit.skeleton;
+    *avr_dist_p = fit.avr_dist;
+    *diff_p = fit.diff;
+    *r_p = fit.r;
+    return 0;
+}
+
+int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8_t *result) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(result), 19001);
+
+    *result = 0;
+    const double tol = tolerance == -1.0 ? 0.01 : tolerance;
+    if (IS_CHECKED_POLY(cont) && cont->e.poly.nedge == 1) {
+        *result = 1;
+        return 0;
+    }
+    double diff;
+    int32_t avr_dist;
+    mat__rect_t rect;
+    TRY(mat__cont_is_rect(cont, &diff, &avr_dist, &rect));
+    const double ratio = 1 - diff;
+    const double r = static_cast<double>((int64_t{rect.w} + rect.h) / 4);
+    *result = std::fabs(ratio - MAT_PI / 4) < tol && std::abs(trunc_i32(avr_dist - DISC_TO_BOX * r)) < tol * r &&
+              std::fabs(static_cast<double>(rect.w) - rect.h) < 5 * tol * r;
+    return 0;
+}
+
+// ---- Rounded rectangles ----
+
+namespace {
+
+// How far the contour lies from a rounded rectangle 2t larger on all sides, less these 2t. `d` comes with the distance that
+// bounds the search.
+int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t r0, int64_t t, mat__dist_t *d,
+                       int64_t *outer) {
+    const mat__point_t centre = {mid_i32(m.box.x_min, m.box.x_max), mid_i32(m.box.y_min, m.box.y_max)};
+    mat_cont_holder made;
+    TRY(mat__cont_rect_rounded(&centre, trunc_i32(m.w + 4.0 * t), trunc_i32(m.h + 4.0 * t), sat_i32(r0 + 2 * t),
+                               &made));
+    const mat__shape_t container = cont_shape(made), shape = cont_shape(cont);
+    CHECK(container.s.cont != ((void *)0), 19001);
+    TRY(mat__dist(&container, &shape, d, DIST_MODE_BOUNDED));
+    *outer = d->inclusion == MAT_DIST_INC_2_IN_1 ? std::abs(d->dist + 2 * t) : 2 * t;
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, int32_t *avr_dist_p, int32_t *r_p,
+                                int32_t *w_p, int32_t *h_p) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(avr_dist_p), 19001);
+    CHECK(IS_PTR(r_p), 19001);
+    CHECK(IS_PTR(w_p), 19001);
+    CHECK(IS_PTR(h_p), 19001);
+
+    *avr_dist_p = MAT_FAR;
+    *r_p = *w_p = *h_p = 0;
+    measures_t m;
+    TRY(measure(cont, &m));
+    *w_p = trunc_i32(m.w);
+    *h_p = trunc_i32(m.h);
+    if (m.is_tiny()) return 0;
+
+    const double radius2 = (m.w * m.h - m.area) / CORNER_LOSS;
+    CHECK(radius2 >= 0, 19001);
+    const int32_t r0 = round_i32(std::min(std::min(std::sqrt(radius2), m.h / 2), m.w / 2));
+    const int64_t t = tolerance;
+    const int64_t rr = std::max<int64_t>(t + 1, r0);
+    const mat__rect_t inner = {{sat_i32(m.box.x_min + rr), sat_i32(m.box.y_min + rr)},
+                               trunc_i32(m.w - 2.0 * static_cast<double>(rr)),
+                               trunc_i32(m.h - 2.0 * static_cast<double>(rr))};
+    if (inner.w <= 0 || inner.h <= 0) {
+        *avr_dist_p = sat_i32(rr);
+        *r_p = r0;
+        return 0;
+    }
+    const mat__shape_t shape = cont_shape(cont);
+    mat__shape_t inner_shape = {MAT_SHAPE_RECT, {}};
+    inner_shape.s.rect = inner;
+    mat__dist_t d = {};
+    TRY(mat__dist(&shape, &inner_shape, &d, DIST_MODE_BOUNDED));
+    const int64_t di = d.inclusion == MAT_DIST_INC_2_IN_1 ? rr + d.dist : 2 * t;
+
+    int64_t outer = 0;
+    TRY(outer_distance(cont, m, r0, t, &d, &outer));
+    *avr_dist_p = sat_i32(d.inclusion == MAT_DIST_INC_2_IN_1 ? std::max(outer, std::abs(di)) : 2 * t);
+    *r_p = r0;
+    if (outer <= t && di <= t) return 0;
+    const int64_t middle = (outer + di) / 2;
+    if (middle >= t) return 0;
+    const int64_t by = middle - di;
+    *r_p = sat_i32(r0 + by);
+    *w_p = sat_i32(*w_p + 2 * by);
+    *h_p = sat_i32(*h_p + 2 * by);
+    *avr_dist_p = sat_i32(middle);
+    return 0;
+}
+
+// ---- Cut corners ----
+
+namespace {
+
+struct corner_t {
+    int32_t dist;   // from the contour
+    double dx, dy;  // from its closest point, without sign
+};
+
+int32_t measure_corners(const mat__cont_rec_t *cont, const mat__limits_t &box, corner_t (&corners)[4]) {
+    const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
+    const mat__point_t points[4] = {
+        {box.x_max, box.y_max}, {box.x_min, box.y_max}, {box.x_min, box.y_min}, {box.x_max, box.y_min}};
+    const mat__shape_t shape = cont_shape(cont);
+    for (int32_t k = 0; k < 4; ++k) {
+        mat__shape_t corner = {MAT_SHAPE_POINT, {}};
+        corner.s.point = points[k];
+        mat__dist_t d = {};
+        d.dist = sat_i32(std::min(w, h) / 2);
+        TRY(mat__dist(&shape, &corner, &d, DIST_MODE_BOUNDED));
+        corners[k] = {d.dist, std::fabs(static_cast<double>(d.ps.x) - points[k].x),
+                      std::fabs(static_cast<double>(d.ps.y) - points[k].y)};
+    }
+    return 0;
+}
+
+// Whether the cut corners are cut alike; then each gets its flag.
+bool flag_corners(const corner_t (&corners)[4], int64_t t, int32_t n, double average, int32_t (&cut)[4]) {
+    for (const corner_t &corner : corners) {
+        if (n > 0 && corner.dist >= t && std::abs(int64_t{corner.dist} - trunc_i32(average)) > t) return false;
+    }
+    for (int32_t k = 0; k < 4; ++k)
+        cut[k] = corners[k].dist >= t;
+    return true;
+}
+
+struct cuts_t {
+    int32_t cut[4] = {};
+    int32_t n = 0;
+    int32_t depth = 0, dx = 0, dy = 0;  // averages: how far the corners are from the contour, and the legs of chamfers
+    bool ok = false;
+};
+
+// How deep the corners are cut, each alike on both sides of its diagonal.
+int32_t mat_cont_corner_depths(const mat__cont_rec_t *cont, int64_t t, const mat__limits_t &box, cuts_t *found) {
+    corner_t corners[4];
+    TRY(measure_corners(cont, box, corners));
+    double sum = 0;
+    int32_t n = 0;
+    for (const auto &[dist, dx, dy] : corners) {
+        if (dist <= t) continue;
+        if (static_cast<double>(t) > 10 * std::min(dx, dy)) return 0;  // the closest point lies along an edge
+        const double slope = dy / dx, steepness = slope < 1 ? 1 / slope : slope;
+        if (steepness - 1 > 2.0 * static_cast<double>(t) / dist) return 0;
+        sum += dist;
+        ++n;
+    }
+    const double average = n > 0 ? sum / n : 0;
+    found->ok = flag_corners(corners, t, n, average, found->cut);
+    found->n = n;
+    found->depth = round_i32(average);
+    return 0;
+}
+
+//           /|       The closest point p of the chamfer lies square to it: the legs follow from
+//     dy   / |       its distance and the direction from p to the corner.
+//         p  |
+//        /   |
+//       +----+  dx
+int32_t mat_cont_corner_cuts(const mat__cont_rec_t *cont, int64_t t, const mat__limits_t &box, cuts_t *found) {
+    corner_t corners[4];
+    TRY(measure_corners(cont, box, corners));
+    double depth = 0, leg_x = 0, leg_y = 0;
+    int32_t n = 0;
+    for (const auto &[dist, dx, dy] : corners) {
+        if (dist < t || dx == 0) continue;
+        const double alpha = std::atan2(dy, dx), sin_alpha = std::sin(alpha), cos_alpha = std::cos(alpha);
+        if (sin_alpha < MAT_SAME || cos_alpha < MAT_SAME) continue;
+        depth += dist;
+        leg_x += dist / cos_alpha;
+        leg_y += dist / sin_alpha;
+        ++n;
+    }
+    if (n > 0) {
+        depth /= n;
+        leg_x /= n;
+        leg_y /= n;
+    }
+    found->ok = flag_corners(corners, t, n, depth, found->cut);
+    found->n = n;
+    found->dx = round_i32(leg_x);
+    found->dy = round_i32(leg_y);
+    return 0;
+}
+
+// Both fits begin with this. *fits is set where there are alike corners and a box to fit a model to.
+int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_cont_corner_depths) find_cuts,
+                         measures_t *m, cuts_t *cuts, int32_t *w_p, int32_t *h_p, bool *fits) {
+    TRY(measure(cont, m));
+    TRY(find_cuts(cont, t, m->box, cuts));
+    if (!cuts->ok) return 0;
+    *w_p = trunc_i32(m->w);
+    *h_p = trunc_i32(m->h);
+    *fits = !m->is_tiny();
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t tolerance, uint8_t *round_p,
+                                    int32_t *avr_dist_p, int32_t *r_p, int32_t *w_p, int32_t *h_p, int32_t *corners_p) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(round_p), 19001);
+    CHECK(IS_PTR(avr_dist_p), 19001);
+    CHECK(IS_PTR(r_p), 19001);
+    CHECK(IS_PTR(w_p), 19001);
+    CHECK(IS_PTR(h_p), 19001);
+    CHECK(IS_PTR(corners_p), 19001);
+
+    *round_p = 0;
+    std::fill_n(corners_p, 4, 0);
+    *avr_dist_p = MAT_FAR;
+    *r_p = *w_p = *h_p = 0;
+    measures_t m;
+    cuts_t cuts;
+    bool fits = false;
+    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_depths, &m, &cuts, w_p, h_p, &fits));
+    if (!fits) return 0;
+
+    const double least_side = std::min(m.w, m.h);
+    double c = cuts.depth, leg = c * ROOT_2;
+    const int32_t overlap = tolerance / -10;
+    if (m.w - 2 * leg < overlap || m.h - 2 * leg < overlap) return 0;
+    if (leg > m.w / 2 || leg > m.h / 2) {
+        leg = least_side / 2;
+        c = trunc_i32(leg * HALF_ROOT_2);
+    }
+
+    // As round corners, where their radius fits, and as chamfers: what comes nearer to the contour's area.
+    const double rho = c / ROUND_DEPTH;
+    int32_t r1 = round_i32(rho);
+    double round_area = 2 * m.w * m.h;
+    if (tolerance + least_side / 2 >= r1) {
+        if (r1 > least_side / 2) {
+            r1 = trunc_i32(least_side / 2);
+            c = trunc_i32(r1 * ROUND_DEPTH);
+        }
+        round_area = m.w * m.h - cuts.n * (rho * rho * CORNER_LOSS * 0.25);
+    }
+    const double chamfer_area = m.w * m.h - cuts.n * (c * c);
+    const double round_diff = std::fabs(m.area - round_area), chamfer_diff = std::fabs(m.area - chamfer_area);
+    const bool is_chamfer = round_diff > chamfer_diff;
+    const double perim = is_chamfer ? 2 * (m.w - 2 * leg) + 2 * (m.h - 2 * leg) + 8 * c
+                                    : 2 * (m.w - 2.0 * r1) + 2 * (m.h - 2.0 * r1) + 2 * MAT_PI * r1;
+    if (perim == 0) return 0;
+    *round_p = !is_chamfer && r1 > 0;
+    *r_p = is_chamfer ? trunc_i32(c / HALF_ROOT_2) : r1;
+    *avr_dist_p = trunc_i32((is_chamfer ? chamfer_diff : round_diff) / perim);
+    std::copy_n(cuts.cut, 4, corners_p);
+    return 0;
+}
+
+int32_t mat__cont_is_asymmetric_chamfered_rect_gen(const mat__cont_rec_t *cont, uint32_t tolerance, int32_t *avr_dist_p,
+                                                   int32_t *dx_p, int32_t *dy_p, int32_t *w_p, int32_t *h_p,
+                                                   int32_t *corners_p) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(avr_dist_p), 19001);
+    CHECK(IS_PTR(dx_p), 19001);
+    CHECK(IS_PTR(dy_p), 19001);
+    CHECK(IS_PTR(w_p), 19001);
+    CHECK(IS_PTR(h_p), 19001);
+    CHECK(IS_PTR(corners_p), 19001);
+
+    std::fill_n(corners_p, 4, 0);
+    *avr_dist_p = *dx_p = *dy_p = MAT_FAR;
+    *w_p = *h_p = 0;
+    measures_t m;
+    cuts_t cuts;
+    bool fits = false;
+    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_cuts, &m, &cuts, w_p, h_p, &fits));
+    if (!fits) return 0;
+
+    const double overlap = static_cast<double>(int64_t{tolerance} / -10);
+    if (m.w - 2.0 * cuts.dx < overlap || m.h - 2.0 * cuts.dy < overlap) return 0;
+    const int32_t dx = std::min(cuts.dx, trunc_i32(m.w / 2)), dy = std::min(cuts.dy, trunc_i32(m.h / 2));
+    const double cx = dx, cy = dy;
+    const double model_area = m.w * m.h - cuts.n * (cx * cy / 2);
+    const double perim = 2 * m.w + 2 * m.h + cuts.n * (std::sqrt(cx * cx + cy * cy) - cx - cy);
+    if (perim <= 0) return 0;
+    *avr_dist_p = trunc_i32(std::fabs(m.area - model_area) / perim);
+    *dx_p = dx;
+    *dy_p = dy;
+    std::copy_n(cuts.cut, 4, corners_p);
+    return 0;
+}

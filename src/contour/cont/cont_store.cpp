@@ -1,0 +1,281 @@
+// Contours as memory: making, copying, sharing, releasing and growing them.
+#define MAT_MODULE "mat/mat_cont"
+#include "contour/cont/cont_internal.h"
+
+#include <functional>
+
+#include "contour/cont/cont_order.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
+#include "mat/cop.h"
+#include "mat/poly.h"
+#include "vez/midlevel.h"
+
+constexpr int32_t MORE_RECORDS = 100;  // a full contour grows by this and by what it needs at once
+
+static mat__cont_rec_t *new_records(int32_t n, const char *file, int32_t line) {
+    return static_cast<mat__cont_rec_t *>(vez__mem_malloc(sizeof(mat__cont_rec_t) * n, 0, file, line));
+}
+
+int32_t mat__cont_create_fn(int32_t nalloc, mat__cont_rec_t **contour_p, const char *file, int32_t line) {
+    CHECK(IS_PTR(contour_p), 19001);
+    CHECK_AS(nalloc >= 2, "nalloc >=2", 19001);
+
+    mat__cont_rec_t *contour = new_records(nalloc, file, line);
+    CHECK(IS_PTR(contour), 19002);
+    contour[0] = {};
+    contour[0].e.hdr.nrec = 2;
+    contour[0].e.hdr.nalloc = nalloc;
+    contour[0].e.hdr.h_ind_id = -1;
+    contour[1] = {};
+    contour[1].flags.type = MAT_CONT_TYPE_LIM;
+    contour[1].e.lim.limits = MAT_NO_LIMITS;
+    *contour_p = contour;
+    return 0;
+}
+
+int32_t mat__cont_dup_fn(const mat__cont_rec_t *contour, mat__cont_rec_t **dup_cont_p, const char *file, int32_t line) {
+    CHECK(IS_PTR(contour), 19001);
+    CHECK(IS_PTR(dup_cont_p), 19001);
+    CHECK(IS_CONT_OR_POLY(contour), 19001);
+
+    const int32_t n = rec_count(contour);
+    mat__cont_rec_t *dup_cont = new_records(n, file, line);
+    CHECK(IS_PTR(dup_cont), 19002);
+    std::copy_n(contour, n, dup_cont);
+    if (!IS_CONT(contour)) {
+        dup_cont->e.poly.nalloc = n;
+        *dup_cont_p = dup_cont;
+        return 0;
+    }
+    dup_cont->e.hdr.nalloc = n;
+    dup_cont->e.hdr.h_ind_id = -1;
+    mat_cont_holder copy(dup_cont);
+    if (IS_IND_INH(contour) && contour[2].e.poly.next_isl != -1) {  // several islands: the order is made anew
+        copy->e.hdr.flags.is_inh = 0;
+        TRY(mat__cont_make_inh(&copy));
+    }
+    *dup_cont_p = copy.release();
+    return 0;
+}
+
+static int32_t delete_hole_index(mat__cont_rec_t *cont) {
+    if (cont->e.hdr.h_ind_id == -1) return 0;
+    TRY(vez__2d_delete(cont->e.hdr.h_ind_id));
+    cont->e.hdr.h_ind_id = -1;
+    return 0;
+}
+
+int32_t mat__cont_free(mat__cont_rec_t *cont) {
+    if (!IS_PTR(cont)) return 0;
+    if (IS_POLY(cont)) return mat__poly_free(cont);
+
+    mat_cont_forget_island(cont);
+    if (IS_CONT(cont) && cont->e.hdr.h_ind_id != -1) {
+        int32_t links = 0;
+        TRY(vez__mem_link_get(cont, &links));
+        if (links < 2) TRY(delete_hole_index(cont));
+    }
+    vez__mem_free(cont, 0, MAT_MODULE, __LINE__);
+    return 0;
+}
+
+int32_t mat__cont_link(mat__cont_rec_t *contour_p) {
+    CHECK(IS_PTR(contour_p) && IS_CONT_OR_POLY(contour_p), 19001);
+
+    TRY(vez__mem_link_add(contour_p));
+    return 0;
+}
+
+// ---- Appending ----
+
+// Room for that many records in all; the contour may move.
+static int32_t grow_to(mat__cont_rec_t **cont_p, int64_t nalloc) {
+    mat_cont_forget_island(*cont_p);
+    void *block = nullptr;
+    if (nalloc <= INT32_MAX) {
+        block = vez__mem_realloc(*cont_p, sizeof(mat__cont_rec_t) * nalloc, 0, MAT_MODULE, __LINE__);
+    }
+    mat__cont_rec_t *cont = static_cast<mat__cont_rec_t *>(block);
+    CHECK(IS_PTR(cont), 19002);
+    cont->e.hdr.nalloc = static_cast<int32_t>(nalloc);
+    *cont_p = cont;
+    return 0;
+}
+
+static bool is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont) {
+    const std::less<> before;
+    return !before(rec, cont) && before(rec, cont + cont->e.hdr.nrec);
+}
+
+// What is appended may be a part of the contour that grows: then it moves along.
+static int32_t append_records(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
+    mat__cont_rec_t *cont = *cont_p;
+    const int32_t n = poly->e.poly.nedge + 2;
+    const int32_t nrec = cont->e.hdr.nrec;
+    if (int64_t{nrec} + n > cont->e.hdr.nalloc) {
+        const bool own = is_part_of(poly, cont);
+        const ptrdiff_t at = own ? poly - cont : 0;
+        TRY(grow_to(cont_p, int64_t{cont->e.hdr.nalloc} + MORE_RECORDS + n));
+        cont = *cont_p;
+        if (own) poly = cont + at;
+    }
+    std::copy_n(poly, n, cont + nrec);
+    cont->e.hdr.nrec += n;
+    return 0;
+}
+
+static int32_t append_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
+    const mat__limits_t box = poly[1].e.lim.limits;
+    TRY(append_records(poly, cont_p));
+    widen((*cont_p)[1].e.lim.limits, box);
+    return 0;
+}
+
+// Whoever appends knows nothing of the order of the polygons, nor of the index that hangs on it.
+static int32_t give_up_order(mat__cont_rec_t *cont) {
+    cont->e.hdr.flags.is_inh = 0;
+    return delete_hole_index(cont);
+}
+
+int32_t mat__cont_add_phys_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
+    CHECK(IS_PTR(cont_p), 19001);
+    mat__cont_rec_t *cont = *cont_p;
+    CHECK(IS_PTR(poly) && IS_PTR(cont), 19001);
+    CHECK(IS_CONT(cont), 19001);
+    CHECK(IS_CHECKED_POLY(poly), 19001);
+
+    TRY(give_up_order(cont));
+    return append_poly(poly, cont_p);
+}
+
+int32_t mat_cont_append_poly_keep(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
+    CHECK(IS_PTR(cont_p), 19001);
+    mat__cont_rec_t *cont = *cont_p;
+    CHECK(IS_PTR(poly) && IS_PTR(cont), 19001);
+    CHECK(IS_CONT(cont), 19001);
+    CHECK(IS_CHECKED_POLY(poly), 19001);
+
+    return append_poly(poly, cont_p);
+}
+
+int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p) {
+    CHECK(IS_PTR(cont_p), 19001);
+    mat__cont_rec_t *cont = *cont_p;
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_CONT(cont) && poly_ind < ((cont)->e.hdr.nrec) && poly_ind > 0, 19001);
+    const mat__cont_rec_t *poly = cont + poly_ind;
+    CHECK_AS(has_poly_at(cont, poly_ind), MAT_TEXT(IS_CHECKED_POLY(poly)), 19001);
+
+    cont->e.hdr.flags.is_inh = 0;  // the index stays: the edits that copy polygons here keep it true
+    return append_records(poly, cont_p);
+}
+
+// Grows once, to the room that appending one polygon after the other would have come to.
+static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p) {
+    int64_t nrec = (*cont_p)->e.hdr.nrec;
+    int64_t nalloc = (*cont_p)->e.hdr.nalloc;
+    bool legal = true;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        const int32_t n = poly->e.poly.nedge + 2;
+        if (nrec + n > nalloc) nalloc += MORE_RECORDS + n;
+        nrec += n;
+        return legal = IS_CHECKED_POLY(poly);
+    });
+    CHECK(legal, 19001);
+    if (nrec == (*cont_p)->e.hdr.nrec) return 0;
+
+    TRY(give_up_order(*cont_p));
+    const bool own = is_part_of(cont, *cont_p);
+    const ptrdiff_t at = own ? cont - *cont_p : 0;
+    const int32_t end = rec_count(cont);
+    if (nalloc > (*cont_p)->e.hdr.nalloc) TRY(grow_to(cont_p, nalloc));
+    if (own) cont = *cont_p + at;
+    int32_t status = 0;
+    each_poly_between(cont, IS_CONT(cont) ? 2 : 0, end,
+                      [&](const mat__cont_rec_t *poly, int32_t) { return (status = append_poly(poly, cont_p)) == 0; });
+    return status;
+}
+
+int32_t mat__cont_add_phys_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(cont_p), 19001);
+    CHECK(IS_CONT_OR_POLY(cont), 19001);
+
+    if (*cont_p) {
+        CHECK(IS_PTR(*cont_p) && IS_CONT(*cont_p), 19001);
+        return append_cont(cont, cont_p);
+    }
+    mat_cont_holder made;
+    TRY(mat__cont_create_fn(2, &made, MAT_MODULE, __LINE__));
+    TRY(append_cont(cont, &made));
+    *cont_p = made.release();
+    return 0;
+}
+
+// ---- Adding and subtracting as regions ----
+
+static int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, mat__cop_op_t op) {
+    CHECK(IS_PTR(poly) && IS_PTR(cont_p), 19001);
+    mat__cont_rec_t *cont = *cont_p;
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+
+    if (IS_CONT(cont)) TRY(give_up_order(cont));
+    mat__cop_shape_t operands[2] = {};
+    operands[0].shape.type = operands[1].shape.type = MAT_SHAPE_CONT;
+    operands[0].shape.s.cont = cont;
+    operands[0].op = MAT_COP_OP_UNION;
+    operands[1].shape.s.cont = poly;
+    operands[1].op = op;
+    TRY(mat__cop_do(operands, 2, cont_p, nullptr));
+    TRY(mat__cont_free(cont));
+    return 0;
+}
+
+int32_t mat__cont_add_poly(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
+    return combine(poly, cont_p, MAT_COP_OP_UNION);
+}
+
+int32_t mat__cont_subtract_poly(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
+    return combine(poly, cont_p, MAT_COP_OP_DIFF);
+}
+
+// ---- Limits and index after a change in place ----
+
+int32_t mat_cont_poly_in_list(const mat__cont_rec_t *poly, mat__cont_rec_t **polys, int32_t n, uint8_t *found) {
+    CHECK(IS_PTR(found), 19001);
+
+    *found = !polys || std::find(polys, polys + std::max(n, 0), poly) != polys + std::max(n, 0);
+    return 0;
+}
+
+int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, int32_t n) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+
+    // Listed polygons first, so that nobody looks for each polygon in the list.
+    const std::less<> before;
+    for (int32_t i = 0; polys && i < n; ++i) {
+        const bool own = !before(polys[i], cont) && before(polys[i], cont + rec_count(cont));
+        if (own && is_poly_rec(*polys[i])) TRY(mat__poly_recalc_limits(polys[i]));
+    }
+    int32_t status = 0;
+    mat__limits_t box = MAT_NO_LIMITS;
+    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
+        if (!polys) status = mat__poly_recalc_limits(poly);
+        widen(box, poly[1].e.lim.limits);
+        return status == 0;
+    });
+    TRY(status);
+    cont[1].e.lim.limits = box;
+    return 0;
+}
+
+int32_t mat_cont_refill_hole_index(mat__cont_rec_t *cont) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+
+    if (!IS_IND_INH(cont)) return 0;
+    if (cont[2].e.poly.next_isl != -1)
+        return delete_hole_index(cont);  // holes behind the first island have no place in it
+    TRY(vez__2d_clear(cont->e.hdr.h_ind_id));
+    TRY(mat_cont_fill_hole_index(cont, cont->e.hdr.h_ind_id));
+    return 0;
+}

@@ -1,0 +1,253 @@
+// What is wrong with a contour: a list of marks, each a point or the rectangle of a polygon.
+#define MAT_MODULE "mat/mat_cont"
+#include "contour/poly/poly_internal.h"
+#include "contour/cont/cont_prepared.h"
+#include "contour/poly/poly_repair.h"
+#include "kernel/int/int.h"
+
+// ---- Marks ----
+
+int32_t mat_cont_violation_add(mat__cont_violation_list_t *list, uint32_t kind, const mat__shape_t *mark) {
+    if (int64_t{list->count} + 1 >= list->capacity) {
+        const int32_t room = grown(list->count + 1, list->capacity, 1);
+        mat__cont_violation_t *_new_buf = RESIZE_ARRAY(list->marks, room);
+        CHECK(IS_PTR(_new_buf), 1001);
+        list->marks = _new_buf;
+        list->capacity = room;
+    }
+    list->marks[list->count++] = {kind, *mark};
+    return 0;
+}
+
+namespace {
+
+enum kind_t : uint32_t {
+    CROSSING = 1,
+    ISLAND_OUTSIDE = 2,
+    HOLE_OUTSIDE = 3,
+    SMALL_POLY = 4
+};
+
+struct violations_t : mat__cont_violation_list_t {
+    violations_t() : mat__cont_violation_list_t{} {}
+    violations_t(const violations_t &) = delete;
+    violations_t &operator=(const violations_t &) = delete;
+    ~violations_t() { FREE_ARRAY(marks); }
+
+    int32_t add(kind_t kind, const mat__point_t &point) {
+        mat__shape_t mark = {MAT_SHAPE_POINT, {}};
+        mark.s.point = point;
+        return mat_cont_violation_add(this, kind, &mark);
+    }
+    int32_t add(kind_t kind, const mat__limits_t &box) {
+        mat__shape_t mark = {MAT_SHAPE_RECT, {}};
+        mark.s.rect = {
+            {box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min), sat_i32(int64_t{box.y_max} - box.y_min)};
+        return mat_cont_violation_add(this, kind, &mark);
+    }
+};
+
+// ---- Crossings ----
+
+// Where edges of different polygons meet, each edge with those of the polygons before its own.
+int32_t cross_points(const mat__cont_rec_t *cont, bool first_only, mat__ip_t *ip) {
+    mat_box_tree edges;
+    edges.build_of_edges({cont}, [](const mat_box_tree::item_t &) { return true; });
+    mat_vector<const mat__cont_rec_t *> before;
+    return mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            const mat__limits_t box = grown_box(close_box(edge), ARC_SLACK);
+            before.clear();
+            edges.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(box, close); },
+                         [&](const mat_box_tree::item_t &item) {
+                             if (item.rec < poly) before.push_back(item.rec);
+                         });
+            std::sort(before.begin(), before.end());
+            for (const mat__cont_rec_t *other : before) {
+                if (first_only && ip->num > 0) return 0;
+                TRY(mat__int_edge2edge(&edge, other, ip, 1, 1));
+            }
+        }
+        return 0;
+    });
+}
+
+int32_t add_crossings(const mat__cont_rec_t *cont, bool first_only, violations_t &found) {
+    struct set_t : mat__ip_t {
+        set_t() : mat__ip_t{} {}
+        ~set_t() { mat__int_destruct(this); }
+    } ip;
+    TRY(mat__int_construct(&ip, 2));
+    TRY(cross_points(cont, first_only, &ip));
+    const int32_t n = first_only ? std::min(ip.num, 1) : ip.num;
+    for (int32_t i = 0; i < n; ++i)
+        TRY(found.add(CROSSING, ip.pt[i]));
+    return 0;
+}
+
+int32_t add_self_crossings(mat__cont_rec_t *poly, bool first_only, violations_t &found) {
+    mat__point_t *points = nullptr;
+    int32_t n = 0;
+    const int32_t status = mat__poly_si(poly, first_only, &points, &n);
+    const mat_array<mat__point_t> owned(points);
+    TRY(status);
+    if (first_only) n = std::min(n, 1);
+    for (int32_t i = 0; i < n; ++i)
+        TRY(found.add(CROSSING, points[i]));
+    return 0;
+}
+
+// ---- Single polygons ----
+
+// Moves a point into the polygon by one unit, where that can be.
+int32_t nudge_inside(mat_poly_bands &poly, mat__point_t *point, int32_t *inside) {
+    constexpr int32_t STEPS[][2] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
+    for (const auto &[dx, dy] : STEPS) {
+        const mat__point_t moved = {sat_i32(int64_t{point->x} + dx), sat_i32(int64_t{point->y} + dy)};
+        TRY(poly.holds(moved, inside));
+        if (!*inside) continue;
+        *point = moved;
+        return 0;
+    }
+    return poly.holds(*point, inside);
+}
+
+int32_t inner_point(const mat__cont_rec_t *poly, mat__point_t *point) {
+    mat_poly_bands bands(poly);
+    int32_t inside = 0;
+    *point = poly[2].e.seg.ps;
+    TRY(nudge_inside(bands, point, &inside));
+    if (inside) return 0;
+    *point = poly[2].e.seg.pe;
+    return nudge_inside(bands, point, &inside);
+}
+
+int32_t is_small(const mat__cont_rec_t *poly, uint32_t size, uint32_t mode, bool *small) {
+    const mat__limits_t &box = poly[1].e.lim.limits;
+    const bool narrow = int64_t{box.x_max} - box.x_min <= size;
+    const bool low = int64_t{box.y_max} - box.y_min <= size;
+    double area = 0;
+    switch (mode) {
+    case 0:
+        *small = narrow || low;
+        return 0;
+    case 1:
+        *small = narrow && low;
+        return 0;
+    case 2:
+        TRY(mat__poly_calc_area(poly, &area));
+        *small = static_cast<double>(size) * size >= std::fabs(area);
+        return 0;
+    default:
+        *small = false;
+        return 0;
+    }
+}
+
+// An island lies inside the contour when an odd number of polygons hold it, itself among them; a hole when it is even.
+int32_t check_place(const mat__cont_rec_t *poly, int32_t polys, mat_region &region, violations_t &found) {
+    const mat__limits_t &box = poly[1].e.lim.limits;
+    const bool is_island = poly->e.poly.flags.is_island;
+    if (polys == 1) return is_island ? 0 : found.add(HOLE_OUTSIDE, box);
+
+    mat__point_t point;
+    int32_t inside = 0;
+    TRY(inner_point(poly, &point));
+    TRY(region.holds(point, &inside));
+    if (is_island && !inside) return found.add(ISLAND_OUTSIDE, box);
+    if (!is_island && inside) return found.add(HOLE_OUTSIDE, box);
+    return 0;
+}
+
+struct limits_t {
+    bool first_only;
+    uint32_t size, size_mode;
+    int32_t spike_len, short_len;
+};
+
+int32_t check_poly(mat__cont_rec_t *poly, int32_t polys, mat_region &region, const limits_t &limits,
+                   violations_t &found) {
+    const auto is_enough = [&] { return limits.first_only && found.count > 0; };
+    TRY(add_self_crossings(poly, limits.first_only, found));
+    if (is_enough()) return 0;
+    if (limits.spike_len > 0) {
+        TRY(mat_poly_validate_spikes(poly, limits.first_only, limits.spike_len, limits.spike_len / 100, &found));
+        if (is_enough()) return 0;
+    }
+    if (limits.short_len > 0) {
+        TRY(mat_poly_validate_short_edges(poly, limits.first_only, limits.short_len, &found));
+        if (is_enough()) return 0;
+    }
+    TRY(check_place(poly, polys, region, found));
+    bool small = false;
+    if (limits.size > 0) TRY(is_small(poly, limits.size, limits.size_mode, &small));
+    return small ? found.add(SMALL_POLY, poly[1].e.lim.limits) : 0;
+}
+
+int32_t validate(mat__cont_rec_t *cont, const limits_t &limits, violations_t &found) {
+    int32_t polys = 0;
+    TRY(mat__cont_count_poly(cont, &polys));
+    if (polys > 1) TRY(add_crossings(cont, limits.first_only, found));
+    mat_region region(cont);
+    int32_t status = 0;
+    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
+        if (limits.first_only && found.count > 0) return false;
+        return (status = check_poly(poly, polys, region, limits, found)) == 0;
+    });
+    return status;
+}
+
+}  // namespace
+
+int32_t mat__cont_validate_control(mat__cont_rec_t *cont, uint32_t first_only, uint32_t size_limit, uint32_t size_mode,
+                                   int32_t spike_len, int32_t short_len, int32_t, uint32_t *num_violations,
+                                   uint32_t **violation_type, mat__shape_t **violation_mark) {
+    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(num_violations), 19001);
+    CHECK(IS_PTR(violation_type), 19001);
+    CHECK(IS_PTR(violation_mark), 19001);
+    *num_violations = 0;
+    CHECK(IS_CONT_OR_POLY(cont), 19001);
+
+    violations_t found;
+    const limits_t limits = {first_only != 0, size_limit, size_mode, spike_len, short_len};
+    TRY(mat_at_door(19002, [&] { return validate(cont, limits, found); }));
+    *violation_type = nullptr;
+    *violation_mark = nullptr;
+    if (found.count == 0) return 0;
+
+    mat_array<uint32_t> v_t(NEW_ARRAY(uint32_t, found.count));
+    CHECK_AS(v_t, "((ullong)(v_t) > 1000)", 19002);
+    mat_array<mat__shape_t> v_m(NEW_ARRAY(mat__shape_t, found.count));
+    CHECK_AS(v_m, "((ullong)(v_m) > 1000)", 19002);
+    for (int32_t i = 0; i < found.count; ++i) {
+        v_t[i] = found.marks[i].kind;
+        v_m[i] = found.marks[i].mark;
+    }
+    *num_violations = static_cast<uint32_t>(found.count);
+    *violation_type = v_t.release();
+    *violation_mark = v_m.release();
+    return 0;
+}
+
+// ---- Hull ----
+
+int32_t mat__cont_points2conv_hull(const mat__point_t *points, int32_t npoints, mat__point_t **ch_points_p,
+                                   int32_t *num_ch_points_p) {
+    CHECK(IS_PTR(points), 19001);
+    CHECK(IS_PTR(ch_points_p) && IS_PTR(num_ch_points_p), 19001);
+    CHECK(npoints > 0, 19001);
+
+    const mat_array<const mat__point_t *> ch_points(NEW_ARRAY(const mat__point_t *, int64_t{npoints} + 1));
+    CHECK_AS(ch_points, "((ullong)(ch_points) > 1000)", 19002);
+    for (int32_t i = 0; i < npoints; ++i)
+        ch_points[i] = points + i;
+    const int32_t n = mat_cont_conv_hull(ch_points.get(), npoints);
+    mat__point_t *hull = NEW_ARRAY(mat__point_t, n);
+    CHECK_AS(IS_PTR(hull), "((ullong)(*ch_points_p) > 1000)", 19002);
+    for (int32_t i = 0; i < n; ++i)
+        hull[i] = *ch_points[i];
+    *ch_points_p = hull;
+    *num_ch_points_p = n;
+    return 0;
+}

@@ -1,0 +1,169 @@
+// Closing a polygon: the last edge ends at the first one's start, then limits, top and direction are final.
+//
+// A clockwise polygon is an island, a counter-clockwise one a hole. The sign of the area tells which; a single full
+// circle says it itself.
+#define MAT_MODULE "mat/mat_poly"
+#include "contour/poly/poly_internal.h"
+
+#include "kernel/base/check.h"
+#include "kernel/base/records.h"
+#include "mat/trans.h"
+
+// ---- Closing ----
+
+static int32_t chain_last_to_first(mat__cont_rec_t *poly, uint8_t round) {
+    auto &head = poly->e.poly;
+    mat__cont_rec_t *edge = poly + 1 + head.nedge;
+    CHECK(IS_EDGE(edge), 20001);
+    mat__limits_t box;
+    TRY(mat_poly_end_edge(edge, &poly[2].e.seg.ps, round, &box));
+
+    if (head.ntop < 0) head.ntop = 0;
+    if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > head.ytop) {
+        head.ntop = head.nedge - 1;
+        head.ytop = box.y_max;
+    }
+    widen(poly[1].e.lim.limits, box);
+    return 0;
+}
+
+int32_t mat_poly_close_limits(mat__cont_rec_t *poly) {
+    CHECK(IS_PTR(poly), 20001);
+    CHECK(IS_POLY(poly), 20001);
+    const int32_t nedge = poly->e.poly.nedge;
+    CHECK(nedge > 0, 20001);
+
+    return chain_last_to_first(poly, 1);
+}
+
+static bool mat_poly_orient_by_area(const mat__cont_rec_t *poly) {
+    double area = 0;
+    return mat_poly_signed_area(poly, 1, &area) != 0 || area >= 0;
+}
+
+// A polygon of one edge: a full circle.
+static bool mat_poly_orient_by_curves(const mat__cont_rec_t *poly) {
+    const uint32_t type = poly[2].flags.type;
+    return SOFT_CHECK(type == 4) ? poly[2].e.curve.flags.cw : mat_poly_orient_by_area(poly);
+}
+
+int32_t mat__poly_close_round(mat__cont_rec_t *poly, uint8_t round) {
+    CHECK(IS_PTR(poly), 20001);
+    CHECK(IS_POLY(poly), 20001);
+    const int32_t nedge = poly->e.poly.nedge;
+    CHECK(nedge > 0, 20001);
+
+    TRY(chain_last_to_first(poly, round));
+    const bool is_island = nedge == 1 ? mat_poly_orient_by_curves(poly) : mat_poly_orient_by_area(poly);
+    poly->e.poly.flags.is_island = is_island;
+    poly->e.poly.flags.is_checked = 1;
+    return 0;
+}
+
+int32_t mat__poly_close(mat__cont_rec_t *poly) {
+    return mat__poly_close_round(poly, 1);
+}
+
+// ---- Direction ----
+
+void mat__poly_reverse_edge(mat__cont_rec_t *edge) {
+    if (!IS_PTR(edge) || !is_edge_rec(*edge)) return;
+    std::swap(edge->e.seg.ps, edge->e.seg.pe);
+    if (edge->flags.type == MAT_CONT_TYPE_CURVE) edge->e.curve.flags.cw ^= 1;
+}
+
+int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 20001);
+
+    auto &head = poly->e.poly;
+    for (mat__cont_rec_t &edge : edges_of(poly))
+        mat__poly_reverse_edge(&edge);
+    std::reverse(edges_of(poly).begin(), edges_of(poly).end());
+    head.flags.is_island ^= 1;
+    head.ntop = sat_i32(int64_t{head.nedge} - head.ntop - 1);
+    return 0;
+}
+
+// ---- Limits and top from the edges ----
+
+int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
+    // clang-format off
+    CHECK(IS_PTR(poly)&&IS_POLY(poly), 19001);
+    // clang-format on
+
+    // Below every coordinate but the lowest two, which then belong to the first edge.
+    int32_t ytop = -MAT_FAR, ntop = poly->e.poly.nedge > 0 ? 0 : -1;
+    mat__limits_t limits = MAT_NO_LIMITS;
+    for (int32_t i = 0; i < poly->e.poly.nedge; ++i) {
+        const mat__cont_rec_t &edge = poly[2 + i];
+        const mat__point_t &ps = edge.e.seg.ps, &pe = edge.e.seg.pe;
+        if (ps.y > ytop) {
+            ntop = i;
+            ytop = ps.y;
+        }
+        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+            widen(limits, ps);
+            widen(limits, pe);
+        } else if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+            mat__limits_t box;
+            TRY(mat__trans_curve_limits(&edge.e.curve, &box));
+            widen(limits, box);
+            if (box.y_max > ytop && box.y_max > pe.y) {
+                ntop = i;
+                ytop = box.y_max;
+            }
+        }
+    }
+    poly->e.poly.ntop = ntop;
+    poly->e.poly.ytop = ytop;
+    poly[1].e.lim.limits = limits;
+    return 0;
+}
+
+// ---- Edges of almost no length ----
+
+int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge) {
+    if (edge->flags.type != MAT_CONT_TYPE_CURVE) return 0;
+    mat__dcurve_t dcurve = to_dcurve(edge->e.curve);
+    double r;
+    TRY(mat__trans_dcurve_round(&dcurve, &r));
+    edge->e.curve.ps = round_point(dcurve.ps);
+    edge->e.curve.pe = round_point(dcurve.pe);
+    edge->e.curve.pc = round_point(dcurve.pc);
+    return 0;
+}
+
+static bool nearly_meet(const mat__point_t &a, const mat__point_t &b) {
+    return std::abs(int64_t{a.x} - b.x) < 3 && std::abs(int64_t{a.y} - b.y) < 3;
+}
+
+// The edge kept last is dropped when it is a segment that hardly leaves its start: the edge behind it starts there
+// instead. Edge 0 comes again at the end, behind the last one.
+int32_t mat__poly_filter_zero_length(mat__cont_rec_t *poly) {
+    CHECK(IS_PTR(poly), 20001);
+    CHECK(IS_POLY(poly), 20001);
+    const int32_t nedge = poly->e.poly.nedge;
+    if (nedge < 2) return 0;
+
+    mat__cont_rec_t *edges = poly + 2;
+    int32_t kept = 0;
+    for (int32_t i = 1; i <= nedge; ++i) {
+        mat__cont_rec_t &edge = edges[i % nedge];
+        const mat__cont_rec_t &slot = edges[kept];
+        if (slot.flags.type == MAT_CONT_TYPE_SEG && nearly_meet(slot.e.seg.ps, edge.e.seg.ps)) {
+            edge.e.seg.ps = slot.e.seg.ps;
+            if (const int32_t status = mat_poly_recentre_edge(&edge)) {
+                std::copy(edges + i, edges + nedge, edges + kept);  // still a closed chain
+                poly->e.poly.nedge = kept + nedge - i;
+                return status;
+            }
+        } else {
+            ++kept;
+        }
+        if (i < nedge) edges[kept] = edge;
+    }
+    poly->e.poly.nedge = kept;
+    TRY(mat_poly_merge_foldbacks(poly));
+    if (poly->e.poly.nedge != nedge) TRY(mat__poly_recalc_limits(poly));
+    return 0;
+}

@@ -1,0 +1,237 @@
+// What is wrong with a polygon's edges, and repairs: spikes, short edges, arcs about a centre too far away, coordinates
+// off a grid.
+#define MAT_MODULE "mat/mat_poly"
+#include "contour/poly/poly_repair.h"
+
+#include <cmath>
+
+#include "contour/poly/poly_internal.h"
+#include "contour/poly/poly_strips.h"
+#include "kernel/dist/dist.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
+#include "mat/query.h"
+#include "mat/trans.h"
+#include "mat/vec.h"
+
+namespace {
+
+constexpr uint32_t SPIKE = 7;
+constexpr uint32_t SHORT_EDGE = 8;
+constexpr int32_t FARTHEST = 1016000000;  // 100 inches from the origin
+
+bool is_in_range(const mat__point_t &p) {
+    return -FARTHEST <= p.x && p.x <= FARTHEST && -FARTHEST <= p.y && p.y <= FARTHEST;
+}
+
+bool is_at_end_of_range(const mat__point_t &p) {
+    return std::min(p.x, p.y) == INT32_MIN || std::max(p.x, p.y) == INT32_MAX;
+}
+
+mat__point_t middle_of(const mat__cont_rec_t &edge) {
+    return {mid_i32(edge.e.seg.ps.x, edge.e.seg.pe.x), mid_i32(edge.e.seg.ps.y, edge.e.seg.pe.y)};
+}
+
+int32_t add_mark(mat__cont_violation_list_t *violations, uint32_t kind, const mat__point_t &at) {
+    mat__shape_t mark = {};
+    mark.type = MAT_SHAPE_POINT;
+    mark.s.point = at;
+    return mat_cont_violation_add(violations, kind, &mark);
+}
+
+// The nearest edge from i on, that one not included, in a direction; deleted records are passed over.
+const mat__cont_rec_t *neighbour(const mat__cont_rec_t *poly, int32_t i, int32_t step) {
+    const int32_t n = poly->e.poly.nedge;
+    for (int32_t tries = 0; tries < n; ++tries) {
+        i = (i + step + n) % n;
+        if (poly[i + 2].flags.type != MAT_CONT_TYPE_DEL) break;
+    }
+    return poly + i + 2;
+}
+
+int32_t dist_to_edge(const mat__point_t &p, const mat__cont_rec_t *edge, int32_t *dist) {
+    mat__point_t closest;
+    return edge->flags.type == MAT_CONT_TYPE_CURVE ? mat__dist_pt2curve(&p, &edge->e.curve, &closest, dist)
+                                                   : mat__dist_pt2seg(&p, &edge->e.seg, &closest, dist);
+}
+
+// 1 when `next` runs straight back along `prev`.
+int32_t mat_poly_fold_cos(const mat__cont_rec_t *prev, const mat__cont_rec_t *next, double *cos) {
+    mat__cont_rec_t back = *prev;
+    mat__poly_reverse_edge(&back);
+    double n1[2], n2[2];
+    TRY(mat__vec_norm_to_edge(&back, 1, n1));
+    TRY(mat__vec_norm_to_edge(next, 1, n2));
+    *cos = n1[0] * n2[0] + n1[1] * n2[1];
+    return 0;
+}
+
+// *result: 1 the edge's start lies back on the next edge, 2 its end on the one before, 3 both.
+int32_t mat_poly_check_spike_edge(mat__cont_rec_t *poly, int32_t i, int32_t maxlen, int32_t tol, int32_t *result) {
+    *result = 0;
+    const mat__cont_rec_t *edge = poly + i + 2;
+    const mat__cont_rec_t *prev = neighbour(poly, i, -1), *next = neighbour(poly, i, 1);
+    const mat__point_t &ps = edge->e.seg.ps, &pe = edge->e.seg.pe;
+    const double len = point_dist(ps, pe) + 0.5;
+    if (std::fabs(double(pe.x) - ps.x) > maxlen || std::fabs(double(pe.y) - ps.y) > maxlen || len > maxlen) return 0;
+
+    const struct {
+        const mat__point_t &end;
+        const mat__cont_rec_t *other;
+        int32_t bit;
+    } ends[2] = {{ps, next, 1}, {pe, prev, 2}};
+    for (const auto &[end, other, bit] : ends) {
+        int32_t d;
+        TRY(dist_to_edge(end, other, &d));
+        if (d > tol) continue;
+        bool folds = len / 2 >= d;
+        if (!folds && tol >= len) {
+            double cos;
+            TRY(mat_poly_fold_cos(prev, next, &cos));
+            folds = 1 - cos < 0.001;
+        }
+        if (folds) *result |= bit;
+    }
+    return 0;
+}
+
+// Chords of an arc within tol, each by its start point.
+int32_t mat_poly_arc_to_chords(const mat__curve_t &arc, int32_t tol, mat_vector<mat__cont_rec_t> &edges) {
+    mat__curve_t half = arc;
+    double w, ang, sweep;
+    TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
+    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001, 20001);
+    if (std::fabs(sweep) >= MAT_PI) TRY(20001);
+
+    const mat__dpoint_t pc = to_dpoint(arc.pc);
+    const mat__dseg_t chord = {to_dpoint(arc.ps), to_dpoint(arc.pe)};
+    double d;
+    TRY(mat_dist_dpt2dseg(&pc, &chord, nullptr, &d));
+    if (w / 2 > INT32_MAX) d = dist_from_seg(pc, chord.ps, chord.pe);  // the kernel's distances end there
+    sweep /= 2;
+    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
+    if (tol >= w / 2 - d || same_point(half.pe, arc.ps) || same_point(half.pe, arc.pe)) {
+        edges.push_back(seg_rec(arc.ps, arc.pe));
+        return 0;
+    }
+    if (is_at_end_of_range(half.pe)) TRY(20001);  // the arc runs beyond 32 bits: its halves would never get shorter
+    TRY(mat_poly_arc_to_chords(half, tol, edges));
+    ang += sweep;
+    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
+    return mat_poly_arc_to_chords(half, tol, edges);
+}
+
+int32_t mat_poly_rebuild_far_arcs(mat__cont_rec_t **poly_p, int32_t tol) {
+    const int32_t nedges = (*poly_p)->e.poly.nedge;
+    CHECK(nedges > 0, 20002);
+
+    mat_vector<mat__cont_rec_t> edges;
+    edges.reserve(nedges);
+    mat__point_t at = (*poly_p)[2].e.seg.ps;
+    for (const mat__cont_rec_t &edge : edges_of(*poly_p)) {
+        CHECK_AS(is_edge_rec(edge), "0", 20001);
+        if (!is_in_range(at) || !is_in_range(edge.e.seg.pe)) return 20001;
+        if (edge.flags.type == MAT_CONT_TYPE_CURVE && !is_in_range(edge.e.curve.pc)) {
+            TRY(mat_poly_arc_to_chords(edge.e.curve, tol, edges));
+        } else {
+            edges.push_back(edge);
+        }
+        at = edge.e.seg.pe;
+    }
+    mat_cont_holder rebuilt;
+    TRY(mat__poly_create_fn(static_cast<int32_t>(edges.size()) + 2, &rebuilt, MAT_MODULE, __LINE__));
+    for (mat__cont_rec_t &edge : edges)
+        TRY(mat__poly_add_edges(&rebuilt, &edge, 1));  // one by one: wide arcs stay whole
+    TRY(mat__poly_close(rebuilt));
+    *poly_p = rebuilt.release();
+    return 0;
+}
+
+int32_t mat_poly_round_point(mat__point_t *pt, double tol) {
+    CHECK(tol >= 1, 20001);
+
+    *pt = {round_i32(round_i32(pt->x / tol) * tol), round_i32(round_i32(pt->y / tol) * tol)};
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_poly_validate_spikes(mat__cont_rec_t *poly_in, uint32_t first_only, int32_t maxlen, int32_t tol,
+                                 mat__cont_violation_list_t *violations) {
+    CHECK(IS_PTR(poly_in) && IS_CHECKED_POLY(poly_in), 20001);
+
+    if (poly_in->e.poly.nedge < 4) return 0;
+    for (int32_t i = 0; i < poly_in->e.poly.nedge; ++i) {
+        const mat__cont_rec_t &edge = poly_in[i + 2];
+        if (!is_edge_rec(edge)) continue;
+        int32_t result;
+        TRY(mat_poly_check_spike_edge(poly_in, i, maxlen, tol, &result));
+        if (result == 0) continue;
+        TRY(add_mark(violations, SPIKE, result == 1 ? edge.e.seg.ps : result == 2 ? edge.e.seg.pe : middle_of(edge)));
+        if (first_only) return 0;
+    }
+    return 0;
+}
+
+int32_t mat_poly_validate_short_edges(mat__cont_rec_t *poly_in, uint32_t first_only, int32_t min_len,
+                                      mat__cont_violation_list_t *violations) {
+    CHECK(IS_PTR(poly_in) && IS_CHECKED_POLY(poly_in), 20001);
+
+    for (const mat__cont_rec_t &edge : edges_of(poly_in)) {
+        if (!is_edge_rec(edge)) continue;
+        mat__shape_t shape = {};
+        double len;
+        TRY(mat__cont_edge2shape(&edge, &shape, nullptr));
+        TRY(mat__query_shape_len(&shape, &len));
+        if (min_len <= len) continue;
+        TRY(add_mark(violations, SHORT_EDGE, middle_of(edge)));
+        if (first_only) return 0;
+    }
+    return 0;
+}
+
+int32_t mat_poly_check_coord_range(mat__cont_rec_t *poly, uint8_t *valid_segs, uint8_t *valid_curves) {
+    *valid_segs = *valid_curves = 1;
+    if (poly->e.poly.nedge <= 0) return 0;
+    mat__point_t at = poly[2].e.seg.ps;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        CHECK_AS(is_edge_rec(edge), "0", 20001);
+        const bool ends_in_range = is_in_range(at) && is_in_range(edge.e.seg.pe);
+        const bool is_arc = edge.flags.type == MAT_CONT_TYPE_CURVE;
+        if (!ends_in_range || (is_arc && !is_in_range(edge.e.curve.pc))) {
+            *(is_arc ? valid_curves : valid_segs) = 0;
+            return 0;
+        }
+        at = edge.e.seg.pe;
+    }
+    return 0;
+}
+
+int32_t mat__poly_fix_poly_with_illegal_segments(mat__cont_rec_t **poly_p, int32_t tol, uint8_t *is_fixed_p) {
+    CHECK(IS_PTR(poly_p), 20001);
+    CHECK(IS_PTR(*poly_p), 20001);
+    CHECK(IS_PTR(is_fixed_p), 20001);
+    CHECK(IS_POLY(*poly_p), 20001);
+
+    *is_fixed_p = 0;
+    uint8_t valid_segs, valid_curves;
+    TRY(mat_poly_check_coord_range(*poly_p, &valid_segs, &valid_curves));
+    if (!valid_segs) TRY(20001);
+    if (valid_curves) return 0;
+    TRY(mat_at_door(20002, [&] { return mat_poly_rebuild_far_arcs(poly_p, tol); }));
+    *is_fixed_p = 1;
+    return 0;
+}
+
+int32_t mat__poly_round_coord(mat__cont_rec_t *poly, double tol) {
+    CHECK(IS_PTR(poly), 20001);
+    CHECK(IS_POLY(poly), 20001);
+
+    for (mat__cont_rec_t &edge : edges_of(poly)) {
+        if (!is_edge_rec(edge)) continue;
+        TRY(mat_poly_round_point(&edge.e.seg.ps, tol));
+        TRY(mat_poly_round_point(&edge.e.seg.pe, tol));
+        if (edge.flags.type == MAT_CONT_TYPE_CURVE) TRY(mat_poly_round_point(&edge.e.curve.pc, tol));
+    }
+    return mat__poly_recalc_limits(poly);
+}

@@ -1,0 +1,110 @@
+// Walking contour records: over a polygon a step is its edges and two records, over any other record it is one.
+#pragma once
+
+#include <concepts>
+
+#include "kernel/base/num.h"
+#include "mat/cont.h"
+
+inline bool is_poly_rec(const mat__cont_rec_t &rec) {
+    return rec.flags.type == MAT_CONT_TYPE_POLY;
+}
+
+inline bool is_edge_rec(const mat__cont_rec_t &rec) {
+    return rec.flags.type == MAT_CONT_TYPE_SEG || rec.flags.type == MAT_CONT_TYPE_CURVE;
+}
+
+inline bool is_deleted_rec(const mat__cont_rec_t &rec) {
+    return rec.flags.type == MAT_CONT_TYPE_DEL;
+}
+
+// The number of records of a contour or of a polygon alone.
+inline int32_t rec_count(const mat__cont_rec_t *cont) {
+    return cont->flags.type == MAT_CONT_TYPE_HDR ? cont->e.hdr.nrec : cont->e.poly.nedge + 2;
+}
+
+// Whether a closed polygon begins at a record of a contour, with all the records it claims.
+inline bool has_poly_at(const mat__cont_rec_t *cont, int32_t at) {
+    const int32_t room = at < 2 ? -1 : cont->e.hdr.nrec - 2 - at;
+    if (room < 0 || !is_poly_rec(cont[at]) || cont[at + 1].flags.type != MAT_CONT_TYPE_LIM) return false;
+    const auto &poly = cont[at].e.poly;
+    return poly.flags.is_checked && poly.nedge >= 0 && poly.nedge <= room;
+}
+
+// Calls visit(poly, record index) for each polygon in record order, from one record to another. The contour may not
+// move during the walk. A visit that returns bool ends the walk with false.
+template <class Cont, class Visit>
+void each_poly_between(Cont *cont, int32_t from, int32_t to, Visit &&visit) {
+    int32_t i = from;
+    while (i < to) {
+        if (!is_poly_rec(cont[i])) {
+            ++i;
+            continue;
+        }
+        const int32_t nedge = cont[i].e.poly.nedge;
+        if (nedge < 0 || nedge > to - i - 2) return;  // it claims records that aren't there
+        const int32_t next = i + 2 + nedge;
+        if constexpr (requires {
+                          { visit(cont + i, i) } -> std::same_as<bool>;
+                      }) {
+            if (!visit(cont + i, i)) return;
+        } else {
+            visit(cont + i, i);
+        }
+        i = next;
+    }
+}
+
+// The same for all polygons of a contour, or for the one polygon itself.
+template <class Cont, class Visit>
+void each_poly(Cont *cont, Visit &&visit) {
+    each_poly_between(cont, cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0, rec_count(cont), visit);
+}
+
+// The edges of a polygon, for a range-based loop.
+template <class Rec>
+struct mat_edges_t {
+    Rec *first, *last;
+    Rec *begin() const { return first; }
+    Rec *end() const { return last; }
+};
+
+template <class Rec>
+mat_edges_t<Rec> edges_of(Rec *poly) {
+    return {poly + 2, poly + 2 + poly->e.poly.nedge};
+}
+
+// An edge record made from a segment or an arc, all other words 0.
+inline mat__cont_rec_t seg_rec(const mat__point_t &ps, const mat__point_t &pe) {
+    mat__cont_rec_t rec = {};
+    rec.flags.type = MAT_CONT_TYPE_SEG;
+    rec.e.seg = {ps, pe};
+    return rec;
+}
+
+inline mat__cont_rec_t curve_rec(const mat__point_t &ps, const mat__point_t &pe, const mat__point_t &pc, bool cw) {
+    mat__cont_rec_t rec = {};
+    rec.flags.type = MAT_CONT_TYPE_CURVE;
+    rec.e.curve = {ps, pe, pc, {cw, 0, 0}};
+    return rec;
+}
+
+// A contour or a polygon as a shape. It stays whose it was.
+inline mat__shape_t cont_shape(const mat__cont_rec_t *cont) {
+    mat__shape_t shape = {MAT_SHAPE_CONT, {}};
+    shape.s.cont = const_cast<mat__cont_rec_t *>(cont);
+    return shape;
+}
+
+// The body of a stroked arc begins with the curve that it strokes.
+inline const mat__curve_t *arc_curve(const mat__arc_t *arc) {
+    return reinterpret_cast<const mat__curve_t *>(arc);
+}
+
+inline mat__curve_t *arc_curve(mat__arc_t *arc) {
+    return reinterpret_cast<mat__curve_t *>(arc);
+}
+
+inline mat__dcurve_t to_dcurve(const mat__curve_t &c) {
+    return {to_dpoint(c.ps), to_dpoint(c.pe), to_dpoint(c.pc), {c.flags.cw, 0, 0}};
+}

@@ -1,0 +1,531 @@
+// How far two contours are apart.
+//
+//     measure_edges    the closest pair of edges, or the first that touches. Boxes leave out all pairs too far apart
+//     measure_polys    the same with the question whether one lies inside the other, which edges alone can't tell
+//     measure_holes    for a contour with a hole index: its first island, then the holes near the other contour
+//     measure_without_far_holes   the same for two indexed contours, and for one of several islands
+#define MAT_MODULE "mat/mat_dist"
+#include "kernel/dist/dist.h"
+
+#include <optional>
+
+#include "kernel/query/query_inside.h"
+#include "kernel/base/box_tree.h"
+#include "kernel/dist/dist_containment.h"
+
+namespace {
+
+constexpr int32_t PLAIN = -1;  // no direction
+
+struct question_t {
+    int32_t mode, direction, bound;
+    int32_t farthest = MAT_FAR;  // a distance beyond this needn't be told
+    bool side_only = false;      // only whether something is touched, inside or outside counts
+
+    bool meets_only() const { return mode == DIST_MODE_INT_ONLY; }
+    // Only edges whose boxes lie this close count; -1: all.
+    int32_t reach() const { return meets_only() ? 0 : bound > 0 ? bound : -1; }
+};
+
+using item_t = mat_box_tree::item_t;
+
+// ---- Edges ----
+
+struct found_t : mat__dist_t {
+    const mat__cont_rec_t *edge1 = nullptr, *edge2 = nullptr;
+
+    found_t() : mat__dist_t{{0, 0}, {0, 0}, MAT_FAR, 0, MAT_DIST_INC_NONE} {}
+
+    void exchange() {
+        std::swap(ps, pe);
+        std::swap(edge1, edge2);
+        inclusion = -inclusion;
+    }
+    void touch_at(const mat__point_t &at) {
+        ps = pe = at;
+        dist = 0;
+        intersect = 1;
+    }
+    // Of equals the first pair in record order counts, and the first that touches before all others.
+    bool is_before(const found_t &other) const {
+        if (intersect != other.intersect) return intersect;
+        if (!intersect && dist != other.dist) return dist < other.dist;
+        return edge1 != other.edge1 ? edge1 < other.edge1 : edge2 < other.edge2;
+    }
+};
+
+int32_t measure_pair(const question_t &q, const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, found_t *d) {
+    const bool straight1 = edge1.flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2.flags.type == MAT_CONT_TYPE_SEG;
+    const mat__seg_t *seg1 = &edge1.e.seg, *seg2 = &edge2.e.seg;
+    const mat__curve_t *curve1 = &edge1.e.curve, *curve2 = &edge2.e.curve;
+    mat__point_t *ps = &d->ps, *pe = &d->pe;
+    int32_t *dist = &d->dist, *meets = &d->intersect;
+    d->edge1 = &edge1;
+    d->edge2 = &edge2;
+    if (q.direction == PLAIN) {
+        TRY(straight1 && straight2 ? mat_dist_seg2seg(seg1, seg2, q.mode, ps, pe, dist, meets)
+            : straight1            ? mat_dist_seg2curve(seg1, curve2, q.mode, ps, pe, dist, meets)
+            : straight2            ? mat_dist_seg2curve(seg2, curve1, q.mode, pe, ps, dist, meets)
+                                   : mat_dist_curve2curve(curve1, curve2, q.mode, ps, pe, dist, meets));
+    } else {
+        const int32_t dir = q.direction, back = dir == 0 ? 180 : 0;
+        TRY(straight1 && straight2 ? mat_dist_seg2seg_dir(seg1, seg2, q.mode, dir, ps, pe, dist, meets)
+            : straight1            ? mat_dist_seg2curve_dir(seg1, curve2, q.mode, dir, ps, pe, dist, meets)
+            : straight2            ? mat_dist_seg2curve_dir(seg2, curve1, q.mode, back, pe, ps, dist, meets)
+                                   : mat_dist_curve2curve_dir(curve1, curve2, q.mode, dir, ps, pe, dist, meets));
+    }
+    if (d->dist == 0) d->intersect = 1;
+    return 0;
+}
+
+mat__point_t middle_of(const mat__point_t &a, const mat__point_t &b) {
+    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
+}
+
+mat__point_t nearest_vertex(const mat_edge_set &side, const mat__point_t &to) {
+    mat__point_t nearest = to;
+    double least = 1e300;
+    side.polys.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            const double dx = static_cast<double>(edge.e.seg.ps.x) - to.x;
+            const double dy = static_cast<double>(edge.e.seg.ps.y) - to.y;
+            if (dx * dx + dy * dy >= least) continue;
+            least = dx * dx + dy * dy;
+            nearest = edge.e.seg.ps;
+        }
+        return 0;
+    });
+    return nearest;
+}
+
+// The distance of two vertices near each other: the contours are no farther apart.
+int32_t vertex_distance(const mat_edge_set &side1, const mat_edge_set &side2) {
+    const mat__limits_t &box = side2.limits;
+    const mat__point_t vertex1 = nearest_vertex(side1, middle_of({box.x_min, box.y_min}, {box.x_max, box.y_max}));
+    return int_len(point_dist(vertex1, nearest_vertex(side2, vertex1)));
+}
+
+// Each edge of one side is measured with those of the other near it. What `farthest` leaves out may have to be told all
+// the same, when nothing closer is there.
+int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t farthest, found_t *best) {
+    const bool search_in_1 = side1.is_kept != side2.is_kept ? side1.is_kept : side1.nrec < side2.nrec;
+    mat_edge_set &walked = search_in_1 ? side2 : side1;
+    mat_edge_set &searched = search_in_1 ? side1 : side2;
+
+    const int32_t reach = q.reach();
+    auto reached = [&](const mat__limits_t &box) { return reach < 0 ? MAT_EVERYWHERE : grown_box(box, reach); };
+    auto near = [&](const mat__limits_t &box) {  // what lies beyond can't be closer
+        const int32_t d = best->intersect ? 0 : std::min(best->dist, farthest);
+        if (d == MAT_FAR && q.direction == PLAIN) return MAT_EVERYWHERE;
+        mat__limits_t around = grown_box(box, int64_t{d} + MAT_DIST_SLACK + ARC_SLACK);
+        if (q.direction != PLAIN) {  // along x only level edges meet
+            around.y_min = sat_i32(int64_t{box.y_min} - ARC_SLACK);
+            around.y_max = sat_i32(int64_t{box.y_max} + ARC_SLACK);
+        }
+        return around;
+    };
+
+    const mat__limits_t reached_from_walked = reached(walked.limits), reached_from_searched = reached(searched.limits);
+    const mat__limits_t near_walked = near(walked.limits);
+    searched.prepare([&](const item_t &item) {
+        return boxes_meet(item.rough, reached_from_walked) && boxes_meet(item.close, near_walked);
+    });
+
+    int32_t status = 0;
+    auto search = [&](const mat__cont_rec_t &edge) {
+        const item_t item = mat_box_tree::item_of(edge);
+        mat__limits_t near_item = near(item.close);
+        if (!boxes_meet(item.rough, reached_from_searched) || !boxes_meet(near_item, searched.limits)) return;
+        const mat__limits_t reached_from_item = reached(item.rough);
+        searched.search(
+            [&](const mat__limits_t &close, const mat__limits_t &rough) {
+                if (!boxes_meet(close, near_item)) return false;
+                return reach < 0 || (boxes_meet(rough, reached_from_item) && boxes_meet(rough, reached_from_walked));
+            },
+            [&](const item_t &other) {
+                found_t d;
+                if (status || (q.meets_only() && best->intersect)) return;
+                status = search_in_1 ? measure_pair(q, *other.rec, edge, &d) : measure_pair(q, edge, *other.rec, &d);
+                if (status || (!d.intersect && d.dist == MAT_FAR) || !d.is_before(*best)) return;
+                *best = d;
+                near_item = near(item.close);
+            });
+    };
+    return walked.polys.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            search(edge);
+        return status;
+    });
+}
+
+int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, found_t *best) {
+    *best = {};
+    int32_t farthest = q.farthest;
+    constexpr int64_t MANY = 64;
+    if (farthest == MAT_FAR && !q.meets_only() && q.direction == PLAIN && int64_t{side1.nrec} * side2.nrec > MANY) {
+        farthest = vertex_distance(side1, side2);
+    }
+    TRY(measure_edges(q, side1, side2, farthest, best));
+    if (best->dist > farthest && !best->intersect && farthest < q.farthest) {  // a bound left out the vertices' edges
+        farthest = std::min(q.farthest, best->dist);
+        *best = {};
+        TRY(measure_edges(q, side1, side2, farthest, best));
+    }
+    return 0;
+}
+
+// ---- Insides ----
+
+bool within(const mat__limits_t &inner, const mat__limits_t &outer) {
+    return outer.x_min <= inner.x_min && outer.y_min <= inner.y_min && inner.x_max <= outer.x_max &&
+           inner.y_max <= outer.y_max;
+}
+
+// A point on an arc away from its ends: its middle where the chord's middle m shows the way.
+//
+//       .-p-.
+//     ps--m--pe      p lies on the way from the centre c through m, or on the opposite way for an arc beyond half a
+//         c          turn.
+int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
+    const auto [ps, pe, pc, flags] = arc;
+    const mat__point_t m = middle_of(ps, pe);
+    const int32_t r = std::max(int_len(point_dist(ps, pc)), int_len(point_dist(pe, pc)));
+    const int32_t dist = int_len(point_dist(m, pc));
+    CHECK(dist >= 0 && dist <= int64_t{r} + 2, 15001);
+
+    const bool cw = flags.cw;
+    const double sx = static_cast<double>(ps.x) - pc.x, sy = static_cast<double>(ps.y) - pc.y;
+    const double cx = static_cast<double>(pe.x) - ps.x, cy = static_cast<double>(pe.y) - ps.y;
+    const double k = std::min(dist, r);
+    if (k < 2) {  // half a turn: a quarter turn from the start
+        *point = round_point(cw ? mat__dpoint_t{pc.x + sy, pc.y - sx} : mat__dpoint_t{pc.x - sy, pc.y + sx});
+        return 0;
+    }
+    if (k < r - 1) {
+        const double mx = (static_cast<double>(m.x) - pc.x) * r / k, my = (static_cast<double>(m.y) - pc.y) * r / k;
+        const mat__point_t p = round_point({pc.x + mx, pc.y + my});
+        const double s = (static_cast<double>(p.y) - ps.y) * cx - (static_cast<double>(p.x) - ps.x) * cy;
+        const bool beyond_half_turn = cw ? s < 0 : s > 0;
+        if (std::fabs(s) < 1.0 || (std::fabs(cx) < 10 && std::fabs(cy) < 10)) {
+            *point = ps;
+        } else {
+            *point = beyond_half_turn ? round_point({pc.x - mx, pc.y - my}) : p;
+        }
+        return 0;
+    }
+    const double s = cx * sy - cy * sx;  // the chord's middle lies on the circle
+    *point = (cw ? s < 0 : s > 0) ? round_point({pc.x - sx, pc.y - sy}) : m;
+    return 0;
+}
+
+// Whether an edge lies inside a contour; where no edges cross, its polygon does.
+int32_t edge_point_in_cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int32_t *in) {
+    mat__point_t on_edge = middle_of(edge.e.seg.ps, edge.e.seg.pe);
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) TRY(point_on_arc(edge.e.curve, &on_edge));
+    return mat__query_point_in_cont(cont, &on_edge, in);
+}
+
+int32_t first_edge_in_cont(const mat_polys_t &polys, const mat__cont_rec_t *cont, int32_t *in) {
+    const mat__cont_rec_t *point = nullptr;
+    polys.each([&](const mat__cont_rec_t *poly) {
+        if (!point && poly->e.poly.nedge > 0) point = poly + 2;
+        return 0;
+    });
+    CHECK(point != ((void *)0), 15001);
+    TRY(edge_point_in_cont(*point, cont, in));
+    return 0;
+}
+
+// Whether one of the edges near the other contour lies inside it.
+int32_t near_edge_in_cont(const question_t &q, const mat_edge_set &side, const mat_edge_set &other, int32_t *in) {
+    const mat__limits_t near = grown_box(other.limits, q.reach());
+    return side.polys.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            if (!*in && boxes_meet(rough_box(edge), near)) TRY(edge_point_in_cont(edge, other.polys.cont, in));
+        }
+        return 0;
+    });
+}
+
+// Whether two polygons overlap although no pair of edges told so: those may not have been asked whether they cross, or
+// cross by less than their rounding.
+int32_t overlap_unseen(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t *overlap) {
+    constexpr int32_t ROUNDING = 4;
+    if (q.mode != DIST_MODE_NON_INT) {
+        found_t closest;
+        TRY(measure_edges({DIST_MODE_FULL, PLAIN, 0}, side1, side2, ROUNDING, &closest));
+        if (closest.dist > ROUNDING) return 0;
+    }
+    TRY(near_edge_in_cont(q, side1, side2, overlap));
+    if (!*overlap) TRY(near_edge_in_cont(q, side2, side1, overlap));
+    return 0;
+}
+
+int32_t count_polys(const mat_polys_t &polys) {
+    int32_t n = 0;
+    polys.each([&](const mat__cont_rec_t *) { return ++n, 0; });
+    return n;
+}
+
+// Many points in a contour of many polygons: a tree finds those whose boxes hold a point.
+class point_finder_t {
+public:
+    explicit point_finder_t(const mat_polys_t &polys, int32_t points) : cont(polys.cont) {
+        constexpr int64_t MANY = 4096;
+        if (has_hole_index(cont) || points < 8 || int64_t{count_polys(polys)} * points < MANY) return;
+        tree.emplace();
+        tree->build_of_polys(polys);
+    }
+    int32_t operator()(const mat__point_t &p, int32_t *inside) const {
+        if (!tree) return mat__query_point_in_cont(cont, &p, inside);
+        int32_t status = 0, around = 0;
+        const mat__limits_t at = {p.x, p.y, p.x, p.y};
+        tree->search([&](const mat__limits_t &box, const mat__limits_t &) { return boxes_meet(box, at); },
+                     [&](const item_t &item) {
+                         int32_t in = 0;
+                         if (status == 0) status = mat__query_point_in_cont_poly(item.rec, &p, &in);
+                         around += in;
+                     });
+        *inside = around & 1;
+        return status;
+    }
+
+private:
+    const mat__cont_rec_t *cont;
+    std::optional<mat_box_tree> tree;
+};
+
+int32_t measure_polys(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, found_t *result) {
+    *result = {};
+    if (side1.nrec == 2 || side2.nrec == 2) return 0;
+    TRY(measure_edges(q, side1, side2, result));
+    if (result->intersect || !boxes_meet(side1.limits, side2.limits)) return 0;
+
+    int32_t in1 = 0, in2 = 0;  // 1: the first polygon of that side lies in the other side
+    const int32_t n1 = count_polys(side1.polys), n2 = count_polys(side2.polys);
+    if (n1 <= 1 && n2 <= 1) {
+        if (!within(side1.limits, side2.limits) && !within(side2.limits, side1.limits)) {
+            if (q.reach() >= 0) TRY(overlap_unseen(q, side1, side2, &result->intersect));
+            if (result->intersect) result->dist = 0;
+            return 0;
+        }
+        TRY(first_edge_in_cont(side1.polys, side2.polys.cont, &in1));
+        if (!in1) TRY(first_edge_in_cont(side2.polys, side1.polys.cont, &in2));
+    } else {
+        mat_sides_t sides1, sides2;
+        TRY(sides1.ask(side1.polys, point_finder_t(side2.polys, n1)));
+        if (!sides1.differ) TRY(sides2.ask(side2.polys, point_finder_t(side1.polys, n2)));
+        if (sides1.differ || sides2.differ) {
+            result->intersect = 1;
+            return 0;
+        }
+        in1 = sides1.first;
+        in2 = sides2.first;
+    }
+    if (!in1 && !in2) return 0;
+    result->inclusion = in1 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_2_IN_1;
+    result->dist = q.meets_only() ? -1 : -result->dist;
+    return 0;
+}
+
+// ---- Contours with a hole index ----
+
+int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, found_t *result);
+
+// A search of the index goes this far at first, and farther as long as something closer may lie beyond.
+int32_t first_reach(const question_t &q) {
+    return q.reach() >= 0 ? q.reach() : q.side_only ? 0 : MAT_CELL;
+}
+
+bool reach_farther(const question_t &q, const found_t &found, int32_t *around) {
+    const int32_t dist = std::abs(found.dist);
+    if (q.reach() >= 0 || q.side_only || found.intersect || dist <= *around) return false;
+    *around = std::min(dist, sat_i32(int64_t{4} * *around));
+    return true;
+}
+
+// One contour, measured with polygons of another one after the other.
+class measured_t {
+public:
+    explicit measured_t(const mat__cont_rec_t *cont) : side({cont}), is_indexed(has_hole_index(cont)) {
+        side.is_kept = true;
+    }
+    const mat__limits_t &limits() const { return side.limits; }
+    bool indexed() const { return is_indexed; }
+
+    int32_t with(question_t q, const mat__cont_rec_t *poly, found_t *result) {
+        if (is_indexed) {
+            q.farthest = MAT_FAR;
+            return measure(q, side.polys.cont, poly, result);
+        }
+        mat_edge_set other({poly});
+        TRY(measure_polys(q, side, other, result));
+        if ((!result->inclusion && !result->intersect) || q.farthest == MAT_FAR) return 0;
+        q.farthest = MAT_FAR;  // its distance counts however far it is
+        return measure_polys(q, side, other, result);
+    }
+
+private:
+    mat_edge_set side;
+    bool is_indexed;
+};
+
+// What the holes say about a contour that lies in their island. Decided: it touches a hole, lies in it, or covers it.
+int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t *indinh, const mat_near_holes &holes,
+                           found_t *result, bool *decided) {
+    *result = {};
+    *decided = true;
+    for (const int32_t h_ind : holes) {
+        CHECK(h_ind > 2 && h_ind < ((indinh)->e.hdr.nrec), 15001);
+        if (!is_poly_rec(indinh[h_ind])) continue;
+
+        found_t found;
+        q.farthest = result->dist;
+        q.side_only = true;
+        TRY(cont.with(q, indinh + h_ind, &found));
+        if (found.intersect || found.inclusion) {
+            *result = found;
+            result->inclusion = MAT_DIST_INC_NONE;
+            if (found.inclusion == MAT_DIST_INC_1_IN_2) result->dist = -found.dist;
+            if (found.inclusion == MAT_DIST_INC_2_IN_1) result->touch_at(found.ps);
+            return 0;
+        }
+        if (found.dist < result->dist) *result = found;
+    }
+    *decided = false;
+    return 0;
+}
+
+int32_t measure_holes(const question_t &q, const mat__cont_rec_t *cont, const mat__cont_rec_t *indinh,
+                      found_t *result) {
+    found_t in_island;
+    measured_t measured(cont);
+    TRY(measured.with(q, indinh + 2, &in_island));
+    *result = in_island;
+    if (in_island.inclusion != MAT_DIST_INC_1_IN_2) return 0;
+
+    static mat_near_holes holes_of_one, holes_of_both;  // with two indexed contours the other's are asked for meanwhile
+    mat_near_holes &holes = measured.indexed() ? holes_of_both : holes_of_one;
+    int32_t around = first_reach(q);
+    do {
+        bool decided;
+        TRY(holes.find(indinh, grown_box(measured.limits(), around)));
+        TRY(measure_near_holes(q, measured, indinh, holes, result, &decided));
+        if (decided) return 0;
+        if (result->dist < -in_island.dist) {
+            result->dist = -result->dist;
+            result->inclusion = MAT_DIST_INC_1_IN_2;
+        } else {
+            *result = in_island;
+        }
+    } while (reach_farther(q, *result, &around));
+    return 0;
+}
+
+// Two indexed contours, or one of several islands: all polygons count together, but for the holes too far away.
+int32_t measure_without_far_holes(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2,
+                                  found_t *result) {
+    static mat_near_holes holes1, holes2;
+    int32_t around = first_reach(q);
+    do {
+        mat_polys_t polys1 = {cont1}, polys2 = {cont2};
+        if (has_hole_index(cont1)) {
+            TRY(holes1.find(cont1, grown_box(cont2[1].e.lim.limits, around)));
+            polys1.near_holes = &holes1;
+        }
+        if (has_hole_index(cont2)) {
+            TRY(holes2.find(cont2, grown_box(cont1[1].e.lim.limits, around)));
+            polys2.near_holes = &holes2;
+        }
+        mat_edge_set side1(polys1), side2(polys2);
+        TRY(measure_polys(q, side1, side2, result));
+    } while (reach_farther(q, *result, &around));
+    return 0;
+}
+
+int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, found_t *result) {
+    const bool indexed1 = has_hole_index(cont1), indexed2 = has_hole_index(cont2);
+    if ((!indexed1 && !indexed2) || q.direction != PLAIN) {
+        mat_edge_set side1({cont1}), side2({cont2});
+        return measure_polys(q, side1, side2, result);
+    }
+    const bool one_island = (!indexed1 || behind_first_island(cont1) == cont1->e.hdr.nrec) &&
+                            (!indexed2 || behind_first_island(cont2) == cont2->e.hdr.nrec);
+    found_t together;
+    if (!one_island || (indexed1 && indexed2 && q.mode != DIST_MODE_NON_INT)) {
+        TRY(measure_without_far_holes(q, cont1, cont2, &together));
+        *result = together;
+        if (!one_island || !together.intersect) return 0;
+    }
+
+    // Where they meet is told by the larger one's island first, then by its holes.
+    if (indexed2 && (!indexed1 || cont1->e.hdr.nrec <= cont2->e.hdr.nrec)) {
+        TRY(measure_holes(q, cont1, cont2, result));
+    } else {
+        TRY(measure_holes(q, cont2, cont1, result));
+        result->exchange();
+    }
+    if (together.intersect && !result->intersect) *result = together;
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
+                           int32_t mode, int32_t direction, int32_t bound) {
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 15001);
+    CHECK(IS_PTR(mat_dist), 15001);
+    TRY(mat_dist_init_statics());
+
+    if (mode == DIST_MODE_INT_ONLY && !boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;
+    TRY(mat_at_door(15001, [&] {
+        found_t result;
+        TRY(measure({mode, direction, bound}, cont1, cont2, &result));
+        *mat_dist = result;
+        return 0;
+    }));
+    return 0;
+}
+
+int32_t mat_dist_cont2cont_euclid(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
+                                  int32_t mode, int32_t bound) {
+    return mat_dist_cont2cont(cont1, cont2, mat_dist, mode, PLAIN, bound);
+}
+
+// ---- Where polygons lie ----
+
+int32_t mat_dist_count_polys(const mat__cont_rec_t *cont, int32_t *n) {
+    *n = count_polys({cont});
+    return 0;
+}
+
+int32_t mat_dist_polys_vs_cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t n_poly,
+                               int32_t *inter_p, int32_t *in) {
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 15001);
+    CHECK(IS_PTR(inter_p), 15001);
+    CHECK(n_poly > 0, 15001);
+
+    mat_sides_t sides;
+    TRY(mat_at_door(15001, [&] { return sides.ask({cont1}, point_finder_t({cont2}, n_poly), n_poly); }));
+    CHECK_AS(sides.asked > 0, "pt != ((void *)0)", 15001);
+    *inter_p = sides.differ;
+    *in = sides.differ ? 0 : sides.first;
+    return 0;
+}
+
+int32_t mat_dist_polys_vs_outline(const mat__cont_rec_t *cont, const mat__outline_t *outline, int32_t n_poly,
+                                  int32_t *inter_p, int32_t *rel_p) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 15001);
+    CHECK(IS_PTR(outline), 15001);
+    CHECK(IS_PTR(inter_p), 15001);
+    CHECK(n_poly > 0, 15001);
+    CHECK(IS_PTR(rel_p), 15001);
+
+    mat_sides_t sides;
+    auto in_outline = [&](const mat__point_t &p, int32_t *in) { return mat_query_point_in_outline(outline, &p, in); };
+    TRY(sides.ask({cont}, in_outline, n_poly));
+    CHECK_AS(sides.asked > 0, "pt != ((void *)0)", 15001);
+    *inter_p = sides.differ;
+    *rel_p = sides.differ ? 0 : sides.first;
+    return 0;
+}

@@ -1,0 +1,92 @@
+// Points where shapes meet: the set that takes them, the kernels in doubles, the pairs of shapes.
+#pragma once
+
+#include "kernel/trans/trans_outline.h"
+#include "mat/cont.h"
+#include "mat/int.h"
+
+// ---- Point sets ----
+
+// clang-format off
+#define IS_READY_SET(ip) (IS_PTR(ip) && ((ip)->magic == MAT_INT_MAGIC) && ((ip)->alloc > 0 ) && IS_PTR((ip)->pt))
+// clang-format on
+
+// Empties the set unless appending, and clears `tangent` always.
+int32_t mat_int_reset(mat__ip_t *ip, int32_t append);
+
+// Adds a point as it was computed, rounded, or with its rounded form given.
+int32_t mat_int_add_dpoint(mat__ip_t *ip, const mat__dpoint_t &dpt);
+int32_t mat_int_add_point(mat__ip_t *ip, const mat__point_t &pt);
+int32_t mat_int_add_both(mat__ip_t *ip, const mat__point_t &pt, const mat__dpoint_t &dpt);
+int32_t mat_int_remove_duplicates(mat__ip_t *ip);
+
+// Moves the points from an index on: those that a routine found about another origin.
+void mat_int_move_points(mat__ip_t *ip, int32_t from, const mat__point_t &by, const mat__dpoint_t &dby);
+
+// A point set for the life of the process, made on first use and freed at exit.
+struct mat_ip_static {
+    mat__ip_t ip = {};
+    ~mat_ip_static();
+    // The set, or a status when there is no memory for it.
+    int32_t ready(int32_t room, mat__ip_t **ip_p);
+};
+
+// ---- Kernels in doubles ----
+
+int32_t mat_int_dseg2dseg_rounded(const mat__dseg_t *dseg1, const mat__dseg_t *dseg2, mat__ip_t *ip, int32_t append);
+
+// The segment on a circle about the origin, on any circle, on an arc, on an arc whose radius is known.
+int32_t mat_int_dseg2dcircle_core(const mat__dseg_t *dseg, const mat__dcircle_t *dcircle, mat__ip_t *ip,
+                                  int32_t append);
+int32_t mat_int_dseg2dcircle(const mat__dseg_t *dseg, const mat__dcircle_t *dcircle, mat__ip_t *ip, int32_t append);
+int32_t mat_int_dseg2dcurve(const mat__dseg_t *dseg, const mat__dcurve_t *dcurve, mat__ip_t *ip, int32_t append);
+int32_t mat_int_dseg2dcurve_radius(const mat__dseg_t *dseg, const mat__dcurve_t *dcurve, double radius, mat__ip_t *ip,
+                                   int32_t append);
+int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_t *dcircle2, mat__ip_t *ip,
+                               int32_t append);
+int32_t mat_int_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip,
+                              int32_t append);
+
+// True when the segment is to be reported as touching the circle (about the origin) at the returned point.
+bool mat_int_tangent_snap(const mat__dcircle_t *circle, const mat__dseg_t *dseg, mat__dpoint_t *point);
+
+// ---- Pairs of shapes that are not exported ----
+
+int32_t mat_int_seg2curve_round(const mat__seg_t *seg, const mat__curve_t *curve, mat__ip_t *ip, int32_t append);
+int32_t mat_int_curve2curve_round(const mat__curve_t *curve1, const mat__curve_t *curve2, mat__ip_t *ip,
+                                  int32_t append);
+int32_t mat_int_line2line(const mat__line_t *line1, const mat__line_t *line2, mat__ip_t *ip, int32_t append);
+int32_t mat_int_line2circle(const mat__line_t *line, const mat__circle_t *circle, mat__ip_t *ip, int32_t append);
+int32_t mat_int_line2square(const mat__line_t *line, const mat__square_t *square, mat__ip_t *ip, int32_t append);
+int32_t mat_int_line2arc(const mat__line_t *line, const mat__arc_t *arc, mat__ip_t *ip, int32_t append);
+int32_t mat_int_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__ip_t *ip, int32_t append);
+int32_t mat_int_circle2rect(const mat__circle_t *circle, const mat__rect_t *rect, mat__ip_t *ip, int32_t append);
+int32_t mat_int_circle2arc(const mat__circle_t *circle, const mat__arc_t *arc, mat__ip_t *ip, int32_t append);
+int32_t mat_int_square2circle(const mat__square_t *square, const mat__circle_t *circle, mat__ip_t *ip, int32_t append);
+int32_t mat_int_rect2circle(const mat__rect_t *rect, const mat__circle_t *circle, mat__ip_t *ip, int32_t append);
+int32_t mat_int_square2arc(const mat__square_t *square, const mat__arc_t *arc, mat__ip_t *ip, int32_t append);
+int32_t mat_int_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__ip_t *ip, int32_t append);
+int32_t mat_int_square2curve(const mat__square_t *square, const mat__curve_t *curve, mat__ip_t *ip, int32_t append);
+int32_t mat_int_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat__ip_t *ip, int32_t append);
+int32_t mat_int_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__ip_t *ip, int32_t append);
+int32_t mat_int_rect2rect(const mat__rect_t *rect1, const mat__rect_t *rect2, mat__ip_t *ip, int32_t append);
+int32_t mat_int_square2square(const mat__square_t *square1, const mat__square_t *square2, mat__ip_t *ip,
+                              int32_t append);
+int32_t mat_int_square2rect(const mat__square_t *square, const mat__rect_t *rect, mat__ip_t *ip, int32_t append);
+
+// Outlines: both append.
+int32_t mat_int_outline2outline(const mat__outline_t *outline1, const mat__outline_t *outline2, mat__ip_t *ip);
+int32_t mat_int_doutline2doutline(const mat__doutline_t *doutline1, const mat__doutline_t *doutline2, mat__ip_t *ip);
+
+// ---- Shapes and contours ----
+
+int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_t *cont, mat__ip_t *ip);
+int32_t mat_int_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__ip_t *ip, int32_t append);
+int32_t mat_int_edge2edge_round(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip,
+                                int32_t append, uint8_t keep_tangent);
+int32_t mat_int_seg2cont_pts(const mat__seg_t *seg, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
+int32_t mat_int_curve2cont_pts(const mat__curve_t *curve, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
+int32_t mat_int_line2cont(const mat__line_t *line, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
+int32_t mat_int_square2cont(const mat__square_t *square, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
+int32_t mat_int_rect2cont(const mat__rect_t *rect, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
+int32_t mat_int_arc2cont(const mat__arc_t *arc, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);

@@ -1,0 +1,633 @@
+// Where a segment or an arc crosses a contour, in order along it.
+//
+// Meeting it with each contour edge is not enough: a vertex belongs to two edges, and may be crossed or only touched.
+//
+//     walk            meets the contour's edges one after the other and decides at each vertex what it counts for
+//     sort_along      orders the crossings from the start on
+//     remove_pairs    two crossings in one place are a touch
+//     keep_changes    where counting at vertices is in doubt: takes out what surely leads from one side to the same
+//     start_side      tells from the first crossing where the start lies
+#define MAT_MODULE "mat/mat_int"
+#include "kernel/int/int.h"
+
+#include "kernel/base/memory.h"
+#include "kernel/base/box_tree.h"
+#include "mat/dist.h"
+#include "mat/query.h"
+
+// clang-format off
+#define IS_EDGE_PTR(e) IS_PTR(e)&&IS_EDGE(e)
+// clang-format on
+
+// ---- Two edges ----
+
+static int32_t edge2edge(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip, int32_t append,
+                         bool keep_tangent, bool rounded) {
+    CHECK(IS_EDGE_PTR(edge1), 16001);
+    CHECK(IS_EDGE_PTR(edge2), 16001);
+    CHECK(IS_READY_SET(ip), 16001);
+
+    const bool straight1 = edge1->flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2->flags.type == MAT_CONT_TYPE_SEG;
+    if (straight1 && straight2) return mat__int_seg2seg(&edge1->e.seg, &edge2->e.seg, ip, append);
+
+    const int32_t before = append ? ip->num : 0;
+    if (straight1 || straight2) {
+        const mat__seg_t *seg = straight1 ? &edge1->e.seg : &edge2->e.seg;
+        const mat__curve_t *curve = straight1 ? &edge2->e.curve : &edge1->e.curve;
+        TRY((rounded ? mat_int_seg2curve_round : mat__int_seg2curve)(seg, curve, ip, append));
+    } else {
+        TRY((rounded ? mat_int_curve2curve_round : mat__int_curve2curve)(&edge1->e.curve, &edge2->e.curve, ip, append));
+    }
+    if (!keep_tangent && ip->tangent && ip->num > before) --ip->num;
+    return 0;
+}
+
+int32_t mat__int_edge2edge(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip, int32_t append,
+                           uint8_t keep_tangent) {
+    return edge2edge(edge1, edge2, ip, append, keep_tangent, false);
+}
+
+int32_t mat_int_edge2edge_round(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip,
+                                int32_t append, uint8_t keep_tangent) {
+    return edge2edge(edge1, edge2, ip, append, keep_tangent, true);
+}
+
+// ---- What a vertex counts for ----
+
+namespace {
+
+constexpr double ONE_PLACE = 4.0;  // units within which points are one
+
+double rough_len(const mat__point_t &a, const mat__point_t &b) {
+    return point_dist(a, b) + 0.5;
+}
+
+bool in_one_place(const mat__point_t &a, const mat__point_t &b) {
+    return std::abs(int64_t{a.x} - b.x) <= 4 && std::abs(int64_t{a.y} - b.y) <= 4;
+}
+
+double cross(const mat__seg_t &a, const mat__seg_t &b) {
+    return (static_cast<double>(a.pe.x) - a.ps.x) * (static_cast<double>(b.pe.y) - b.ps.y) -
+           (static_cast<double>(a.pe.y) - a.ps.y) * (static_cast<double>(b.pe.x) - b.ps.x);
+}
+
+// The tangent at a point, `len` long, counter-clockwise.
+int32_t tangent_seg(const mat__curve_t &arc, const mat__point_t &pt, int32_t len, mat__seg_t *seg_p) {
+    CHECK(len > 1, 16001);
+
+    const double rx = static_cast<double>(pt.x) - arc.pc.x, ry = static_cast<double>(pt.y) - arc.pc.y;
+    const double l = std::sqrt(rx * rx + ry * ry) + 0.5;
+    const double r = rough_len(arc.pc, arc.pe);
+    const mat__point_t q = round_point({arc.pc.x + rx * r / l, arc.pc.y + ry * r / l});
+    const int64_t tx = trunc_i32(ry * len / (2 * l)), ty = trunc_i32(-rx * len / (2 * l));
+    *seg_p = {{sat_i32(q.x + tx), sat_i32(q.y + ty)}, {sat_i32(q.x - tx), sat_i32(q.y - ty)}};
+    return 0;
+}
+
+mat__shape_t shape_of(const mat__cont_rec_t &edge) {
+    mat__shape_t shape = {};
+    mat__cont_edge2shape(&edge, &shape, nullptr);
+    return shape;
+}
+
+// Whether a segment meets one of two edges. One that runs almost along an edge does.
+int32_t meets_one_of(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, const mat__seg_t &s, bool *meets) {
+    CHECK_AS(is_edge_rec(edge1), "((edge1)->flags.type)==3 ||((edge1)->flags.type)==4", 16001);
+    CHECK_AS(is_edge_rec(edge2), "((edge2)->flags.type)==3 ||((edge2)->flags.type)==4", 16001);
+    const double len = rough_len(s.ps, s.pe);
+    CHECK(len > 4, 16001);
+
+    *meets = true;
+    for (const mat__cont_rec_t *edge : {&edge1, &edge2}) {
+        if (edge->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(edge->e.seg, s)) / len <= ONE_PLACE) return 0;
+    }
+    mat__shape_t shape = {};
+    shape.type = MAT_SHAPE_SEG;
+    shape.s.seg = s;
+    for (const mat__cont_rec_t *edge : {&edge1, &edge2}) {
+        const mat__shape_t other = shape_of(*edge);
+        mat__dist_t mat_dist = {};
+        TRY(mat__dist(&shape, &other, &mat_dist, DIST_MODE_INT_ONLY));
+        if (mat_dist.intersect) return 0;
+    }
+    *meets = false;
+    return 0;
+}
+
+// How a contour edge runs up or down at its end q, or the next one at its start.
+double rise_at_end(const mat__cont_rec_t &edge, const mat__point_t &q) {
+    if (edge.flags.type == MAT_CONT_TYPE_SEG) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
+    const auto [ps, pe, pc, flags] = edge.e.curve;
+    const double rise = flags.cw ? static_cast<double>(pc.x) - q.x : static_cast<double>(q.x) - pc.x;
+    return std::fabs(rise) < ONE_PLACE ? static_cast<double>(q.y) - pc.y : rise;
+}
+
+double rise_at_start(const mat__cont_rec_t &edge, const mat__point_t &q) {
+    if (edge.flags.type == MAT_CONT_TYPE_SEG) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
+    const auto [ps, pe, pc, flags] = edge.e.curve;
+    const double rise = flags.cw ? static_cast<double>(pc.x) - q.x : static_cast<double>(q.x) - pc.x;
+    return std::fabs(rise) < ONE_PLACE ? static_cast<double>(pc.y) - q.y : rise;
+}
+
+// A point at a contour edge's end counts with the next edge, unless the contour turns back there: then it is a touch,
+// which counts with both and is told by that.
+struct vertex_t {
+    bool crosses = true;
+    bool touches = false;
+    bool at_end = false;    // near the end of the edge at all
+    bool in_doubt = false;  // an edge leaves the segment so slowly that moving the segment tells little
+};
+
+int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__cont_rec_t &next, const mat__point_t &q,
+                 vertex_t *vertex) {
+    *vertex = {};
+    const mat__point_t ps = cur.e.seg.ps, pe = cur.e.seg.pe;
+    const int64_t dx = int64_t{s.pe.x} - s.ps.x, dy = int64_t{s.pe.y} - s.ps.y;
+    if (std::abs(dy) > 2) {
+        if (rough_len(pe, q) >= ONE_PLACE) return 0;
+        vertex->at_end = true;
+        vertex->crosses = same_point(ps, pe);
+        const double len = rough_len(s.ps, s.pe);
+        CHECK(len >= 1 && len < 0x7fffffff, 16001);
+        for (const mat__point_t &end : {ps, next.e.seg.pe})
+            vertex->in_doubt |= std::fabs(cross(s, {pe, end})) < 12 * len;
+
+        //      \ /      Moved a little to the left or right, the segment misses an edge pair that turns back.
+        //    ---V---
+        const int64_t ox = trunc_i32(-10 * static_cast<double>(dy) / len);
+        const int64_t oy = trunc_i32(10 * static_cast<double>(dx) / len);
+        for (const int32_t side : {1, -1}) {
+            auto moved = [&](const mat__point_t &p) {
+                return mat__point_t{sat_i32(p.x + side * ox), sat_i32(p.y + side * oy)};
+            };
+            bool meets;
+            TRY(meets_one_of(cur, next, {moved(s.ps), moved(s.pe)}, &meets));
+            if (meets) continue;
+            vertex->touches = true;
+            return 0;
+        }
+        return 0;
+    }
+
+    // A level segment: at the vertex the contour goes on up or down, or turns back.
+    if (std::abs(int64_t{q.y} - pe.y) > 2) return 0;
+    vertex->at_end = true;
+    if (std::abs(int64_t{q.x} - pe.x) <= 2) vertex->crosses = pe.x == ps.x;
+    const double rise1 = rise_at_end(cur, q), rise2 = rise_at_start(next, q);
+    const bool level1 = std::fabs(rise1) < ONE_PLACE, level2 = std::fabs(rise2) < ONE_PLACE;
+    vertex->touches = level1 == level2 && (level1 || (rise1 > 0) != (rise2 > 0));
+    return 0;
+}
+
+// ---- The walk ----
+
+class walk_t {
+public:
+    walk_t(const mat__cont_rec_t &of, bool keep, mat__ip_t *points) : edge(of), keep_tangent(keep), ip(points) {}
+
+    const mat__cont_rec_t *first_crossed = nullptr;  // the contour edge that is crossed closest to the start
+    bool met_vertex = false;
+    bool met_start = false;  // the edge's own
+    bool in_doubt = false;   // a vertex was met with one of its edges only, or the segment runs along an edge
+
+    int32_t visit(const mat__cont_rec_t *of_poly, int32_t edge_id) {
+        const mat__cont_rec_t &other = of_poly[2 + edge_id];
+        if (of_poly != poly) {
+            TRY(end_poly());
+            poly = of_poly;
+            opening = &other;
+            opening_met = false;
+            start_count = ip->num;
+        }
+        if (!at_end && !boxes_meet(box, rough_box(other))) return pass_over();
+        const int32_t n_pt_prev = ip->num;
+        TRY(edge2edge(&edge, &other, ip, 1, keep_tangent, false));
+        const bool met_its_start = is_met(other.e.seg.ps, n_pt_prev);
+        if (&other == opening) {
+            opening_met = met_its_start;
+        } else {
+            in_doubt |= met_its_start != at_end;
+        }
+        const bool met_twice = ip->num - n_pt_prev == 2;
+        if (at_end) TRY(add_vertex(other, n_pt_prev));
+        TRY(sift(edge_id, n_pt_prev));
+        in_doubt |= met_twice && (met_its_start || at_end) && (is_straight(other) || !is_level);
+        return 0;
+    }
+
+    // What is too far away says no more than that the last edge was no tangent.
+    int32_t pass_over() {
+        ip->tangent = 0;
+        return 0;
+    }
+
+    // The last edge of a polygon ends where its first one starts.
+    int32_t end_poly() {
+        in_doubt |= at_end != opening_met;
+        opening_met = false;
+        if (at_end && opening) TRY(add_vertex(*opening, start_count));
+        at_end = false;
+        return 0;
+    }
+
+private:
+    const mat__cont_rec_t &edge;
+    const bool keep_tangent;
+    mat__ip_t *const ip;
+    const mat__limits_t box = rough_box(edge);
+    const bool is_level = is_straight(edge) && std::abs(int64_t{edge.e.seg.pe.y} - edge.e.seg.ps.y) <= 2;
+    const mat__cont_rec_t *poly = nullptr, *opening = nullptr;
+    int32_t start_count = 0;
+    bool opening_met = false;  // at its start
+    bool at_end = false;       // the edge before ended on the segment or arc
+    double min_key = MAT_FAR;
+
+    static bool is_straight(const mat__cont_rec_t &rec) { return rec.flags.type == MAT_CONT_TYPE_SEG; }
+
+    bool is_met(const mat__point_t &vertex, int32_t from) const {
+        return std::any_of(ip->pt + from, ip->pt + ip->num,
+                           [&](const mat__point_t &p) { return rough_len(vertex, p) <= ONE_PLACE; });
+    }
+
+    // The start of a contour edge counts even when meeting that edge didn't give it.
+    int32_t add_vertex(const mat__cont_rec_t &other, int32_t n_pt_prev) {
+        const mat__point_t vertex = other.e.seg.ps;
+        double d = MAT_FAR;
+        for (int32_t i = n_pt_prev; i < ip->num; ++i) {
+            d = rough_len(vertex, ip->pt[i]);
+            if (d <= ONE_PLACE) return 0;
+        }
+        return d > 5.0 ? mat_int_add_point(ip, vertex) : 0;
+    }
+
+    double key_of(const mat__point_t &p) const {
+        const mat__seg_t &seg = edge.e.seg;
+        const bool level = std::abs(int64_t{seg.pe.y} - seg.ps.y) < 4;
+        return level ? std::fabs(static_cast<double>(p.x) - seg.ps.x) : rough_len(p, seg.ps);
+    }
+
+    // Of the points that a contour edge gave, those that count with it.
+    int32_t sift(int32_t edge_id, int32_t n_pt_prev) {
+        const bool straight = edge.flags.type == MAT_CONT_TYPE_SEG;
+        const mat__cont_rec_t &cur = poly[2 + edge_id];
+        const mat__cont_rec_t &next = poly[2 + (edge_id + 1) % poly->e.poly.nedge];
+        at_end = false;
+        int32_t kept = n_pt_prev;
+        for (int32_t i = n_pt_prev; i < ip->num; ++i) {
+            const mat__point_t q = ip->pt[i];
+            mat__seg_t local = edge.e.seg;
+            if (!straight) {
+                const double rad = point_dist(edge.e.curve.ps, edge.e.curve.pc);
+                CHECK(rad > 1, 16001);
+                TRY(tangent_seg(edge.e.curve, q, sat_i32(2 * int64_t{int_len(rad)}), &local));
+            }
+            vertex_t vertex;
+            TRY(class_of(local, cur, next, q, &vertex));
+            met_vertex |= vertex.at_end;
+            met_start |= in_one_place(q, edge.e.seg.ps);
+            in_doubt |= vertex.in_doubt;
+            in_doubt |= !straight && vertex.at_end && !(is_straight(cur) && is_straight(next));
+            if (!vertex.crosses) at_end = true;
+            if (!vertex.crosses && !vertex.touches) continue;
+            ip->pt[kept] = q;
+            ip->dpt[kept] = ip->dpt[i];
+            ++kept;
+            if (straight && vertex.crosses && key_of(q) < min_key) {
+                min_key = key_of(q);
+                first_crossed = &cur;
+            }
+        }
+        ip->num = kept;
+        return 0;
+    }
+};
+
+int32_t walk_all(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_rec_t &edge) {
+    const mat__limits_t box = rough_box(edge);
+    return mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) {
+        if (!boxes_meet(rough_box_of_poly(poly), box)) return walk.pass_over();
+        for (int32_t i = 0; i < poly->e.poly.nedge; ++i)
+            TRY(walk.visit(poly, i));
+        return 0;
+    });
+}
+
+// ---- A caller's index of the contour's edges ----
+
+// Its keys are the polygon's number times the contour's record count, plus the edge's number. With more of them than
+// 32 bits can tell the index is of no use.
+bool keys_fit(const mat__cont_rec_t *cont) {
+    const int64_t nrec = cont->e.hdr.nrec;
+    if (nrec < 1) return false;
+    if (nrec * (nrec / 3) <= INT32_MAX) return true;
+    int64_t polys = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++polys; });
+    return polys * nrec <= INT32_MAX;
+}
+
+struct index_list : vez__sort_ind_list_t {
+    index_list() : vez__sort_ind_list_t{} {}
+    ~index_list() {
+        if (magic == VEZ_SORT_IND_LIST_MAGIC) vez__sort_ind_list_destruct(this);
+    }
+};
+
+// The record index of the next polygon, from a record on.
+int32_t poly_from(const mat__cont_rec_t *cont, int32_t from) {
+    int32_t found = -1;
+    each_poly_between(cont, from, rec_count(cont), [&](const mat__cont_rec_t *, int32_t at) {
+        found = at;
+        return false;
+    });
+    return found;
+}
+
+int32_t walk_indexed(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_rec_t &edge, int32_t ind) {
+    mat__limits_t box;
+    TRY(mat__trans_edge_limits(&edge, &box));
+    static index_list list;
+    if (list.magic != VEZ_SORT_IND_LIST_MAGIC) TRY(vez__sort_ind_list_construct(&list, 1000, 1000));
+    TRY(vez__2d_find(ind, cell_of(box.x_min), cell_of(box.y_min), cell_of(box.x_max), cell_of(box.y_max), 1, &list));
+
+    const int32_t first = cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0;
+    int32_t at = poly_from(cont, first), number = 0;  // the polygon that was reached
+    for (int32_t i = 0; i < list.num; ++i) {
+        const int32_t id = list.ind[i];
+        const int32_t poly_id = id / cont->e.hdr.nrec, edge_id = id % cont->e.hdr.nrec;
+        if (id >= 0 && poly_id < number) {
+            at = poly_from(cont, first);
+            number = 0;
+        }
+        for (; at != -1 && number < poly_id; ++number)
+            at = poly_from(cont, at + 2 + cont[at].e.poly.nedge);
+        CHECK_AS(id >= 0 && at != -1, "id>= 0 && poly_id<poly_num", 16001);
+        const int32_t nedges = cont[at].e.poly.nedge;
+        CHECK(edge_id < nedges, 16001);
+        TRY(walk.visit(cont + at, edge_id));
+    }
+    return 0;
+}
+
+// ---- Order and pairs ----
+
+// How far along the edge a point lies, as a number that grows.
+double along(const mat__cont_rec_t &edge, const mat__ip_t *ip, int32_t i) {
+    if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        const auto [ps, pe] = edge.e.seg;
+        const int64_t dx = int64_t{pe.x} - ps.x, dy = int64_t{pe.y} - ps.y;
+        if (std::abs(dx) >= std::abs(dy)) return dx > 0 ? ip->pt[i].x : -static_cast<double>(ip->pt[i].x);
+        return dy > 0 ? ip->pt[i].y : -static_cast<double>(ip->pt[i].y);
+    }
+    const auto [ps, pe, pc, flags] = edge.e.curve;
+    auto angle_from_start = [&, pc = pc, ps = ps, cw = flags.cw](double x, double y) {
+        const double angle = std::atan2(y - pc.y, x - pc.x) - std::atan2(double(ps.y) - pc.y, double(ps.x) - pc.x);
+        const double turned = std::fmod(cw ? -angle : angle, 2 * MAT_PI);
+        return turned < 0 ? turned + 2 * MAT_PI : turned;
+    };
+    const double angle = angle_from_start(ip->dpt[i].x, ip->dpt[i].y);
+    if (same_point(ps, pe)) return angle == 0 && !flags.cw ? 2 * MAT_PI : angle;  // a circle's start is its end too
+    const double sweep = angle_from_start(pe.x, pe.y);
+    const bool before_start = angle > sweep + (2 * MAT_PI - sweep) / 2;  // by its rounding
+    return before_start ? angle - 2 * MAT_PI : angle;
+}
+
+int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
+    const int32_t n = ip->num - from;
+    if (n <= 1) return 0;
+    if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        const double dx = static_cast<double>(edge.e.seg.pe.x) - edge.e.seg.ps.x;
+        const double dy = static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
+        CHECK(SIZE_OF(dx) > 0 || SIZE_OF(dy) > 0, 16001);
+    }
+
+    struct entry_t {
+        double key;
+        mat__point_t pt;
+        mat__dpoint_t dpt;
+        int32_t found;
+    };
+    mat_vector<entry_t> entries;
+    for (int32_t i = from; i < ip->num; ++i)
+        entries.push_back({along(edge, ip, i), ip->pt[i], ip->dpt[i], i});
+    auto exchange = [&](size_t a, size_t b) {
+        if (entries[b].key < entries[a].key) std::swap(entries[a], entries[b]);
+    };
+    if (n == 2) {
+        exchange(0, 1);
+    } else if (n == 3) {
+        exchange(0, 2);
+        exchange(1, 2);
+        exchange(0, 1);
+    } else {
+        std::stable_sort(entries.begin(), entries.end(), [](auto &a, auto &b) { return a.key < b.key; });
+    }
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {  // what lies in one place stays as it was found
+        auto is_turned = [](const entry_t &a, const entry_t &b) {
+            return a.found > b.found && in_one_place(a.pt, b.pt);
+        };
+        for (size_t i = 1; i < entries.size(); ++i) {
+            for (size_t k = i; k > 0 && is_turned(entries[k - 1], entries[k]); --k)
+                std::swap(entries[k - 1], entries[k]);
+        }
+    }
+    for (size_t i = 0; i < entries.size(); ++i) {
+        ip->pt[static_cast<size_t>(from) + i] = entries[i].pt;
+        ip->dpt[static_cast<size_t>(from) + i] = entries[i].dpt;
+    }
+    return 0;
+}
+
+// With `in_pair` given a pair leaves its first point, and that is noted.
+int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one, mat_vector<uint8_t> *in_pair) {
+    TRY(mat_int_add_point(ip, {MAT_FAR, MAT_FAR}));  // behind the last point stands one that is near none
+    const int32_t n = ip->num - 1;
+    int32_t out = from;
+    for (int32_t k = from; k < n; ++k) {
+        ip->pt[out] = ip->pt[k];
+        ip->dpt[out] = ip->dpt[k];
+        const bool pair = in_one_place(ip->pt[k], ip->pt[k + 1]);
+        if (in_pair) in_pair->push_back(pair);
+        if (!pair || keep_one || in_pair) ++out;
+        if (pair) ++k;
+    }
+    ip->num = out;
+    return 0;
+}
+
+// ---- Inside and outside ----
+
+// On which side a piece of the edge lies, told by its middle.
+struct piece_side_t {
+    mat__point_t middle;
+    int32_t inside;  // -1: can't be told
+};
+
+int32_t side_of_piece(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat__point_t &a,
+                      const mat__point_t &b, piece_side_t *side) {
+    constexpr double SHORT = 10;
+    *side = {{mid_i32(a.x, b.x), mid_i32(a.y, b.y)}, -1};
+    if (point_dist(a, b) < SHORT) return 0;
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+        const mat__curve_t piece = {a, b, edge.e.curve.pc, edge.e.curve.flags};
+        TRY(mat__query_curve_mid_pt(&piece, &side->middle));
+    }
+    return mat__query_point_in_cont(cont, &side->middle, &side->inside);
+}
+
+// What lies on the boundary lies on neither side.
+int32_t forget_if_on_boundary(const mat__cont_rec_t *cont, piece_side_t *side) {
+    const auto [x, y] = side->middle;
+    constexpr int32_t NEAR = 2;
+    for (const mat__point_t &p : {mat__point_t{sat_i32(int64_t{x} - NEAR), y},
+                                  {sat_i32(int64_t{x} + NEAR), y},
+                                  {x, sat_i32(int64_t{y} - NEAR)},
+                                  {x, sat_i32(int64_t{y} + NEAR)}}) {
+        if (side->inside == -1) return 0;
+        int32_t inside;
+        TRY(mat__query_point_in_cont(cont, &p, &inside));
+        if (inside != side->inside) side->inside = -1;
+    }
+    return 0;
+}
+
+// Single points are crossings and pairs are touches, unless the pieces between them surely say otherwise.
+//
+//     out  p0  in  p1  ?  p2  out      p1 and p2 have a piece along the boundary between them: they count together
+int32_t keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t from,
+                     const mat_vector<uint8_t> &in_pair) {
+    const size_t n = in_pair.size();
+    if (n == 0) return 0;
+    const mat__point_t *const pt = ip->pt + from;
+    mat_vector<piece_side_t> sides(n + 1);  // sides[i] lies before point i
+    for (size_t i = 0; i <= n; ++i)
+        TRY(side_of_piece(edge, cont, i ? pt[i - 1] : edge.e.seg.ps, i < n ? pt[i] : edge.e.seg.pe, &sides[i]));
+
+    mat_vector<uint8_t> crosses(n);
+    bool agree = true;
+    for (size_t i = 0; i < n; ++i) {
+        crosses[i] = !in_pair[i];
+        const int32_t before = sides[i].inside, after = sides[i + 1].inside;
+        agree &= before == -1 || after == -1 || (before != after) == crosses[i];
+    }
+    if (!agree) {
+        const mat_vector<piece_side_t> seen = sides;
+        for (piece_side_t &side : sides)
+            TRY(forget_if_on_boundary(cont, &side));
+        for (size_t i = 0, next; i < n; i = next) {
+            int32_t changes = crosses[i];
+            for (next = i + 1; next < n && sides[next].inside == -1; ++next)
+                changes += crosses[next];
+            const int32_t before = sides[i].inside, after = sides[next].inside;
+            if (before == -1 || after == -1 || (before != after) == (changes % 2 == 1)) continue;
+            for (size_t k = i; k < next; ++k)
+                crosses[k] = seen[k].inside != seen[k + 1].inside;
+        }
+    }
+    int32_t out = from;
+    for (size_t i = 0; i < n; ++i) {
+        if (!crosses[i]) continue;
+        ip->pt[out] = pt[i];
+        ip->dpt[out] = ip->dpt[static_cast<size_t>(from) + i];
+        ++out;
+    }
+    ip->num = out;
+    return 0;
+}
+
+// Whether p lies on the material's side of a contour edge that is crossed in q.
+int32_t start_side(const mat__point_t &p, const mat__cont_rec_t &edge, const mat__point_t &q, bool *inside) {
+    if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        *inside = cross(edge.e.seg, {edge.e.seg.ps, p}) <= 0;
+        return 0;
+    }
+    mat__dcurve_t arc = to_dcurve(edge.e.curve);
+    double r;
+    TRY(mat__trans_dcurve_round(&arc, &r));
+    mat__dpoint_t t = to_dpoint(p);  // close to the crossing, where the arc is the boundary
+    const double d = point_dist(p, q);
+    if (d >= ONE_PLACE) t = {q.x + 4 * (t.x - q.x) / d, q.y + 4 * (t.y - q.y) / d};
+    const double dist = point_dist(arc.pc, t);
+    *inside = edge.e.curve.flags.cw ? dist <= r : dist >= r;
+    return 0;
+}
+
+enum {
+    INSIDE = 1,
+    OUTSIDE = 2,
+    UNDECIDED = 4
+};
+enum {
+    KEEP_TOUCHES = 1,
+    TELL_SIDE = 4
+};  // the flags
+
+int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const walk_t &walk,
+                        const mat__ip_t *ip, int32_t from, int32_t *inout) {
+    const mat__cont_rec_t *first = walk.first_crossed;
+    if (!first || edge.flags.type != MAT_CONT_TYPE_SEG || ip->num <= from) return 0;
+    const mat__seg_t &seg = edge.e.seg;
+    if (first->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(first->e.seg, seg)) < 4.0) return 0;
+
+    bool inside = false;
+    TRY(start_side(seg.ps, *first, ip->pt[from], &inside));
+    if (walk.met_vertex) {  // the first crossing may have been a touch
+        piece_side_t start = {seg.ps, 0};
+        TRY(mat__query_point_in_cont(cont, &seg.ps, &start.inside));
+        if (walk.met_start) TRY(forget_if_on_boundary(cont, &start));
+        if (start.inside == -1 && !in_one_place(seg.ps, ip->pt[from])) {  // then the first piece tells
+            TRY(side_of_piece(edge, cont, seg.ps, ip->pt[from], &start));
+            TRY(forget_if_on_boundary(cont, &start));
+        }
+        if (start.inside != -1) inside = start.inside;
+    }
+    *inout = inside ? INSIDE : OUTSIDE;
+    return 0;
+}
+
+int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int32_t append, uint32_t flags, int32_t ind,
+                  mat__ip_t *ip, int32_t *inout_p) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 16001);
+    CHECK(IS_PTR(ip), 16001);
+    CHECK(IS_PTR(inout_p), 16001);
+    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+    TRY(mat_int_reset(ip, append));
+
+    *inout_p = UNDECIDED;
+    const int32_t from = append == 1 ? ip->num : 0;
+    const bool keep_touches = flags & KEEP_TOUCHES;
+    walk_t walk(edge, keep_touches, ip);
+    if (ind >= 0 && keys_fit(cont)) {
+        TRY(walk_indexed(walk, cont, edge, ind));
+    } else {
+        TRY(walk_all(walk, cont, edge));
+    }
+    TRY(walk.end_poly());
+    TRY(sort_along(edge, ip, from));
+    mat_vector<uint8_t> in_pair;
+    const bool ask = walk.in_doubt && !keep_touches;
+    TRY(remove_pairs(ip, from, keep_touches, ask ? &in_pair : nullptr));
+    if (ask) TRY(keep_changes(edge, cont, ip, from, in_pair));
+    if (flags & TELL_SIDE) TRY(where_it_starts(edge, cont, walk, ip, from, inout_p));
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__int_seg2cont(const mat__seg_t *seg, const mat__cont_rec_t *cont, int32_t append, uint32_t flags,
+                          int32_t ind, mat__ip_t *ip, int32_t *inout_p) {
+    CHECK(IS_PTR(seg), 16001);
+
+    const mat__cont_rec_t edge = seg_rec(seg->ps, seg->pe);
+    TRY(mat_at_door(16002, [&] { return edge2cont(edge, cont, append, flags, ind, ip, inout_p); }));
+    return 0;
+}
+
+int32_t mat__int_cont2curve(const mat__cont_rec_t *cont, const mat__curve_t *curve, int32_t append, uint32_t flags,
+                            int32_t ind, mat__ip_t *ip, int32_t *inout_p) {
+    CHECK(IS_PTR(curve), 16001);
+
+    mat__cont_rec_t edge = curve_rec(curve->ps, curve->pe, curve->pc, false);
+    edge.e.curve.flags = curve->flags;
+    TRY(mat_at_door(16002, [&] { return edge2cont(edge, cont, append, flags, ind, ip, inout_p); }));
+    return 0;
+}

@@ -1,0 +1,167 @@
+// Where shapes and contours meet the boundary of a contour, each point once.
+#define MAT_MODULE "mat/mat_int"
+#include "kernel/int/int.h"
+
+#include "kernel/base/box_tree.h"
+
+// ---- Outline and contour ----
+
+static int32_t meet_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece, mat__ip_t *ip) {
+    const bool straight = edge.flags.type == MAT_CONT_TYPE_SEG;
+    const mat__seg_t *seg = &edge.e.seg;
+    const mat__curve_t *curve = &edge.e.curve;
+    switch (piece.type) {
+    case MAT_SHAPE_SEG:
+        return straight ? mat__int_seg2seg(seg, &piece.s.seg, ip, 1) : mat__int_seg2curve(&piece.s.seg, curve, ip, 1);
+    case MAT_SHAPE_CURVE:
+        return straight ? mat__int_seg2curve(seg, &piece.s.curve, ip, 1)
+                        : mat__int_curve2curve(curve, &piece.s.curve, ip, 1);
+    case MAT_SHAPE_CIRCLE:
+        return straight ? mat__int_seg2circle(seg, &piece.s.circle, ip, 1)
+                        : mat__int_circle2curve(&piece.s.circle, curve, ip, 1);
+    }
+    CHECK(0, 16003);
+}
+
+static int32_t meet_poly(const mat__outline_t &outline, const mat__cont_rec_t *poly, mat__ip_t *ip) {
+    if (!boxes_meet(rough_box_of_poly(poly), outline.limits)) return 0;
+
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (!is_edge_rec(edge) || !boxes_meet(rough_box(edge), outline.limits)) continue;
+        for (int32_t i = 0; i < outline.num; ++i)
+            TRY(meet_piece(edge, outline.s[i], ip));
+    }
+    return 0;
+}
+
+// The index gives the holes near the outline. With one island they come first, with several all is in record order.
+static int32_t meet_indexed(const mat__outline_t &outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
+    static mat_near_holes holes;
+    TRY(holes.find(cont, outline.limits));
+    if (behind_first_island(cont) != cont->e.hdr.nrec) {
+        return mat_polys_t{cont, &holes}.each([&](auto *poly) { return meet_poly(outline, poly, ip); });
+    }
+    for (const int32_t h_ind : holes) {
+        CHECK(h_ind > 2 && h_ind < cont->e.hdr.nrec, 16001);
+        if (is_poly_rec(cont[h_ind])) TRY(meet_poly(outline, cont + h_ind, ip));
+    }
+    return meet_poly(outline, cont + 2, ip);
+}
+
+int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
+    CHECK(IS_PTR(outline) && IS_PTR(cont), 16001);
+    CHECK(IS_CONT_OR_POLY(cont), 16001);
+    CHECK(IS_PTR(ip), 16001);
+
+    if (has_hole_index(cont)) {
+        TRY(meet_indexed(*outline, cont, ip));
+    } else {
+        TRY(mat_polys_t{cont}.each([&](auto *poly) { return meet_poly(*outline, poly, ip); }));
+    }
+    TRY(mat_int_remove_duplicates(ip));
+    return 0;
+}
+
+// ---- Shape and contour ----
+
+template <class Shape>
+static int32_t meet(const Shape &shape, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    TRY(mat_int_reset(ip, append));
+
+    mat__limits_t limits, box;
+    TRY(mat__cont_get_cont_limits(cont, &limits));
+    TRY(rough_box(shape, &box));
+    if (!boxes_meet(box, limits)) return 0;
+
+    static mat_outline_static outline;
+    TRY(outline_of(shape, &outline));
+    TRY(mat_int_outline2cont(&outline, cont, ip));
+    return 0;
+}
+
+int32_t mat_int_seg2cont_pts(const mat__seg_t *seg, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(seg) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    return meet(*seg, cont, ip, append);
+}
+
+int32_t mat_int_curve2cont_pts(const mat__curve_t *curve, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(curve) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    return meet(*curve, cont, ip, append);
+}
+
+int32_t mat_int_line2cont(const mat__line_t *line, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(line) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    return meet(*line, cont, ip, append);
+}
+
+int32_t mat__int_circle2cont(const mat__circle_t *circle, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(circle) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    return meet(*circle, cont, ip, append);
+}
+
+int32_t mat_int_square2cont(const mat__square_t *square, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(square) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    return meet(*square, cont, ip, append);
+}
+
+int32_t mat_int_rect2cont(const mat__rect_t *rect, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(rect) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    return meet(*rect, cont, ip, append);
+}
+
+int32_t mat_int_arc2cont(const mat__arc_t *arc, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(arc) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    return meet(*arc, cont, ip, append);
+}
+
+// ---- Two contours ----
+
+static int32_t meet_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, mat__ip_t *ip) {
+    const bool straight1 = edge1.flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2.flags.type == MAT_CONT_TYPE_SEG;
+    if (straight1 && straight2) return mat__int_seg2seg(&edge1.e.seg, &edge2.e.seg, ip, 1);
+    if (straight1) return mat__int_seg2curve(&edge1.e.seg, &edge2.e.curve, ip, 1);
+    if (straight2) return mat__int_seg2curve(&edge2.e.seg, &edge1.e.curve, ip, 1);
+    return mat__int_curve2curve(&edge1.e.curve, &edge2.e.curve, ip, 1);
+}
+
+// Each edge of the first contour meets those edges of the second whose boxes it meets, in record order.
+static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, mat__ip_t *ip) {
+    const mat__limits_t limits1 = polys1.cont[1].e.lim.limits, limits2 = polys2.cont[1].e.lim.limits;
+    mat_edge_set edges2(polys2);
+    const mat__cont_rec_t *last1 = nullptr, *last2 = nullptr;
+    edges2.prepare([&](const mat_box_tree::item_t &item) {
+        last2 = item.rec;
+        return boxes_meet(item.close, grown_box(limits1, ARC_SLACK));
+    });
+
+    static mat_vector<const mat__cont_rec_t *> near2;
+    TRY(polys1.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge1 : edges_of(poly)) {
+            last1 = &edge1;
+            const mat__limits_t box = grown_box(close_box(edge1), ARC_SLACK);
+            if (!boxes_meet(box, limits2)) continue;
+            near2.clear();
+            edges2.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(box, close); },
+                          [&](const mat_box_tree::item_t &item) { near2.push_back(item.rec); });
+            std::sort(near2.begin(), near2.end());
+            for (const mat__cont_rec_t *edge2 : near2)
+                TRY(meet_edges(edge1, *edge2, ip));
+        }
+        return 0;
+    }));
+    // `tangent` speaks of the last pair alone. Points that it gives again are taken out with the other duplicates.
+    if (last1 && last2) TRY(meet_edges(*last1, *last2, ip));
+    return 0;
+}
+
+int32_t mat_int_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(cont1) && IS_PTR(cont2), 16001);
+    CHECK(IS_CONT_OR_POLY(cont1) && IS_CONT_OR_POLY(cont2), 16001);
+    TRY(mat_int_reset(ip, append));
+
+    if (rec_count(cont1) == 2 || rec_count(cont2) == 2) return 0;
+    if (!boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;
+    TRY(mat_at_door(16002, [&] { return meet_conts({cont1}, {cont2}, ip); }));
+    TRY(mat_int_remove_duplicates(ip));
+    return 0;
+}

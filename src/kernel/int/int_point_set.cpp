@@ -1,0 +1,135 @@
+// The set of points where two shapes meet: room, growth, duplicates.
+#define MAT_MODULE "mat/mat_int"
+#include "kernel/int/int.h"
+
+#include "kernel/base/check.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/num.h"
+
+constexpr int32_t MORE_POINTS = 200;  // a full set grows by this, whatever its size
+
+int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc) {
+    CHECK(IS_PTR(ip), 16001);
+
+    const int32_t room = std::max(alloc, 0);
+    ip->pt = NEW_ARRAY(mat__point_t, room);
+    CHECK(ip->pt != ((void *)0), 16001);
+    ip->dpt = NEW_ARRAY(mat__dpoint_t, room);
+    if (!ip->dpt) {
+        FREE_ARRAY(ip->pt);
+        ip->pt = nullptr;
+    }
+    CHECK(ip->dpt != ((void *)0), 16001);
+    ip->magic = MAT_INT_MAGIC;
+    ip->num = 0;
+    ip->alloc = room;
+    return 0;
+}
+
+int32_t mat__int_destruct(mat__ip_t *ip) {
+    CHECK(IS_PTR(ip), 16001);
+    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+
+    if (ip->alloc != 0) {
+        CHECK(IS_PTR(ip->pt), 16001);
+        FREE_ARRAY(ip->pt);
+        FREE_ARRAY(ip->dpt);
+    }
+    ip->pt = nullptr;
+    ip->dpt = nullptr;
+    ip->num = ip->alloc = 0;
+    return 0;
+}
+
+static int32_t make_room(mat__ip_t *ip) {
+    const size_t room = static_cast<size_t>(ip->alloc) + MORE_POINTS;
+    void *_new_buf = RESIZE_ARRAY(ip->pt, room);
+    CHECK(IS_PTR(_new_buf), 16002);
+    ip->pt = static_cast<mat__point_t *>(_new_buf);
+    _new_buf = RESIZE_ARRAY(ip->dpt, room);
+    CHECK(IS_PTR(_new_buf), 16002);
+    ip->dpt = static_cast<mat__dpoint_t *>(_new_buf);
+    ip->alloc += MORE_POINTS;
+    return 0;
+}
+
+int32_t mat_int_reset(mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(ip), 16001);
+
+    if (!append) ip->num = 0;
+    ip->tangent = 0;
+    return 0;
+}
+
+int32_t mat_int_add_both(mat__ip_t *ip, const mat__point_t &pt, const mat__dpoint_t &dpt) {
+    CHECK(IS_PTR(ip), 16001);
+    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+
+    if (ip->num >= ip->alloc) TRY(make_room(ip));
+    ip->dpt[ip->num] = dpt;
+    ip->pt[ip->num] = pt;
+    ++ip->num;
+    return 0;
+}
+
+int32_t mat_int_add_point(mat__ip_t *ip, const mat__point_t &pt) {
+    return mat_int_add_both(ip, pt, to_dpoint(pt));
+}
+
+int32_t mat_int_add_dpoint(mat__ip_t *ip, const mat__dpoint_t &dpt) {
+    return mat_int_add_both(ip, round_point(dpt), dpt);
+}
+
+mat_ip_static::~mat_ip_static() {
+    if (ip.alloc > 0) mat__int_destruct(&ip);
+}
+
+int32_t mat_ip_static::ready(int32_t room, mat__ip_t **ip_p) {
+    if (ip.alloc == 0) TRY(mat__int_construct(&ip, room));
+    *ip_p = &ip;
+    return 0;
+}
+
+// Most sets hold a handful of points: those are compared with each other. Beyond that a table of the points kept so
+// far, with open addressing, says whether a point is new.
+int32_t mat_int_remove_duplicates(mat__ip_t *ip) {
+    CHECK(IS_PTR(ip), 16001);
+    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+
+    const int32_t n = ip->num;
+    int32_t kept = 0;
+    auto keep = [&](int32_t i) {
+        ip->pt[kept] = ip->pt[i];
+        ip->dpt[kept] = ip->dpt[i];
+        ++kept;
+    };
+
+    constexpr int32_t FEW = 32;
+    size_t slots = 64;
+    while (slots < static_cast<size_t>(n) * 2)
+        slots *= 2;
+    int32_t *table = n > FEW ? NEW_ARRAY(int32_t, slots) : nullptr;  // 1 + index of a kept point; 0 is free
+    if (!table) {                                                    // few points, or no memory for the table
+        for (int32_t i = 0; i < n; ++i) {
+            int32_t k = 0;
+            while (k < kept && !same_point(ip->pt[k], ip->pt[i]))
+                ++k;
+            if (k == kept) keep(i);
+        }
+        ip->num = kept;
+        return 0;
+    }
+    for (int32_t i = 0; i < n; ++i) {
+        const mat__point_t &p = ip->pt[i];
+        const uint64_t key = static_cast<uint64_t>(static_cast<uint32_t>(p.x)) << 32 | static_cast<uint32_t>(p.y);
+        size_t at = (key * 0x9e3779b97f4a7c15u >> 20) & (slots - 1);
+        while (table[at] && !same_point(ip->pt[table[at] - 1], p))
+            at = (at + 1) & (slots - 1);
+        if (table[at]) continue;
+        keep(i);
+        table[at] = kept;
+    }
+    FREE_ARRAY(table);
+    ip->num = kept;
+    return 0;
+}

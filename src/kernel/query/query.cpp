@@ -1,0 +1,512 @@
+// Questions about whole shapes, and the points and segments that are constructed from them. Points computed in doubles
+// are truncated toward zero.
+#define MAT_MODULE "mat/mat_query"
+#include "mat/query.h"
+
+#include <utility>
+
+#include "kernel/base/check.h"
+#include "kernel/int/int.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/num.h"
+#include "kernel/base/records.h"
+#include "mat/dist.h"
+#include "mat/trans.h"
+
+namespace {
+
+mat__point_t moved(const mat__point_t &p, double dx, double dy) {
+    return {trunc_i32(p.x + dx), trunc_i32(p.y + dy)};
+}
+
+mat__point_t moved_whole(const mat__point_t &p, int64_t dx, int64_t dy) {
+    return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
+}
+
+bool equal_ways(const mat__seg_t &a, const mat__seg_t &b) {
+    return same_point(a.ps, b.ps) && same_point(a.pe, b.pe);
+}
+
+// The convexity bit is only a mark carried along.
+bool equal_curves(const mat__curve_t &a, const mat__curve_t &b) {
+    return same_point(a.ps, b.ps) && same_point(a.pe, b.pe) && same_point(a.pc, b.pc) && a.flags.cw == b.flags.cw;
+}
+
+double cap_area(mat__width_t w) {
+    const double r = w.r;
+    return w.cap == MAT_CAP_SQUARE ? 4 * r * r : MAT_PI * r * r;
+}
+
+}  // namespace
+
+// ---- Constructions ----
+
+// The tangent points lie on the circle about the point whose radius is the length of the tangents.
+int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_t *point, mat__point_t *point_p,
+                                  int32_t *npoint_p) {
+    CHECK(IS_PTR(circle) && IS_PTR(point) && IS_PTR(point_p) && IS_PTR(npoint_p), 17001);
+
+    *npoint_p = 0;
+    const double dx = static_cast<double>(point->x) - circle->pc.x;
+    const double dy = static_cast<double>(point->y) - circle->pc.y;
+    const double r = circle->r;
+    const double len_sqr = dx * dx + dy * dy - r * r;
+    if (len_sqr < 0) return 0;
+
+    static mat_ip_static kept;
+    mat__ip_t *ip;
+    TRY(kept.ready(2, &ip));
+    const mat__circle_t ends = {*point, trunc_i32(std::sqrt(len_sqr))};
+    TRY(mat__int_circle2circle(circle, &ends, ip, 0));
+    const int32_t npoint = ip->num;
+    CHECK(npoint <= 2, 17001);
+    std::copy(ip->pt, ip->pt + npoint, point_p);
+    *npoint_p = npoint;
+    return 0;
+}
+
+int32_t mat__query_parallel_seg(const mat__seg_t *seg, int32_t dist, const mat__point_t *point, mat__seg_t *new_seg_p) {
+    CHECK(IS_PTR(seg), 17001);
+    CHECK(IS_PTR(point), 17001);
+    CHECK(IS_PTR(new_seg_p), 17001);
+
+    const auto [ps, pe] = *seg;
+    if (ps.x == pe.x) {
+        const int64_t off = ps.x > point->x ? -int64_t{dist} : dist;
+        *new_seg_p = {moved_whole(ps, off, 0), moved_whole(pe, off, 0)};
+        return 0;
+    }
+    if (ps.y == pe.y) {
+        const int64_t off = ps.y > point->y ? -int64_t{dist} : dist;
+        *new_seg_p = {moved_whole(ps, 0, off), moved_whole(pe, 0, off)};
+        return 0;
+    }
+    double dx = static_cast<double>(pe.x) - ps.x;
+    double dy = static_cast<double>(pe.y) - ps.y;
+    if (dx < 0) dx = -dx, dy = -dy;
+    const double len = std::sqrt(dx * dx + dy * dy);
+    const double line_y = pe.y + (static_cast<double>(point->x) - pe.x) * (dy / dx);
+    double off_x = -dy * dist / len, off_y = dx * dist / len;
+    if (line_y > point->y) off_x = -off_x, off_y = -off_y;
+    *new_seg_p = {moved(ps, off_x, off_y), moved(pe, off_x, off_y)};
+    return 0;
+}
+
+int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *point2, const mat__query_ext_t *ext_struc,
+                              mat__point_t *new_point_p) {
+    CHECK(IS_PTR(point1), 17001);
+    CHECK(IS_PTR(point2), 17001);
+    CHECK(IS_PTR(ext_struc), 17001);
+    CHECK(IS_PTR(new_point_p), 17001);
+    const auto [type, dir, npoint, by] = *ext_struc;
+    CHECK_AS(npoint == 1 || npoint == 2, "ext_struc->npoint != ext_struc->npoint", 17001);
+    CHECK(type == 0 || type == 1, 17001);
+    CHECK(dir == 0 || dir == 1, 17001);
+
+    const mat__point_t base = npoint == 1 ? *point1 : *point2;
+    const mat__point_t other = npoint == 1 ? *point2 : *point1;
+    const double dx = static_cast<double>(other.x) - base.x;
+    const double dy = static_cast<double>(other.y) - base.y;
+    if (dx == 0 || dy == 0) {  // along an axis; equal points go up
+        const double way = dx == 0 ? dy : dx;
+        int64_t amount = type == 1 ? trunc_i32(way * by.ratio) : way < 0 ? -int64_t{by.dist} : by.dist;
+        if (dir == 1) amount = -amount;
+        *new_point_p = dx == 0 ? moved_whole(base, 0, amount) : moved_whole(base, amount, 0);
+        return 0;
+    }
+    const double len = std::sqrt(dx * dx + dy * dy);
+    const double amount = type == 1 ? trunc_i32(len * by.ratio) : by.dist;
+    const double off_x = amount * dx / len;
+    const double off_y = amount * dy / len;
+    *new_point_p = dir == 0 ? moved(base, off_x, off_y) : moved(base, -off_x, -off_y);
+    return 0;
+}
+
+int32_t mat__query_unify_segs(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__seg_t *unified_seg_p) {
+    CHECK(IS_PTR(seg1) && IS_PTR(seg2) && IS_PTR(unified_seg_p), 17001);
+
+    const mat__point_t ends[] = {seg1->ps, seg2->ps, seg1->pe, seg2->pe};
+    mat__seg_t farthest = {ends[0], ends[1]};
+    double best = -1;
+    for (int i = 0; i < 3; ++i) {
+        for (int j = i + 1; j < 4; ++j) {
+            const double len = std::trunc(point_dist(ends[i], ends[j]) + 0.5);
+            if (len <= best) continue;
+            best = len;
+            farthest = {ends[i], ends[j]};
+        }
+    }
+    *unified_seg_p = farthest;
+    return 0;
+}
+
+int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
+    CHECK(IS_PTR(shape) && IS_PTR(second), 17001);
+
+    second->type = shape->type;
+    switch (shape->type) {
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_LINE: {
+        mat__seg_t &seg = shape->s.seg;
+        second->s.seg = seg;
+        if (shape->type == MAT_SHAPE_LINE) second->s.line.w = shape->s.line.w;
+        const mat__point_t mid =
+            moved_whole(seg.ps, (int64_t{seg.pe.x} - seg.ps.x) / 2, (int64_t{seg.pe.y} - seg.ps.y) / 2);
+        seg.pe = second->s.seg.ps = mid;
+        return 0;
+    }
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC: {
+        mat__curve_t &curve = shape->s.curve;
+        second->s.curve = curve;
+        if (shape->type == MAT_SHAPE_ARC) second->s.arc.w = shape->s.arc.w;
+        double w, ang, sweep;
+        TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
+        sweep /= 2;
+        TRY(mat__trans_curve_representation(1, &curve, &w, &ang, &sweep));
+        second->s.curve.ps = curve.pe;
+        return 0;
+    }
+    default:
+        return 0;
+    }
+}
+
+int32_t mat__query_fix_curve_end(mat__curve_t *curve) {
+    CHECK(IS_PTR(curve), 17001);
+
+    const double too_far_in = point_dist(curve->ps, curve->pc) - point_dist(curve->pe, curve->pc);
+    if (std::fabs(too_far_in) <= 2.0) return 0;
+    mat__query_ext_t outward = {0, 1, 2, {}};
+    outward.by.dist = trunc_i32(too_far_in);
+    return mat__query_point_extr(&curve->pc, &curve->pe, &outward, &curve->pe);
+}
+
+// ---- Comparing and measuring ----
+
+int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape_t *shape2, uint8_t *equal_p) {
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(equal_p), 19001);
+
+    *equal_p = 0;
+    if (shape1->type != shape2->type) return 0;
+    const auto &a = shape1->s;
+    const auto &b = shape2->s;
+    switch (shape1->type) {
+    case MAT_SHAPE_POINT:
+        *equal_p = same_point(a.point, b.point);
+        return 0;
+    case MAT_SHAPE_SEG:
+        *equal_p = equal_ways(a.seg, b.seg);
+        return 0;
+    case MAT_SHAPE_RECT:
+        *equal_p = same_point(a.rect.pll, b.rect.pll) && a.rect.w == b.rect.w && a.rect.h == b.rect.h;
+        return 0;
+    case MAT_SHAPE_CURVE:
+        *equal_p = equal_curves(a.curve, b.curve);
+        return 0;
+    case MAT_SHAPE_LINE:
+        *equal_p = equal_ways(a.line.seg, b.line.seg) && width_word(a.line.w) == width_word(b.line.w);
+        return 0;
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE:
+        *equal_p = same_point(a.circle.pc, b.circle.pc) && a.circle.r == b.circle.r;
+        return 0;
+    case MAT_SHAPE_ARC:
+        *equal_p = equal_curves(*arc_curve(&a.arc), *arc_curve(&b.arc)) && width_word(a.arc.w) == width_word(b.arc.w);
+        return 0;
+    case MAT_SHAPE_POLY:  // never
+        return 0;
+    default:
+        CHECK_AS(shape1->type == MAT_SHAPE_CONT, "shape1->type != shape1->type", 19001);
+        TRY(mat__cont_compare(a.cont, b.cont, 0, equal_p));
+        return 0;
+    }
+}
+
+int32_t mat__query_shape_len(const mat__shape_t *trace, double *len) {
+    CHECK_AS(IS_PTR(trace) && IS_PTR(len), "trace != ((void *)0) && len != ((void *)0)", 17001);
+
+    switch (trace->type) {
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_LINE:
+        *len = point_dist(trace->s.seg.ps, trace->s.seg.pe) + 0.5;
+        return 0;
+    default: {
+        const mat__shape_t edge = *trace;
+        CHECK_AS(edge.type == MAT_SHAPE_CURVE || edge.type == MAT_SHAPE_ARC, "edge.type & 0", 17001);
+        mat__curve_t curve = edge.s.curve;
+        double w, ang, sweep;
+        TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
+        *len = std::fabs(sweep) * w * 0.5;
+        return 0;
+    }
+    }
+}
+
+int32_t mat__query_shape_area(const mat__shape_t *shape, double *surface) {
+    CHECK(IS_PTR(surface), 17001);
+    *surface = 0.0;
+    CHECK(IS_PTR(shape), 17001);
+
+    const auto &s = shape->s;
+    const double r = s.circle.r;
+    switch (shape->type) {
+    case MAT_SHAPE_RECT:
+        *surface = static_cast<double>(s.rect.w) * s.rect.h;
+        return 0;
+    case MAT_SHAPE_CIRCLE:
+        *surface = MAT_PI * r * r;
+        return 0;
+    case MAT_SHAPE_SQUARE:
+        *surface = 4 * r * r;
+        return 0;
+    case MAT_SHAPE_LINE:
+        *surface = 2 * point_dist(s.line.seg.ps, s.line.seg.pe) * s.line.w.r + cap_area(s.line.w);
+        return 0;
+    case MAT_SHAPE_ARC: {
+        mat__curve_t curve = s.curve;
+        double w, ang, sweep;
+        TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
+        *surface = std::fabs(sweep) * w * s.arc.w.r + cap_area(s.arc.w);
+        return 0;
+    }
+    case MAT_SHAPE_CONT:
+        TRY(mat__cont_calc_area(s.cont, surface));
+        return 0;
+    default:
+        return 0;
+    }
+}
+
+int32_t mat__query_delta_to_chord_angle(int32_t dist_from_arc, double diameter, double *angle_p) {
+    CHECK(IS_PTR(angle_p), 17001);
+    CHECK(diameter > 0 && dist_from_arc >= 0, 17001);
+
+    *angle_p = 2 * std::acos(std::max(-1.0, 1 - 2.0 * dist_from_arc / diameter));
+    return 0;
+}
+
+// clang-format off
+#define IS_GREATER(a, b) ( (a) > (b) + 0.000001 )
+#define IS_NOT_LESS(a, b) ( (a) >= (b) - 0.000001 )
+#define IS_LESS(a, b) ( (a) < (b) - 0.000001 )
+// clang-format on
+
+int32_t mat__query_delta_to_chord_angle_double(double dist_from_arc, double diameter, double *angle_p) {
+    CHECK(IS_PTR(angle_p), 17001);
+    if (!SOFT_CHECK(IS_GREATER(diameter, 0) && IS_NOT_LESS(dist_from_arc, 0) && IS_LESS(dist_from_arc, diameter))) {
+        return 17001;
+    }
+
+    *angle_p = 2 * std::acos(std::min(1.0, 1 - 2 * dist_from_arc / diameter));
+    return 0;
+}
+
+// ---- The shortest chain of shapes ----
+
+namespace {
+
+constexpr int64_t UNREACHED = MAT_FAR;
+
+struct node_t {
+    mat__limits_t box;
+    int64_t best = UNREACHED;  // the length of the best chain from the start
+    int32_t before = -1;       // the node before it in that chain
+    bool settled = false;
+};
+
+// Boxes that are already this far apart; 0 when they meet.
+double box_gap(const mat__limits_t &a, const mat__limits_t &b) {
+    const double dx =
+        std::max(0.0, std::max(static_cast<double>(a.x_min) - b.x_max, static_cast<double>(b.x_min) - a.x_max));
+    const double dy =
+        std::max(0.0, std::max(static_cast<double>(a.y_min) - b.y_max, static_cast<double>(b.y_min) - a.y_max));
+    return std::sqrt(dx * dx + dy * dy);
+}
+
+// The unsettled node that is reached by the shortest chain, or -1.
+int32_t next_node(const mat_vector<node_t> &nodes) {
+    int32_t next = -1;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        if (nodes[i].settled || nodes[i].best == UNREACHED) continue;
+        if (next < 0 || nodes[i].best < nodes[next].best) next = static_cast<int32_t>(i);
+    }
+    return next;
+}
+
+int32_t find_chains(const mat__shape_t *shapes, int32_t bound, mat_vector<node_t> &nodes) {
+    for (int32_t at; (at = next_node(nodes)) >= 0; nodes[at].settled = true) {
+        for (size_t j = 0; j < nodes.size(); ++j) {
+            if (nodes[j].settled || static_cast<int32_t>(j) == at) continue;
+            const double gap = box_gap(nodes[at].box, nodes[j].box);
+            if (gap > 0 && gap >= bound + 2.0) continue;  // boxes are rounded
+            mat__dist_t joint = {};
+            joint.dist = bound;
+            TRY(mat__dist(&shapes[j], &shapes[at], &joint, DIST_MODE_BOUNDED));
+            if (joint.dist >= bound || nodes[at].best + joint.dist >= nodes[j].best) continue;
+            nodes[j].best = nodes[at].best + joint.dist;
+            nodes[j].before = at;
+        }
+    }
+    return 0;
+}
+
+// The joints of the chain, from its end backward.
+int32_t write_chain(const mat__shape_t *shapes, const mat_vector<node_t> &nodes, int32_t end, mat__shape_t *path,
+                    int32_t *path_num) {
+    int32_t n = 0;
+    for (int32_t to = end; nodes[to].before >= 0; to = nodes[to].before) {
+        mat__dist_t joint = {};
+        TRY(mat__dist(&shapes[nodes[to].before], &shapes[to], &joint, DIST_MODE_FULL));
+        path[n].type = MAT_SHAPE_SEG;
+        path[n].s.seg = {joint.ps, joint.pe};
+        ++n;
+    }
+    *path_num = n;
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int32_t bound, int32_t start, int32_t end,
+                                      mat__shape_t **path, int32_t *path_num, int32_t *path_dist) {
+    CHECK(IS_PTR(path) && IS_PTR(path_num) && IS_PTR(path_dist), 17001);
+    *path_dist = MAT_FAR;
+    *path = nullptr;
+    *path_num = 0;
+    if (n < 2) return 0;
+    CHECK(IS_PTR(shapes), 17001);
+    CHECK(start >= 0 && start < n && end >= 0 && end < n, 17001);
+
+    return mat_at_door(17001, [&]() -> int32_t {
+        mat_vector<node_t> nodes(n);
+        for (int32_t i = 0; i < n; ++i) {  // what can't be measured is never too far away: mat__dist refuses it
+            const bool has_box = shapes[i].type != MAT_SHAPE_POLY;
+            if (!has_box || mat__trans_shape_limits(&shapes[i], &nodes[i].box)) nodes[i].box = MAT_EVERYWHERE;
+        }
+        nodes[start].best = 0;
+        TRY(find_chains(shapes, bound, nodes));
+        if (nodes[end].best == UNREACHED) return 0;
+
+        mat__shape_t *chain = NEW_ARRAY(mat__shape_t, n);
+        CHECK(chain != nullptr, 17001);
+        if (const int32_t status = write_chain(shapes, nodes, end, chain, path_num)) {
+            FREE_ARRAY(chain);
+            return status;
+        }
+        *path = chain;
+        *path_dist = sat_i32(nodes[end].best);
+        return 0;
+    });
+}
+
+// ---- Contours that are nearly a rectangle or a stroked line ----
+
+namespace {
+
+// The two sides along an axis and the two arcs that a contour has at most.
+struct sides_t {
+    const mat__cont_rec_t *vertical[2], *horizontal[2], *curve[2];
+    int32_t nvertical = 0, nhorizontal = 0, ncurve = 0;
+};
+
+// Coordinates along a stadium and across it.
+struct axes_t {
+    int32_t mat__point_t::*along, mat__point_t::*across;
+    int32_t mat__limits_t::*along_min, mat__limits_t::*along_max, mat__limits_t::*across_min,
+        mat__limits_t::*across_max;
+};
+constexpr axes_t LYING = {&mat__point_t::x,      &mat__point_t::y,      &mat__limits_t::x_min,
+                          &mat__limits_t::x_max, &mat__limits_t::y_min, &mat__limits_t::y_max};
+constexpr axes_t STANDING = {&mat__point_t::y,      &mat__point_t::x,      &mat__limits_t::y_min,
+                             &mat__limits_t::y_max, &mat__limits_t::x_min, &mat__limits_t::x_max};
+
+// Two sides back to back, closed by two half circles that stand out at the ends.
+bool is_stadium(const axes_t &axes, const mat__cont_rec_t *const sides[2], const mat__cont_rec_t *const curves[2],
+                const mat__limits_t &box, int32_t tolerance, mat__shape_t *line) {
+    const auto [ps, pe] = sides[0]->e.seg;
+    const auto [back_ps, back_pe] = sides[1]->e.seg;
+    if (ps.*axes.along != back_pe.*axes.along || pe.*axes.along != back_ps.*axes.along) return false;
+    for (const mat__point_t &p : {ps, back_ps}) {
+        if (p.*axes.across != box.*axes.across_min && p.*axes.across != box.*axes.across_max) return false;
+    }
+    const mat__point_t pc1 = curves[0]->e.curve.pc;
+    const mat__point_t pc2 = curves[1]->e.curve.pc;
+    if (pc1.*axes.across != pc2.*axes.across) return false;
+    for (const mat__point_t &pc : {pc1, pc2}) {
+        if (pc.*axes.along != ps.*axes.along && pc.*axes.along != pe.*axes.along) return false;
+    }
+    const int64_t r = (int64_t{box.*axes.across_max} - box.*axes.across_min) / 2;
+    const auto [from, to] = std::minmax(pc1.*axes.along, pc2.*axes.along);
+    for (const int64_t cap : {int64_t{from} - box.*axes.along_min, int64_t{box.*axes.along_max} - to}) {
+        if (std::abs(cap - r) > std::max(tolerance, 2)) return false;  // flat, or bitten out
+    }
+    line->type = MAT_SHAPE_LINE;
+    line->s.line = {{pc1, pc2}, {MAT_CAP_ROUND, static_cast<uint32_t>(r) & 0x7fffffff}};
+    return true;
+}
+
+// A side on the edge of the box that leaves at most the tolerance to its corners.
+bool is_box_side(const axes_t &axes, const mat__seg_t &side, const mat__limits_t &box, int32_t tolerance) {
+    const int32_t across = side.ps.*axes.across;
+    if (across != box.*axes.across_min && across != box.*axes.across_max) return false;
+    const auto [from, to] = std::minmax(side.ps.*axes.along, side.pe.*axes.along);
+    return int64_t{from} - box.*axes.along_min <= tolerance && int64_t{box.*axes.along_max} - to <= tolerance;
+}
+
+}  // namespace
+
+int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, int32_t tolerance, uint8_t *flag_p,
+                                               mat__shape_t *shape_rect_line) {
+    CHECK(IS_PTR(cont_shape) && IS_PTR(flag_p) && IS_PTR(shape_rect_line), 17001);
+
+    *flag_p = 0;
+    if (cont_shape->type != MAT_SHAPE_CONT) return 0;
+    const mat__cont_rec_t *cont = cont_shape->s.cont;
+    CHECK(IS_PTR(cont), 17001);
+    CHECK(IS_CONT_OR_POLY(cont), 17001);
+    const mat__cont_rec_t *poly = cont;
+    if (IS_CONT(cont)) {
+        if (cont->e.hdr.nrec <= 4 || !is_poly_rec(cont[2]) || cont->e.hdr.nrec != cont[2].e.poly.nedge + 4) return 0;
+        poly = cont + 2;
+    }
+    if (poly->e.poly.nedge < 1) return 0;
+
+    sides_t sides;
+    for (const mat__cont_rec_t &rec : edges_of(poly)) {
+        const mat__cont_rec_t *edge = &rec;
+        if (edge->flags.type == MAT_CONT_TYPE_SEG) {
+            const auto [ps, pe] = edge->e.seg;
+            if (ps.x == pe.x) {
+                if (sides.nvertical == 2) return 0;
+                sides.vertical[sides.nvertical++] = edge;
+            } else if (ps.y == pe.y) {
+                if (sides.nhorizontal == 2) return 0;
+                sides.horizontal[sides.nhorizontal++] = edge;
+            }
+        } else {
+            CHECK(((edge)->flags.type) == 4, 17001);
+            if (sides.ncurve < 2) sides.curve[sides.ncurve++] = edge;
+        }
+    }
+
+    const mat__limits_t &box = poly[1].e.lim.limits;
+    const int32_t nedge = poly->e.poly.nedge;
+    if (sides.nhorizontal == 2 && sides.nvertical == 2) {
+        bool is_rect = true;
+        for (int i = 0; nedge > 4 && i < 2; ++i) {
+            is_rect = is_rect && is_box_side(STANDING, sides.vertical[i]->e.seg, box, tolerance) &&
+                      is_box_side(LYING, sides.horizontal[i]->e.seg, box, tolerance);
+        }
+        if (!is_rect) return 0;
+        shape_rect_line->type = MAT_SHAPE_RECT;
+        shape_rect_line->s.rect = {
+            {box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min), sat_i32(int64_t{box.y_max} - box.y_min)};
+        *flag_p = 1;
+    } else if (nedge == 4 && sides.ncurve == 2 && (sides.nhorizontal == 2 || sides.nvertical == 2)) {
+        const axes_t &axes = sides.nhorizontal == 2 ? LYING : STANDING;
+        const auto *pair = sides.nhorizontal == 2 ? sides.horizontal : sides.vertical;
+        *flag_p = is_stadium(axes, pair, sides.curve, box, tolerance, shape_rect_line);
+    }
+    return 0;
+}

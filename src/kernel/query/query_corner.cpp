@@ -1,0 +1,386 @@
+// The corner where one shape ends and the next begins: its angle, and the segment that closes it.
+//
+//     q1                  A runs from q1 to the corner, B from the corner to q2. Where they don't meet, the apex is the
+//      \  A       B       point in which the lines that continue them cross.
+//       \       .---q2
+//        apex .-
+#define MAT_MODULE "mat/mat_query"
+#include <utility>
+
+#include "kernel/base/check.h"
+#include "kernel/query/query_inside.h"
+#include "kernel/int/int.h"
+#include "kernel/base/num.h"
+#include "kernel/base/records.h"
+#include "mat/dist.h"
+
+namespace {
+
+constexpr double SINE_SWEEP = 0.39269908169872414;    // pi / 8: as much of an arc as the sine query looks at
+constexpr double CLOSING_SWEEP = 1.5707963267948966;  // pi / 2: the same for the closing segment
+constexpr int32_t MAX_REFINEMENTS = 10;
+
+using vec_t = mat__dpoint_t;
+
+vec_t between(const mat__point_t &from, const mat__point_t &to) {
+    return {static_cast<double>(to.x) - from.x, static_cast<double>(to.y) - from.y};
+}
+
+double cross(const vec_t &u, const vec_t &v) {
+    return u.x * v.y - u.y * v.x;
+}
+
+double dot(const vec_t &u, const vec_t &v) {
+    return u.x * v.x + u.y * v.y;
+}
+
+double length(const vec_t &v) {
+    return std::sqrt(v.x * v.x + v.y * v.y);
+}
+
+double whole_dist(const mat__point_t &a, const mat__point_t &b) {
+    return std::trunc(point_dist(a, b) + 0.5);
+}
+
+mat__curve_t reversed(mat__curve_t curve) {
+    std::swap(curve.ps, curve.pe);
+    curve.flags.cw ^= 1;
+    return curve;
+}
+
+// The way in which an arc passes its end p, forward in its own direction.
+vec_t tangent(const mat__curve_t &curve, const mat__point_t &p) {
+    const vec_t r = between(curve.pc, p);
+    return curve.flags.cw ? vec_t{r.y, -r.x} : vec_t{-r.y, r.x};
+}
+
+// Two shapes at their corner.
+struct corner_t {
+    const mat__shape_t *a, *b;
+    vec_t back, forth;  // along A and along B, away from the corner
+    bool meet;
+
+    // Where the shapes don't meet: the end lines and the point in which they cross.
+    mat__shape_t cut_a, cut_b;
+    mat__point_t mid;
+    double slope_a, slope_b;
+    bool crossing, in_range;
+    mat__point_t cross_point;
+
+    bool a_vertical() const { return back.x == 0; }
+    bool b_vertical() const { return forth.x == 0; }
+    const mat__point_t &a_end() const { return a->s.seg.pe; }
+    const mat__point_t &b_start() const { return b->s.seg.ps; }
+
+    corner_t(const mat__shape_t *shape1, const mat__shape_t *shape2) : a(shape1), b(shape2) {
+        back = a->type == MAT_SHAPE_SEG ? between(a_end(), a->s.seg.ps) : tangent(a->s.curve, a_end());
+        if (a->type == MAT_SHAPE_CURVE) back = {-back.x, -back.y};
+        forth = b->type == MAT_SHAPE_SEG ? between(b_start(), b->s.seg.pe) : tangent(b->s.curve, b_start());
+        meet = same_point(a_end(), b_start());
+    }
+
+    // Keeps of each arc the part at the corner and finds where the end lines cross.
+    int32_t cross_end_lines(double sweep) {
+        if (a->type == MAT_SHAPE_CURVE) TRY(mat_query_curve_cut(&a, &cut_a, 1, sweep));
+        if (b->type == MAT_SHAPE_CURVE) TRY(mat_query_curve_cut(&b, &cut_b, 2, sweep));
+        const mat__point_t p = a_end();
+        const mat__point_t q = b_start();
+        mid = {mid_i32(p.x, q.x), mid_i32(p.y, q.y)};
+        slope_a = a_vertical() ? 0 : back.y / back.x;
+        slope_b = b_vertical() ? 0 : forth.y / forth.x;
+        const double at_zero_a = p.y - p.x * slope_a;
+        const double at_zero_b = q.y - q.x * slope_b;
+
+        crossing = true;
+        double x, y;
+        if (a_vertical() && b_vertical()) {
+            crossing = false;
+            return 0;
+        } else if (a_vertical()) {
+            x = p.x;
+            y = x * slope_b + at_zero_b;
+        } else if (b_vertical()) {
+            x = q.x;
+            y = x * slope_a + at_zero_a;
+        } else if (same(slope_a, slope_b)) {
+            crossing = false;
+            return 0;
+        } else {
+            x = -(at_zero_a - at_zero_b) / (slope_a - slope_b);
+            y = trunc_i32(x) * slope_a + at_zero_a;
+        }
+        cross_point = {trunc_i32(x), trunc_i32(y)};
+        in_range = std::fabs(x) < 2147483647.0 && std::fabs(y) < 2147483647.0;
+        return 0;
+    }
+};
+
+// The better of up to two points of an arc: the farther along it from its start, the second when equal, or the nearer,
+// the first when equal. Without a point `otherwise`.
+int32_t pick_along(const mat__ip_t &ip, const mat__curve_t &arc, bool farther, const mat__point_t &otherwise,
+                   mat__point_t *picked) {
+    *picked = ip.num > 0 ? ip.pt[0] : otherwise;
+    if (ip.num < 2) return 0;
+    double first, second;
+    TRY(mat__query_angdist_pt2curveps(&ip.pt[0], &arc, nullptr, &first));
+    TRY(mat__query_angdist_pt2curveps(&ip.pt[1], &arc, nullptr, &second));
+    if (farther ? second >= first : second < first) *picked = ip.pt[1];
+    return 0;
+}
+
+int32_t toward(const mat__point_t &from, const mat__point_t &to, int32_t dist, int32_t away, mat__point_t *p) {
+    mat__query_ext_t step = {0, away, 1, {}};
+    step.by.dist = dist;
+    return mat__query_point_extr(&from, &to, &step, p);
+}
+
+int32_t nearest_on_seg(const mat__point_t &p, const mat__seg_t &seg, mat__dist_t *dist) {
+    mat__shape_t point = {}, side = {};
+    point.type = MAT_SHAPE_POINT;
+    point.s.point = p;
+    side.type = MAT_SHAPE_SEG;
+    side.s.seg = seg;
+    *dist = {};
+    TRY(mat__dist(&point, &side, dist, DIST_MODE_FULL));
+    return 0;
+}
+
+// Moves the closing segment (from arc c to side s, whose end is the corner) toward the corner while it is long enough.
+int32_t mat_query_close_tri_refine(const mat__seg_t &s, const mat__curve_t &c, int32_t min_len, int32_t step,
+                                   mat__seg_t &closing) {
+    if (step <= 0) return 0;
+    static mat_ip_static kept;
+    for (int32_t i = 0; i < MAX_REFINEMENTS && whole_dist(closing.ps, closing.pe) >= min_len; ++i) {
+        mat__ip_t *ip;
+        TRY(kept.ready(2, &ip));
+        mat__seg_t next;
+        TRY(mat__query_parallel_seg(&closing, step, &s.pe, &next));
+        TRY(mat__int_seg2seg(&next, &s, ip, 0));
+        if (ip->num != 1) return 0;
+        const mat__point_t on_side = ip->pt[0];
+        TRY(mat__int_seg2curve(&next, &c, ip, 0));
+        if (ip->num != 1) return 0;
+        closing = {ip->pt[0], on_side};
+    }
+    return 0;
+}
+
+// ---- The closing segment of each pair of shapes ----
+
+int32_t close_parallel_segs(const corner_t &corner, mat__seg_t &closing) {
+    const mat__point_t q1 = corner.a->s.seg.ps;
+    const mat__point_t q2 = corner.b->s.seg.pe;
+    mat__dist_t from_q1, from_q2;
+    TRY(nearest_on_seg(q1, corner.b->s.seg, &from_q1));
+    TRY(nearest_on_seg(q2, corner.a->s.seg, &from_q2));
+    if (from_q1.dist >= from_q2.dist) {
+        closing = {from_q2.pe, q2};
+    } else {
+        closing = {q1, from_q1.pe};
+    }
+    return 0;
+}
+
+// The chord of length w across the wedge, unless a side is shorter than its legs.
+int32_t close_segs(const corner_t &corner, const mat__point_t &apex, double sine, double cosine, int32_t w,
+                   mat__seg_t &closing) {
+    const mat__point_t q1 = corner.a->s.seg.ps;
+    const mat__point_t q2 = corner.b->s.seg.pe;
+    const double angle = cosine < 0 ? MAT_PI - std::asin(sine) : std::asin(sine);
+    const double leg = std::min((w / 2) / std::fabs(std::sin(angle / 2)), 2147483647.0);
+    const int32_t first = trunc_i32(std::min<double>(trunc_i32(leg), point_dist(apex, q1)));
+    const int32_t both = trunc_i32(std::min<double>(first, point_dist(apex, q2)));
+    TRY(toward(apex, q1, both, 0, &closing.ps));
+    TRY(toward(apex, q2, both, 0, &closing.pe));
+    return 0;
+}
+
+// The radius of arc's circle moved by w to the side on which p lies.
+int32_t moved_radius(const mat__curve_t &arc, const mat__point_t &p, int32_t w) {
+    const double r = point_dist(arc.ps, arc.pc);
+    return trunc_i32(point_dist(p, arc.pc) + 0.5 > r ? r + w : r - w);
+}
+
+int32_t close_arcs(const mat__curve_t &a, const mat__curve_t &b, int32_t w, mat__ip_t *ip, mat__seg_t &closing,
+                   uint8_t &ok) {
+    mat__curve_t b_near = b;
+    mat__curve_t a_near = reversed(a);
+    mat__point_t on_a, on_b;  // near the corner
+    TRY(mat_query_curve_tail(&b_near, &on_b));
+    TRY(mat_query_curve_tail(&a_near, &on_a));
+    const mat__circle_t beside_a = {a.pc, moved_radius(a, on_b, w)};
+    const mat__circle_t beside_b = {b.pc, moved_radius(b, on_a, w)};
+    if (beside_a.r < 1 || beside_b.r < 1) {
+        ok = 0;
+        return 0;
+    }
+    TRY(mat__int_circle2curve(&beside_b, &a, ip, 0));
+    TRY(pick_along(*ip, a, true, a.ps, &closing.ps));
+    TRY(mat__int_circle2curve(&beside_a, &b, ip, 0));
+    TRY(pick_along(*ip, b, false, b.pe, &closing.pe));
+    return 0;
+}
+
+// The perpendicular through the far end of s, w to each side.
+mat__seg_t cross_far_end(const mat__seg_t &s, int32_t w) {
+    const vec_t along = between(s.ps, s.pe);
+    double x = 0, y = 0;
+    if (along.x == 0) {
+        x = w;
+    } else if (along.y == 0) {
+        y = w;
+    } else {
+        const double slope = -1 / (along.y / along.x);
+        const double len = std::sqrt(1 + slope * slope);
+        x = w / len;
+        y = w * slope / len;
+    }
+    return {{trunc_i32(s.ps.x + x), trunc_i32(s.ps.y + y)}, {trunc_i32(s.ps.x - x), trunc_i32(s.ps.y - y)}};
+}
+
+// From the far end of s straight across to the arc.
+int32_t close_from_far_end(const mat__seg_t &s, const mat__curve_t &c, int32_t w, mat__ip_t *ip, mat__seg_t &closing) {
+    const mat__seg_t across = cross_far_end(s, w);
+    TRY(mat__int_seg2curve(&across, &c, ip, 0));
+    closing = {s.ps, ip->num > 0 ? ip->pt[0] : c.ps};
+    if (ip->num < 2) return 0;
+    const auto [dxp0, dyp0] = between(s.ps, ip->pt[0]);
+    const auto [dxp1, dyp1] = between(s.ps, ip->pt[1]);
+    CHECK(dxp0*dxp1 >= 0 && dyp0*dyp1 >= 0, 17001);
+    if (point_dist(s.ps, ip->pt[1]) > point_dist(s.ps, ip->pt[0])) closing.pe = ip->pt[1];
+    return 0;
+}
+
+// A side and an arc, both with their end at the corner. The closing segment runs from the arc to the side, but from the
+// side where it starts at its far end.
+int32_t close_seg_and_arc(const mat__seg_t &s, const mat__curve_t &c, double cosine, int32_t w, mat__ip_t *ip,
+                          mat__seg_t &closing) {
+    const double r = point_dist(c.ps, c.pc);
+    mat__seg_t carrier;  // s lengthened beyond the arc
+    TRY(toward(s.ps, s.pe, trunc_i32(2 * r), 1, &carrier.ps));
+    TRY(toward(s.pe, s.ps, trunc_i32(2 * r), 1, &carrier.pe));
+    int32_t off = trunc_i32(std::min<double>(w, r));
+    mat__dist_t dist;
+    TRY(nearest_on_seg(c.pc, carrier, &dist));
+    if (dist.dist >= 1001 && dist.dist < off && cosine > 0) off = dist.dist;
+
+    mat__curve_t near_corner = reversed(c);
+    mat__point_t on_arc;
+    TRY(mat_query_curve_tail(&near_corner, &on_arc));
+    mat__seg_t beside;
+    TRY(mat__query_parallel_seg(&carrier, off, &on_arc, &beside));
+    TRY(mat__int_seg2curve(&beside, &c, ip, 0));
+    TRY(pick_along(*ip, c, true, c.ps, &closing.ps));
+
+    const double from_corner = ((point_dist(closing.ps, c.pe) + 0.5) + (point_dist(closing.ps, s.pe) + 0.5)) / 2;
+    const double side_len = point_dist(s.ps, s.pe);
+    if (side_len > from_corner) {
+        TRY(toward(s.pe, s.ps, trunc_i32(from_corner), 0, &closing.pe));
+        TRY(mat_query_close_tri_refine(s, c, trunc_i32(1.2 * w), trunc_i32(from_corner / 11.0), closing));
+        return 0;
+    }
+    TRY(nearest_on_seg(closing.ps, carrier, &dist));
+    closing.pe = dist.pe;
+    if (point_dist(closing.pe, s.pe) > side_len) TRY(close_from_far_end(s, c, w, ip, closing));
+    return 0;
+}
+
+bool is_path_shape(const mat__shape_t *shape) {
+    return shape->type == MAT_SHAPE_SEG || shape->type == MAT_SHAPE_CURVE;
+}
+
+}  // namespace
+
+int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_i, double *sin_p, double *cos_p,
+                       uint8_t flag) {
+    CHECK(IS_PTR(shape1_i) && IS_PTR(shape2_i) && IS_PTR(sin_p) && IS_PTR(cos_p), 17001);
+    CHECK_AS(is_path_shape(shape1_i), "shape1->type != shape1->type", 17001);
+    CHECK_AS(is_path_shape(shape2_i), "shape2->type != shape2->type", 17001);
+
+    // A side without length has no direction: the answer is that of a corner that folds back.
+    const auto answer = [&](const vec_t &u, const vec_t &v) {
+        const double len = length(u) * length(v);
+        *sin_p = len > 0 ? cross(u, v) / len : 0;
+        *cos_p = len > 0 ? dot(u, v) / len : 1;
+    };
+    corner_t corner(shape1_i, shape2_i);
+    if (std::fabs(corner.back.x) < 2) corner.back.x = 0;
+    if (std::fabs(corner.forth.x) < 2) corner.forth.x = 0;
+    if (corner.meet) {
+        const vec_t to_q1 = corner.a->type == MAT_SHAPE_SEG ? between(corner.a_end(), corner.a->s.seg.ps) : corner.back;
+        const vec_t to_q2 =
+            corner.b->type == MAT_SHAPE_SEG ? between(corner.b_start(), corner.b->s.seg.pe) : corner.forth;
+        answer(to_q1, to_q2);
+        return 0;
+    }
+
+    TRY(corner.cross_end_lines(SINE_SWEEP));
+    *sin_p = 0;
+    *cos_p = 1;
+    if (corner.a_vertical() && corner.b_vertical()) return 0;
+    const mat__point_t q1 = corner.a->s.seg.ps;
+    const mat__point_t q2 = corner.b->s.seg.pe;
+    const vec_t u = between(corner.mid, q1);
+    const vec_t v = between(corner.mid, q2);
+    answer(u, v);
+    if (!corner.crossing) return 0;
+
+    const mat__point_t &apex = corner.cross_point;
+    const vec_t from_apex_u = between(apex, q1);
+    const vec_t from_apex_v = between(apex, q2);
+    const bool same_turn = cross(from_apex_u, from_apex_v) * *sin_p > 0 && dot(from_apex_u, from_apex_v) * *cos_p > 0;
+    const bool apex_behind_gap =
+        flag && whole_dist(apex, q1) > whole_dist(apex, corner.a_end()) && whole_dist(apex, q1) > length(u) &&
+        whole_dist(apex, q2) > whole_dist(apex, corner.b_start()) && whole_dist(apex, q2) > length(v);
+    if (same_turn || apex_behind_gap) answer(from_apex_u, from_apex_v);
+    return 0;
+}
+
+int32_t mat__query_close_tri(const mat__shape_t *shape1_i, const mat__shape_t *shape2_i, int32_t w,
+                             mat__shape_t *close_seg_p, uint8_t *ok_p) {
+    CHECK(IS_PTR(shape1_i) && IS_PTR(shape2_i) && IS_PTR(close_seg_p) && IS_PTR(ok_p), 17001);
+    *ok_p = 1;
+    static mat_ip_static kept;
+    mat__ip_t *ip;
+    TRY(kept.ready(2, &ip));
+    CHECK_AS(is_path_shape(shape1_i), "shape1->type != shape1->type", 17001);
+    CHECK_AS(is_path_shape(shape2_i), "shape2->type != shape2->type", 17001);
+
+    const auto none = [&] {
+        *ok_p = 0;
+        return 0;
+    };
+    corner_t corner(shape1_i, shape2_i);
+    mat__point_t apex = corner.a_end();
+    vec_t u = corner.back, v = corner.forth;
+    if (!corner.meet) {
+        TRY(corner.cross_end_lines(CLOSING_SWEEP));
+        if (corner.a_vertical() && corner.b_vertical()) return none();
+        if (corner.crossing && !corner.in_range) return none();
+        apex = corner.crossing ? corner.cross_point : corner.mid;
+        u = between(apex, corner.a->s.seg.ps);
+        v = between(apex, corner.b->s.seg.pe);
+    }
+    const double len = length(u) * length(v);
+    if (len == 0) return none();
+    const double sine = cross(u, v) / len;
+    const double cosine = dot(u, v) / len;
+    if (std::fabs(sine) > 1 || std::fabs(cosine) > 1) return none();
+
+    close_seg_p->type = MAT_SHAPE_SEG;
+    mat__seg_t &closing = close_seg_p->s.seg;
+    const bool a_is_seg = corner.a->type == MAT_SHAPE_SEG;
+    const bool b_is_seg = corner.b->type == MAT_SHAPE_SEG;
+    if (a_is_seg && b_is_seg) {
+        const bool slopes_known = !corner.meet && !corner.a_vertical() && !corner.b_vertical();
+        const bool parallel = slopes_known ? !corner.crossing : u.x != 0 && v.x != 0 && same(u.y / u.x, v.y / v.x);
+        return parallel ? close_parallel_segs(corner, closing) : close_segs(corner, apex, sine, cosine, w, closing);
+    }
+    if (!a_is_seg && !b_is_seg) return close_arcs(corner.a->s.curve, corner.b->s.curve, w, ip, closing, *ok_p);
+    if (a_is_seg) return close_seg_and_arc(corner.a->s.seg, reversed(corner.b->s.curve), cosine, w, ip, closing);
+
+    const mat__seg_t side = {corner.b->s.seg.pe, corner.b->s.seg.ps};
+    TRY(close_seg_and_arc(side, corner.a->s.curve, cosine, w, ip, closing));
+    std::swap(closing.ps, closing.pe);
+    return 0;
+}

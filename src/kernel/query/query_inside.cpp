@@ -1,0 +1,335 @@
+// Points in closed boundaries, by the parity of the crossings of a ray that runs from the point towards larger x.
+//
+// An arc is tested as its chord, by the rule of segments, and the region between the chord and the arc on its own:
+//
+//         .-''-.            p lies left of the chord from a to b, and in the disc: the chord is crossed, and the region
+//        /    p \           between turns the answer round again. So vertices count once, whatever arcs meet there.
+//       a--------b
+//
+// The obvious way, crossing the ray with the arc itself, has to tell at each vertex on the ray from which side the arc
+// comes, and the ends of an arc in integers don't lie on its circle.
+//
+// A point on the boundary is inside, and ends the scan.
+#define MAT_MODULE "mat/mat_query"
+#include "kernel/query/query_inside.h"
+
+#include "kernel/base/check.h"
+#include "kernel/base/box_tree.h"
+#include "mat/poly.h"
+#include "mat/trans.h"
+
+namespace {
+
+// What the ray has met so far.
+struct crossings_t {
+    uint32_t count = 0;
+    bool on_boundary = false;
+    bool inside() const { return on_boundary || (count & 1); }
+};
+
+// How close coordinates count as equal. The ray runs this much below its point: ends in doubles that should be level with
+// it lie above it then.
+template <class Point>
+constexpr int32_t NEAR = 0;
+template <>
+constexpr double NEAR<mat__dpoint_t> = MAT_SAME;
+
+template <class Point>
+bool below_ray(const Point &end, const Point &p) {
+    return end.y < p.y - NEAR<Point>;
+}
+
+// Above 0 when p lies left of the way from a to b; the distance from the line times the length of ab.
+template <class Point>
+double side_of(const Point &a, const Point &b, const Point &p, double lowered = 0) {
+    const double dx = static_cast<double>(b.x) - a.x;
+    const double dy = static_cast<double>(b.y) - a.y;
+    return dx * (static_cast<double>(p.y) - lowered - a.y) - dy * (static_cast<double>(p.x) - a.x);
+}
+
+// The same as yes or no; a point on the line counts as lying a little lower.
+template <class Point>
+bool left_of(const Point &a, const Point &b, const Point &p) {
+    const double side = side_of(a, b, p, NEAR<Point>);
+    return side > 0 || (side == 0 && b.x < a.x);
+}
+
+// A segment counts when its upper end lies on or above the ray and its lower end below. A vertex is thus met once.
+template <class Point>
+void cross_seg(const Point &a, const Point &b, const Point &p, crossings_t &ray) {
+    const bool up = below_ray(a, p);
+    const bool right_of_a = p.x > a.x + NEAR<Point>, right_of_b = p.x > b.x + NEAR<Point>;
+    const bool left_of_a = p.x < a.x - NEAR<Point>, left_of_b = p.x < b.x - NEAR<Point>;
+    if (up == below_ray(b, p)) {  // on the ray at most the lower end, or all of it
+        const bool a_level = a.y <= p.y + NEAR<Point>, b_level = b.y <= p.y + NEAR<Point>;
+        if (up || !(a_level || b_level)) return;
+        const bool at_a = a_level && !left_of_a && !right_of_a;
+        const bool at_b = b_level && !left_of_b && !right_of_b;
+        ray.on_boundary = at_a || at_b || (a_level && b_level && right_of_a != right_of_b);
+        return;
+    }
+    if (right_of_a && right_of_b) return;
+    if (left_of_a && left_of_b) {
+        ++ray.count;
+        return;
+    }
+    const double side = side_of(a, b, p);
+    const double dy = std::fabs(static_cast<double>(b.y) - a.y);
+    if (std::fabs(side) <= MAT_SAME * dy) {  // the segment passes this close to p, level with it
+        ray.on_boundary = true;
+    } else if ((side > 0) == up) {
+        ++ray.count;
+    }
+}
+
+bool agree(const mat__dpoint_t &a, const mat__dpoint_t &b) {
+    return same(a.x, b.x) && same(a.y, b.y);
+}
+
+// The same for a way that is no boundary.
+bool crosses(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
+    const bool up = below_ray(a, p);
+    return up != below_ray(b, p) && left_of(a, b, p) == up;
+}
+
+// Beyond this the arc can't reach p, nor the region between it and its chord: an arc of up to half a turn stands out
+// from its chord by at most half the chord's length, with room for ends that lie off its circle.
+bool is_far_from_arc(const mat__dcurve_t &arc, const mat__dpoint_t &p) {
+    const double dx = std::fabs(arc.pe.x - arc.ps.x);
+    const double dy = std::fabs(arc.pe.y - arc.ps.y);
+    const double reach = 1.25 * (dx + dy) + 4;
+    return p.x < std::min(arc.ps.x, arc.pe.x) - reach || p.x > std::max(arc.ps.x, arc.pe.x) + reach ||
+           p.y < std::min(arc.ps.y, arc.pe.y) - reach || p.y > std::max(arc.ps.y, arc.pe.y) + reach;
+}
+
+enum class disc_t {
+    outside,
+    on_circle,
+    inside
+};
+
+disc_t where_in_disc(const mat__dpoint_t &p, const mat__dpoint_t &pc, double r) {
+    const double dx = p.x - pc.x;
+    const double dy = p.y - pc.y;
+    const double beyond = dx * dx + dy * dy - r * r;
+    // Level with p the circle is closer than 1e-6; squares err by a few units in their last place.
+    if (std::fabs(beyond) <= 2 * MAT_SAME * std::fabs(dx) + 1e-15 * r * r) return disc_t::on_circle;
+    return beyond < 0 ? disc_t::inside : disc_t::outside;
+}
+
+// An arc in doubles, which is made consistent in place when the point is near it.
+int32_t cross_curve(mat__dcurve_t &arc, const mat__dpoint_t &p, crossings_t &ray) {
+    const mat__dpoint_t a = arc.ps;
+    const mat__dpoint_t b = arc.pe;
+    const bool cw = arc.flags.cw;
+    const bool full = agree(a, b);
+    const bool up = below_ray(a, p);
+    const bool left = left_of(a, b, p);
+    const bool chord_crossed = !full && up != below_ray(b, p) && left == up;
+    if (agree(a, p) || agree(b, p)) {
+        ray.on_boundary = true;
+        return 0;
+    }
+
+    const bool large = !full && (side_of(a, b, arc.pc) > 0) == cw;
+    if (!full && !large && (left != cw || is_far_from_arc(arc, p))) {
+        ray.count += chord_crossed;
+        return 0;
+    }
+    double r;
+    TRY(mat__trans_dcurve_round(&arc, &r));
+    const disc_t where = where_in_disc(p, arc.pc, r);
+
+    // A nearly closed ring whose ends don't fit its circle: the chord's direction says nothing, so go by the centre.
+    if (!full && std::fabs(point_dist(a, arc.pc) - r) > 1e-4) {
+        const bool after_a = left_of(arc.pc, a, p) != cw;
+        const bool before_b = left_of(arc.pc, b, p) == cw;
+        const bool up_to_half_turn = (side_of(arc.pc, a, b) > 0) != cw;
+        const bool on_way = up_to_half_turn ? after_a && before_b : after_a || before_b;
+        ray.on_boundary = on_way && where == disc_t::on_circle;
+        ray.count += crosses(a, arc.pc, p) + crosses(arc.pc, b, p) + (on_way && where == disc_t::inside);
+        return 0;
+    }
+    const bool on_arc_side = full || left == cw;
+    ray.on_boundary = on_arc_side && where == disc_t::on_circle;
+    ray.count += chord_crossed + (on_arc_side && where == disc_t::inside);
+    return 0;
+}
+
+// Level with an end of the arc on its right, a point also counts as on the arc where that passes level with it again and
+// the crossing, rounded, is the point.
+int32_t is_rounded_crossing(const mat__curve_t &curve, const mat__point_t &p, bool *is_crossing) {
+    *is_crossing = false;
+    const bool at_ps = curve.ps.y == p.y && curve.ps.x > p.x;
+    const bool at_pe = curve.pe.y == p.y && curve.pe.x > p.x;
+    if (at_ps == at_pe) return 0;
+
+    mat__dcurve_t arc = to_dcurve(curve);
+    double r;
+    TRY(mat__trans_dcurve_round(&arc, &r));
+    const double off = p.y - arc.pc.y;
+    const double half = std::sqrt(std::max(0.0, r * r - off * off));
+    const mat__dpoint_t crossing = {arc.pc.x - half, static_cast<double>(p.y)};
+    if (round_i32(crossing.x) != p.x || !same(arc.pc.x + half, at_ps ? arc.ps.x : arc.pe.x)) return 0;
+    int32_t on;
+    TRY(mat__query_dpt_in_dcurve_acc(&crossing, &arc, 1.0, &on));
+    *is_crossing = on && crossing.x > p.x;
+    return 0;
+}
+
+int32_t cross_curve(const mat__curve_t &curve, const mat__point_t &p, crossings_t &ray) {
+    TRY(is_rounded_crossing(curve, p, &ray.on_boundary));
+    if (ray.on_boundary) return 0;
+    mat__dcurve_t arc = to_dcurve(curve);
+    return cross_curve(arc, to_dpoint(p), ray);
+}
+
+bool in_limits(const mat__point_t &p, const mat__limits_t &box) {
+    return box.x_min <= p.x && p.x <= box.x_max && box.y_min <= p.y && p.y <= box.y_max;
+}
+
+int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, int32_t *inside) {
+    *inside = 0;
+    if (!in_limits(*point, poly[1].e.lim.limits)) return 0;
+
+    crossings_t ray;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+            cross_seg(edge.e.seg.ps, edge.e.seg.pe, *point, ray);
+        } else {
+            CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "((edge)->flags.type) != ((edge)->flags.type)", 17001);
+            TRY(cross_curve(edge.e.curve, *point, ray));
+        }
+        if (ray.on_boundary) break;
+    }
+    *inside = ray.inside();
+    return 0;
+}
+
+}  // namespace
+
+// ---- Contours ----
+
+int32_t mat__query_point_in_cont_poly(const mat__cont_rec_t *poly, const mat__point_t *point, int32_t *inside) {
+    CHECK(IS_PTR(poly) && IS_PTR(point) && IS_CHECKED_POLY(poly), 17001);
+    CHECK(IS_PTR(inside), 17001);
+
+    return point_in_poly(poly, point, inside);
+}
+
+// Inside means inside an odd number of polygons.
+int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t *point, int32_t *in_cont_p) {
+    CHECK(IS_PTR(point) && IS_PTR(in_cont_p), 17001);
+
+    int32_t nrec;
+    TRY(mat__cont_get_nrec(cont, &nrec));
+    static mat_near_holes near_holes;
+    mat_polys_t polys = {cont};
+    if (has_hole_index(cont)) {
+        TRY(near_holes.find(cont, {point->x, point->y, point->x, point->y}));
+        polys.near_holes = &near_holes;
+    }
+    int32_t polys_around = 0;
+    TRY(polys.each([&](const mat__cont_rec_t *poly) {
+        int32_t inside;
+        if (IS_CHECKED_POLY(poly) && !in_limits(*point, poly[1].e.lim.limits)) return 0;
+        TRY(mat__query_point_in_cont_poly(poly, point, &inside));
+        polys_around += inside;
+        return 0;
+    }));
+    *in_cont_p = polys_around & 1;
+    return 0;
+}
+
+// ---- Outlines and chains in doubles ----
+
+int32_t mat_query_point_in_outline(const mat__outline_t *outline, const mat__point_t *point, int32_t *inside) {
+    CHECK(IS_PTR(outline) && IS_PTR(point), 17001);
+    CHECK(IS_PTR(inside), 17001);
+
+    *inside = 0;
+    if (outline->num == 1 && outline->s[0].type == MAT_SHAPE_CIRCLE) {
+        const mat__circle_t &circle = outline->s[0].s.circle;
+        *inside = circle.r >= point_dist(*point, circle.pc);
+        return 0;
+    }
+    if (!in_limits(*point, outline->limits)) return 0;
+
+    crossings_t ray;
+    for (int32_t i = 0; i < outline->num && !ray.on_boundary; ++i) {
+        const mat__shape_t *shape = &outline->s[i];
+        if (shape->type == MAT_SHAPE_SEG) {
+            cross_seg(shape->s.seg.ps, shape->s.seg.pe, *point, ray);
+        } else if (shape->type == MAT_SHAPE_CURVE) {
+            TRY(cross_curve(shape->s.curve, *point, ray));
+        } else {
+            CHECK_AS(shape->type == MAT_SHAPE_CIRCLE, "shape->type != shape->type", 17001);
+            const disc_t where = where_in_disc(to_dpoint(*point), to_dpoint(shape->s.circle.pc), shape->s.circle.r);
+            ray.on_boundary = where == disc_t::on_circle;
+            ray.count += where == disc_t::inside;
+        }
+    }
+    *inside = ray.inside();
+    return 0;
+}
+
+int32_t mat_query_dpoint_in_dshapes(const mat__dpoint_t *dpt, mat__dshape_t *dshapes, int32_t n, uint32_t *crossings,
+                                    uint8_t *on_boundary) {
+    CHECK(IS_PTR(dshapes) && IS_PTR(dpt), 17001);
+    CHECK(IS_PTR(crossings) && IS_PTR(on_boundary), 17001);
+
+    crossings_t ray;
+    for (int32_t i = 0; i < n && !ray.on_boundary; ++i) {
+        mat__dshape_t *dshape = &dshapes[i];
+        if (dshape->type == MAT_SHAPE_SEG) {
+            cross_seg(dshape->s.seg.ps, dshape->s.seg.pe, *dpt, ray);
+        } else {
+            CHECK_AS(dshape->type == MAT_SHAPE_CURVE, "dshape->type != dshape->type", 17001);
+            TRY(cross_curve(dshape->s.curve, *dpt, ray));
+        }
+    }
+    *crossings = ray.count;
+    *on_boundary = ray.on_boundary;
+    return 0;
+}
+
+// ---- Plain shapes: these return the answer itself ----
+
+int32_t mat__query_point_in_circle(const mat__point_t *point, const mat__circle_t *circle) {
+    if (!IS_PTR(point) || !IS_PTR(circle)) return 0;
+    const double dx = static_cast<double>(point->x) - circle->pc.x;
+    const double dy = static_cast<double>(point->y) - circle->pc.y;
+    const double r = circle->r;
+    return dx * dx + dy * dy <= r * r;
+}
+
+int32_t mat__query_point_in_square(const mat__point_t *point, const mat__square_t *square) {
+    if (!IS_PTR(point) || !IS_PTR(square)) return 0;
+    const int64_t r = square->r;
+    return std::abs(int64_t{point->x} - square->pc.x) <= r && std::abs(int64_t{point->y} - square->pc.y) <= r;
+}
+
+int32_t mat__query_point_in_rect(const mat__point_t *point, const mat__rect_t *rect) {
+    if (!IS_PTR(point) || !IS_PTR(rect)) return 0;
+    const int64_t dx = int64_t{point->x} - rect->pll.x;
+    const int64_t dy = int64_t{point->y} - rect->pll.y;
+    return 0 <= dx && dx <= rect->w && 0 <= dy && dy <= rect->h;
+}
+
+int32_t mat__query_point_in_shape(const mat__point_t *point, const mat__shape_t *shape) {
+    if (!IS_PTR(point) || !IS_PTR(shape)) return 0;
+    switch (shape->type) {
+    case MAT_SHAPE_CIRCLE:
+        return mat__query_point_in_circle(point, &shape->s.circle);
+    case MAT_SHAPE_SQUARE:
+        return mat__query_point_in_square(point, &shape->s.square);
+    case MAT_SHAPE_RECT:
+        return mat__query_point_in_rect(point, &shape->s.rect);
+    case MAT_SHAPE_CONT: {
+        int32_t inside = 0;
+        return mat__query_point_in_cont(shape->s.cont, point, &inside) == 0 && inside;
+    }
+    default:
+        return 0;
+    }
+}

@@ -1,0 +1,389 @@
+// Placement: points, boxes and shapes moved by a transformation; transformations composed and turned back.
+//
+//     local --- minus origin --- turned clockwise --- x mirrored --- plus offset --> world
+#define MAT_MODULE "mat/mat_trans"
+#include <cmath>
+
+#include "kernel/base/check.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/num.h"
+#include "mat/trans.h"
+
+namespace {
+
+constexpr double TWO_PI = 6.283185307179586;
+constexpr double QUARTERS[] = {0, MAT_PI / 2, MAT_PI, 3 * MAT_PI / 2};
+constexpr int32_t FREE_ANGLE = -1;  // the angle stands in the doubles
+
+// Differences of coordinates: nothing overflows before the offset is added.
+struct way_t {
+    int64_t x, y;
+};
+
+// Half away from zero. No sum of the results with a coordinate overflows, whatever a transformation's doubles hold.
+int64_t round_way(double v) {
+    const double rounded = v >= 0 ? v + 0.5 : v - 0.5;
+    if (std::fabs(rounded) < 1e18) return static_cast<int64_t>(rounded);
+    return rounded > 0 ? INT64_C(1000000000000000000) : rounded < 0 ? -INT64_C(1000000000000000000) : 0;
+}
+
+// Clockwise; false for an illegal angle.
+bool turn(way_t &d, const mat__trans_t &trans) {
+    const auto x = static_cast<double>(d.x), y = static_cast<double>(d.y);
+    switch (trans.angle) {
+    case 0:
+        return true;
+    case 1:
+        d = {d.y, -d.x};
+        return true;
+    case 2:
+        d = {-d.x, -d.y};
+        return true;
+    case 3:
+        d = {-d.y, d.x};
+        return true;
+    case FREE_ANGLE:
+        d = {round_way(trans.cos * x + trans.sin * y), round_way(trans.cos * y - trans.sin * x)};
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool turn_back(way_t &d, const mat__trans_t &trans) {
+    if (trans.angle == FREE_ANGLE) {
+        const auto x = static_cast<double>(d.x), y = static_cast<double>(d.y);
+        d = {round_way(trans.cos * x - trans.sin * y), round_way(trans.cos * y + trans.sin * x)};
+        return true;
+    }
+    mat__trans_t back = {};
+    back.angle = trans.angle == 1 || trans.angle == 3 ? 4 - trans.angle : trans.angle;
+    return turn(d, back);
+}
+
+bool is_axis_code(int32_t angle) {
+    return angle >= 0 && angle <= 3;
+}
+
+bool moves_nothing(const mat__trans_t &t) {
+    return t.origin.x == 0 && t.origin.y == 0 && t.offset.x == 0 && t.offset.y == 0 && t.angle == 0 && t.mirror == 0 &&
+           t.aux == 0;
+}
+
+int32_t mirrored_twice(int32_t mirror1, int32_t mirror2) {
+    return mirror2 ? !mirror1 : mirror1;
+}
+
+}  // namespace
+
+// ---- Points ----
+
+void mat__trans_local2world(int32_t *x, int32_t *y, const mat__trans_t *trans) {
+    if (!IS_PTR(trans)) return;
+    CHECK_VOID(IS_PTR(x) && IS_PTR(y));
+
+    way_t d = {int64_t{*x} - trans->origin.x, int64_t{*y} - trans->origin.y};
+    if (!turn(d, *trans)) CHECK_VOID(trans->angle & 0);
+    if (trans->mirror) d.x = -d.x;
+    const mat__point_t moved = {sat_i32(d.x + trans->offset.x), sat_i32(d.y + trans->offset.y)};
+    *x = moved.x;
+    *y = moved.y;
+}
+
+void mat__trans_world2local(int32_t *x, int32_t *y, const mat__trans_t *trans) {
+    if (!IS_PTR(trans)) return;
+    CHECK_VOID(IS_PTR(x) && IS_PTR(y));
+
+    way_t d = {int64_t{*x} - trans->offset.x, int64_t{*y} - trans->offset.y};
+    if (trans->mirror) d.x = -d.x;
+    if (!turn_back(d, *trans)) CHECK_VOID(trans->angle & 0);
+    const mat__point_t moved = {sat_i32(d.x + trans->origin.x), sat_i32(d.y + trans->origin.y)};
+    *x = moved.x;
+    *y = moved.y;
+}
+
+void mat__trans_local2world_p(mat__point_t *point, const mat__trans_t *trans) {
+    if (IS_PTR(point)) mat__trans_local2world(&point->x, &point->y, trans);
+}
+
+void mat__trans_world2local_p(mat__point_t *point, const mat__trans_t *trans) {
+    if (IS_PTR(point)) mat__trans_world2local(&point->x, &point->y, trans);
+}
+
+void mat__trans_356_local2world(int32_t *x, int32_t *y, const mat__trans_t *trans) {
+    if (!IS_PTR(trans)) return;
+    CHECK_VOID(IS_PTR(x) && IS_PTR(y));
+
+    way_t d = {trans->mirror ? -int64_t{*x} : *x, *y};
+    if (!turn(d, *trans)) CHECK_VOID(trans->angle & 0);
+    const mat__point_t moved = {sat_i32(d.x + trans->offset.x), sat_i32(d.y + trans->offset.y)};
+    *x = moved.x;
+    *y = moved.y;
+}
+
+void mat__trans_356_local2world_p(mat__point_t *point, const mat__trans_t *trans) {
+    if (IS_PTR(point)) mat__trans_356_local2world(&point->x, &point->y, trans);
+}
+
+// ---- Angles ----
+
+double mat__trans_mod_rot(double angle) {
+    const double rest = std::fmod(angle, 360.0);
+    return rest < 0 ? rest + 360.0 : rest;
+}
+
+double mat__trans_rev_rot(double angle) {
+    return mat__trans_mod_rot(360.0 - angle);
+}
+
+int32_t mat__trans_angle_axis(double *angle, double tolerance) {
+    if (!IS_PTR(angle)) return 0;
+
+    *angle = mat__trans_mod_rot(*angle);
+    const int32_t quarters = round_i32(*angle / 90);
+    if (std::fabs(*angle - 90.0 * quarters) > (tolerance < 0 ? MAT_SAME : tolerance)) return FREE_ANGLE;
+    return quarters % 4;
+}
+
+void mat__trans_set_angle2(mat__trans_t *trans, double angle, double tolerance) {
+    if (!IS_PTR(trans)) return;
+
+    trans->angle = mat__trans_angle_axis(&angle, tolerance);
+    if (trans->angle != FREE_ANGLE) return;
+    trans->radians = (angle * MAT_PI) / 180;
+    trans->sin = std::sin(trans->radians);
+    trans->cos = std::cos(trans->radians);
+}
+
+void mat__trans_set_angle(mat__trans_t *trans, double angle) {
+    if (!IS_PTR(trans)) return;
+    mat__trans_set_angle2(trans, trans->mirror ? -angle : angle, 0.1);
+}
+
+// ---- Composition ----
+
+void mat__trans_add_ang_mirror(int32_t *ang1_p, int32_t *mirror1_p, int32_t ang2, int32_t mirror2) {
+    CHECK_VOID(IS_PTR(ang1_p) && IS_PTR(mirror1_p));
+    const bool legal_angle = is_axis_code(*ang1_p) && is_axis_code(ang2);
+    CHECK_VOID(legal_angle);
+
+    *ang1_p = ((*mirror1_p ? 4 - ang2 : ang2) + *ang1_p) % 4;
+    *mirror1_p = mirrored_twice(*mirror1_p, mirror2);
+}
+
+void mat__trans_add(mat__trans_t *t1, const mat__trans_t *t2) {
+    CHECK_VOID(IS_PTR(t1));
+    if (!IS_PTR(t2)) return;
+    const mat__trans_t next = *t2;
+    if (moves_nothing(*t1)) {
+        *t1 = next;
+        return;
+    }
+    const bool legal_angle =
+        (is_axis_code(t1->angle) || t1->angle == FREE_ANGLE) && (is_axis_code(next.angle) || next.angle == FREE_ANGLE);
+    CHECK_VOID(legal_angle);
+
+    mat__trans_local2world_p(&t1->offset, &next);
+    t1->aux ^= next.aux;
+    if (t1->angle != FREE_ANGLE && next.angle != FREE_ANGLE) {
+        mat__trans_add_ang_mirror(&t1->angle, &t1->mirror, next.angle, next.mirror);
+        return;
+    }
+
+    const double r1 = t1->angle == FREE_ANGLE ? t1->radians : QUARTERS[t1->angle];
+    const double r2 = next.angle == FREE_ANGLE ? next.radians : QUARTERS[next.angle];
+    double r = t1->mirror ? r1 - r2 : r1 + r2;
+    if (!(std::fabs(r) < 10 * TWO_PI)) r = std::fmod(r, TWO_PI);  // no angle that a transformation may hold
+    while (r >= TWO_PI)
+        r -= TWO_PI;
+    while (r < 0)
+        r += TWO_PI;
+    t1->angle = FREE_ANGLE;
+    t1->radians = r;
+    t1->sin = std::sin(r);
+    t1->cos = std::cos(r);
+    t1->mirror = mirrored_twice(t1->mirror, next.mirror);
+}
+
+void mat__trans_sub(mat__trans_t *t1, const mat__trans_t *t2) {
+    CHECK_VOID(IS_PTR(t1));
+    if (!IS_PTR(t2)) return;
+
+    mat__trans_t back;
+    mat__trans_reverse(t2, &back);
+    mat__trans_add(t1, &back);
+}
+
+void mat__trans_reverse(const mat__trans_t *trans, mat__trans_t *trans_p) {
+    CHECK_VOID(IS_PTR(trans) && IS_PTR(trans_p));
+
+    mat__trans_t back = *trans;
+    back.origin = trans->offset;
+    back.offset = trans->origin;
+    back.aux = 0;
+    if (!trans->mirror) {
+        if (trans->angle == FREE_ANGLE) {
+            back.radians = TWO_PI - trans->radians;
+            back.sin = -trans->sin;
+        } else if (trans->angle >= 1 && trans->angle <= 3) {
+            back.angle = 4 - trans->angle;
+        }
+    }
+    *trans_p = back;
+}
+
+// ---- Boxes ----
+
+namespace {
+
+using move_t = void (*)(mat__point_t *, const mat__trans_t *);
+
+void move_limits(mat__limits_t *limits, const mat__trans_t *trans, move_t move) {
+    if (!IS_PTR(trans)) return;
+    CHECK_VOID(IS_PTR(limits));
+    if (limits->x_min == MAT_FAR) return;
+
+    mat__point_t corners[] = {{limits->x_max, limits->y_max},
+                              {limits->x_min, limits->y_min},
+                              {limits->x_max, limits->y_min},
+                              {limits->x_min, limits->y_max}};
+    const int n = trans->angle == FREE_ANGLE ? 4 : 2;  // after quarter turns two opposite corners are enough
+    *limits = MAT_NO_LIMITS;
+    for (int i = 0; i < n; ++i) {
+        move(&corners[i], trans);
+        widen(*limits, corners[i]);
+    }
+}
+
+}  // namespace
+
+void mat__trans_limits_local2world(mat__limits_t *limits, const mat__trans_t *trans) {
+    move_limits(limits, trans, mat__trans_local2world_p);
+}
+
+void mat__trans_limits_world2local(mat__limits_t *limits, const mat__trans_t *trans) {
+    move_limits(limits, trans, mat__trans_world2local_p);
+}
+
+void mat__trans_limits_local2world_by_center(mat__limits_t *limits, const mat__trans_t *trans) {
+    if (!IS_PTR(trans)) return;
+    CHECK_VOID(IS_PTR(limits));
+    if (limits->x_min == MAT_FAR) return;
+
+    mat__point_t c = {mid_i32(limits->x_min, limits->x_max), mid_i32(limits->y_min, limits->y_max)};
+    const int64_t half_w = (int64_t{limits->x_max} - limits->x_min) / 2;
+    const int64_t half_h = (int64_t{limits->y_max} - limits->y_min) / 2;
+    mat__trans_local2world_p(&c, trans);
+    *limits = {sat_i32(c.x - half_w), sat_i32(c.y - half_h), sat_i32(c.x + half_w), sat_i32(c.y + half_h)};
+}
+
+// ---- Shapes ----
+
+namespace {
+
+// The shape becomes the moved contour of its outline. It stays what it is when that fails.
+int32_t become_moved_contour(mat__shape_t &shape, const mat__trans_t &trans) {
+    mat_cont_holder cont;
+    TRY(mat__cont_shape(&shape, &cont));
+    TRY(mat__cont_trans(cont, &trans));
+    shape.type = MAT_SHAPE_CONT;
+    shape.s.cont = cont.release();
+    return 0;
+}
+
+int32_t become_empty_contour(mat__shape_t &shape) {
+    mat__cont_rec_t *cont = nullptr;
+    TRY(mat__cont_create_fn(2, &cont, MAT_MODULE, __LINE__));
+    shape.type = MAT_SHAPE_CONT;
+    shape.s.cont = cont;
+    return 0;
+}
+
+int32_t move_rect(mat__shape_t &shape, const mat__trans_t &trans) {
+    mat__limits_t limits;
+    TRY(mat__trans_shape_limits(&shape, &limits));
+    mat__trans_limits_local2world(&limits, &trans);
+    TRY(mat__trans_limits2rect(&limits, &shape));
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__trans_shape(mat__shape_t *shape, const mat__trans_t *trans) {
+    static constexpr mat__trans_t identity = {};
+    CHECK(IS_PTR(shape), 18001);
+
+    if (!IS_PTR(trans)) trans = &identity;
+    const bool free_angle = trans->angle == FREE_ANGLE;
+    bool is_empty = false;
+    switch (shape->type) {
+    case MAT_SHAPE_CIRCLE:
+        mat__trans_local2world_p(&shape->s.circle.pc, trans);
+        return 0;
+    case MAT_SHAPE_SQUARE:
+        if (!free_angle) {
+            mat__trans_local2world_p(&shape->s.square.pc, trans);
+            return 0;
+        }
+        is_empty = shape->s.square.r == 0;
+        break;
+    case MAT_SHAPE_RECT:
+        if (!free_angle) return move_rect(*shape, *trans);
+        is_empty = shape->s.rect.w == 0 || shape->s.rect.h == 0;
+        break;
+    case MAT_SHAPE_LINE:
+        is_empty = width_word(shape->s.line.w) < 2;
+        break;
+    case MAT_SHAPE_ARC:
+        is_empty = width_word(shape->s.arc.w) < 2;
+        break;
+    default:
+        CHECK(shape->type == MAT_SHAPE_CONT, 18001);
+    }
+    if (is_empty) return become_empty_contour(*shape);
+    return become_moved_contour(*shape, *trans);
+}
+
+int32_t mat__trans_shape3(mat__shape_t *shape, const mat__trans_t *trans) {
+    CHECK(IS_PTR(shape), 18001);
+
+    const mat__shape_t before = *shape;
+    TRY(mat__trans_shape(shape, trans));
+    if (before.type == MAT_SHAPE_CONT) TRY(mat__cont_free(before.s.cont));
+    return 0;
+}
+
+int32_t mat__trans_shape2(mat__shape_t *shape, const mat__trans_t *trans) {
+    CHECK(IS_PTR(shape), 18001);
+
+    const bool mirrors = IS_PTR(trans) && trans->mirror;
+    switch (shape->type) {
+    case MAT_SHAPE_POINT:
+        mat__trans_local2world_p(&shape->s.point, trans);
+        return 0;
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_LINE:  // begins with its segment
+        mat__trans_local2world_p(&shape->s.seg.ps, trans);
+        mat__trans_local2world_p(&shape->s.seg.pe, trans);
+        return 0;
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC:  // begins with its curve
+        mat__trans_local2world_p(&shape->s.curve.ps, trans);
+        mat__trans_local2world_p(&shape->s.curve.pe, trans);
+        mat__trans_local2world_p(&shape->s.curve.pc, trans);
+        if (mirrors) shape->s.curve.flags.cw ^= 1;
+        return 0;
+    case MAT_SHAPE_CIRCLE:
+        mat__trans_local2world_p(&shape->s.circle.pc, trans);
+        return 0;
+    case MAT_SHAPE_POLY: {
+        const mat__points_t &poly = shape->s.poly;
+        CHECK(poly.num_p <= 0 || IS_PTR(poly.p), 18001);
+        for (int32_t i = poly.num_p - 1; i >= 0; --i)
+            mat__trans_local2world_p(&poly.p[i], trans);
+        return 0;
+    }
+    default:
+        return mat__trans_shape3(shape, trans);
+    }
+}

@@ -1,0 +1,523 @@
+// Arcs: made consistent, measured, cut, turned into points.
+//
+// An arc is stored with integer ends and an integer centre, so its ends rarely lie equally far from the centre.
+// Whoever needs a true circle rounds the arc first (mat__trans_dcurve_round): the centre moves onto the bisector of the
+// chord, the ends stay.
+//
+//            c'        c    the centre as stored
+//          c |         c'   on the bisector: along one axis from c in the plain rounding, the foot of c in the strict
+//        /   |   \          one
+//      ps----M----pe
+#define MAT_MODULE "mat/mat_trans"
+#include "kernel/trans/trans_arc.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "kernel/base/check.h"
+#include "kernel/int/int.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/num.h"
+#include "kernel/base/records.h"
+
+namespace {
+
+constexpr double SAME_RADIUS = 2.5e-7;  // end radii this close need no rounding
+constexpr double TWO_PI = 2 * MAT_PI;
+constexpr double ONE_DEGREE = 0.017453292519943295;
+constexpr double FLAT_SWEEP = 0.01750190893364787;  // 2 pi / 359
+constexpr double HUGE_RADIUS = 5e8;                 // from here on equal directions mean a tiny arc, not a circle
+constexpr double MAX_COORD = 2147483647.0;
+constexpr int32_t MAX_SEGMENTS = 721;  // of the kept point buffer
+
+mat__dpoint_t operator-(const mat__dpoint_t &a, const mat__dpoint_t &b) {
+    return {a.x - b.x, a.y - b.y};
+}
+
+mat__dpoint_t operator+(const mat__dpoint_t &a, const mat__dpoint_t &b) {
+    return {a.x + b.x, a.y + b.y};
+}
+
+// Half away from zero, never -0: that would turn the direction of a point on the axis around.
+double round_whole(double v) {
+    return std::trunc(v >= 0 ? v + 0.5 : v - 0.5) + 0.0;
+}
+
+// The distances of both ends from the centre.
+struct radii_t {
+    double s, e;
+    double mean() const { return (s + e) / 2; }
+    double gap() const { return std::fabs(s - e); }
+};
+
+radii_t radii_of(const mat__dcurve_t &arc) {
+    return {point_dist(arc.ps, arc.pc), point_dist(arc.pe, arc.pc)};
+}
+
+// Where the bisector crosses an axis through the old centre (the origin): the vertical for a steep chord.
+mat__dpoint_t plain_centre(const mat__dpoint_t &mid, double dx, double dy) {
+    const double m = -dx / dy;  // the bisector is y = m x + b
+    const double b = mid.y - mid.x * m;
+    if (std::fabs(m) < 1) return {0, b};
+    return {-b / m, 0};
+}
+
+// The point of the bisector nearest to the old centre; but an end that stands on an axis direction stays there.
+mat__dpoint_t strict_centre(const mat__dcurve_t &arc, const mat__dpoint_t &mid, double dx, double dy) {
+    const double len = std::sqrt(dx * dx + dy * dy);
+    const mat__dpoint_t u = {dx / len, dy / len};  // the bisector is all p with p . u = t
+    const double t = mid.x * u.x + mid.y * u.y;
+    const bool end_on_vertical = std::fabs(arc.ps.x) < MAT_SAME || std::fabs(arc.pe.x) < MAT_SAME;
+    const bool end_on_horizontal = std::fabs(arc.ps.y) < MAT_SAME || std::fabs(arc.pe.y) < MAT_SAME;
+
+    if (end_on_vertical && !end_on_horizontal && t / u.y < 1.0) return {0, t / u.y};
+    if (end_on_horizontal && !end_on_vertical && t / u.x < 1.0) return {t / u.x, 0};
+    return {t * u.x, t * u.y};
+}
+
+// Tries the points that lie equally far from both ends, the one nearer to the old centre (the origin), and takes it
+// when its radii agree better.
+int32_t refine_centre(mat__dcurve_t &arc, bool strict) {
+    static mat_ip_static kept_plain, kept_strict;
+    const radii_t radii = radii_of(arc);
+    const mat__dcircle_t about_ps = {arc.ps, radii.mean()};
+    const mat__dcircle_t about_pe = {arc.pe, radii.mean()};
+    mat__ip_t *found;
+    TRY((strict ? kept_strict : kept_plain).ready(2, &found));
+    const mat__ip_t &ip = *found;
+    TRY(mat__int_dcircle2dcircle(&about_ps, &about_pe, found, 0));
+    if (!strict) {
+        CHECK(ip.num == 2, 18001);
+    } else if (ip.num != 1 && ip.num != 2) {
+        CHECK(ip.num & 0, 18001);
+    }
+
+    const mat__dpoint_t origin = {0, 0};
+    mat__dcurve_t moved = arc;
+    moved.pc = ip.dpt[0];
+    if (ip.num == 2 && point_dist(ip.dpt[0], origin) >= point_dist(ip.dpt[1], origin)) moved.pc = ip.dpt[1];
+    if (radii_of(moved).gap() < radii.gap()) arc.pc = moved.pc;
+    return 0;
+}
+
+int32_t mat_trans_dcurve_recentre(mat__dcurve_t &dcurve, bool strict, double &r) {
+    const mat__dpoint_t old = dcurve.pc;
+    mat__dcurve_t arc = {dcurve.ps - old, dcurve.pe - old, {0, 0}, dcurve.flags};
+    const double dx = arc.ps.x - arc.pe.x;
+    const double dy = arc.ps.y - arc.pe.y;
+    const mat__dpoint_t mid = {(arc.ps.x + arc.pe.x) / 2, (arc.ps.y + arc.pe.y) / 2};
+
+    if (std::fabs(dx) < MAT_SAME) {
+        arc.pc = {0, mid.y};
+    } else if (std::fabs(dy) < MAT_SAME) {
+        arc.pc = {mid.x, 0};
+    } else {
+        arc.pc = strict ? strict_centre(arc, mid, dx, dy) : plain_centre(mid, dx, dy);
+    }
+    if (radii_of(arc).gap() > MAT_SAME) TRY(refine_centre(arc, strict));
+    CHECK_AS(radii_of(arc).gap() < 10 * 0.000001,
+             strict ? "((rs-re)>0 ? (rs-re) : -(rs-re))<10*0.000001" : "((rs-re)>0 ? (rs-re) : -(rs-re)) < 10*0.000001",
+             18001);
+
+    r = radii_of(arc).mean();
+    dcurve.ps = arc.ps + old;
+    dcurve.pe = arc.pe + old;
+    dcurve.pc = arc.pc + old;
+    return 0;
+}
+
+// True when the rounding moved the centre too far for an arc that is flat or tiny: such an arc stays as it was.
+bool mat_trans_dcurve_undo_test(const mat__dcurve_t &before, const mat__dcurve_t &after) {
+    const radii_t radii = radii_of(before);
+    if (point_dist(before.pc, after.pc) <= std::max(1.0, radii.gap() * radii.gap())) return false;
+    const double chord = point_dist(before.ps, before.pe);
+    if (chord >= 1.0 && radii.mean() <= 100 * chord) return false;
+
+    mat__dcurve_t copy = before;
+    double w, ang, sweep;
+    return mat__trans_dcurve_representation(0, &copy, &w, &ang, &sweep) == 0 && std::fabs(sweep) > FLAT_SWEEP;
+}
+
+}  // namespace
+
+int32_t mat__trans_dcurve_round(mat__dcurve_t *dcurve, double *r) {
+    CHECK(IS_PTR(dcurve) && IS_PTR(r), 18001);
+
+    const radii_t radii = radii_of(*dcurve);
+    *r = radii.mean();
+    if (radii.gap() <= SAME_RADIUS) return 0;
+
+    const mat__dcurve_t before = *dcurve;
+    TRY(mat_trans_dcurve_recentre(*dcurve, false, *r));
+    if (mat_trans_dcurve_undo_test(before, *dcurve)) {
+        *dcurve = before;
+        *r = radii.mean();
+    }
+    return 0;
+}
+
+int32_t mat_trans_dcurve_check(mat__dcurve_t *curve, double *r_p) {
+    CHECK(IS_PTR(curve) && IS_PTR(r_p), 18001);
+
+    const radii_t radii = radii_of(*curve);
+    *r_p = radii.mean();
+    if (radii.gap() <= SAME_RADIUS) return 0;
+    TRY(mat_trans_dcurve_recentre(*curve, true, *r_p));
+    return 0;
+}
+
+// ---- Representation: diameter, start angle, signed sweep ----
+
+namespace {
+
+// The sweep from direction `from` to direction `to`, counter-clockwise positive.
+double sweep_between(double from, double to, bool cw) {
+    if (from > to && !cw) return to - from + TWO_PI;
+    if (from <= to && cw) return to - from - TWO_PI;
+    return to - from;
+}
+
+bool at_centre(const mat__dpoint_t &p, const mat__dpoint_t &pc) {
+    return std::fabs(p.x - pc.x) < MAT_SAME && std::fabs(p.y - pc.y) < MAT_SAME;
+}
+
+void represent(const mat__dcurve_t &arc, double &w, double &ang, double &sweep) {
+    w = ang = sweep = 0;
+    if (at_centre(arc.ps, arc.pc) || at_centre(arc.pe, arc.pc)) return;
+
+    const bool cw = arc.flags.cw;
+    const double r = point_dist(arc.ps, arc.pc);
+    const double end = std::atan2(arc.pe.y - arc.pc.y, arc.pe.x - arc.pc.x);
+    w = 2 * r;
+    ang = std::atan2(arc.ps.y - arc.pc.y, arc.ps.x - arc.pc.x);
+    sweep = sweep_between(ang, end, cw);
+    const double apart = std::fabs(ang - end);
+    if (apart > MAT_SAME) return;
+
+    // Both ends in one direction: a full circle, unless the ends are seen to be apart or the radius is too large to
+    // tell.
+    if (r > HUGE_RADIUS) {
+        sweep = cw ? -apart : apart;
+        return;
+    }
+    const bool ends_differ = std::fabs(arc.ps.x - arc.pe.x) >= 0.999999 || std::fabs(arc.ps.y - arc.pe.y) >= 0.999999;
+    const double least = point_dist(arc.ps, arc.pe) / w;
+    if (ends_differ && least > 0 && apart > least) return;
+    sweep = cw ? -TWO_PI : TWO_PI;
+}
+
+void set_from_representation(mat__dcurve_t &arc, double w, double ang, double sweep) {
+    const double r = w / 2;
+    arc.ps = {round_whole(arc.pc.x + r * std::cos(ang)), round_whole(arc.pc.y + r * std::sin(ang))};
+    arc.pe = {round_whole(arc.pc.x + r * std::cos(ang + sweep)), round_whole(arc.pc.y + r * std::sin(ang + sweep))};
+    arc.flags.cw = sweep < 0;
+}
+
+// Queries and distances of one arc ask again and again for the same representation.
+struct kept_representation_t {
+    mat__curve_t curve;
+    double w, ang, sweep;
+    bool valid;
+};
+kept_representation_t kept_representation;
+
+}  // namespace
+
+int32_t mat__trans_dcurve_representation(int32_t mode, mat__dcurve_t *dcurve, double *w, double *ang, double *sweep) {
+    CHECK(IS_PTR(dcurve) && IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep), 18001);
+
+    if (mode == 0) {
+        represent(*dcurve, *w, *ang, *sweep);
+    } else if (mode == 1) {
+        set_from_representation(*dcurve, *w, *ang, *sweep);
+    } else {
+        CHECK(mode & 0, 18001);
+    }
+    return 0;
+}
+
+int32_t mat__trans_curve_representation(int32_t mode, mat__curve_t *curve, double *w, double *ang, double *sweep) {
+    CHECK(IS_PTR(curve), 18001);
+    CHECK(IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep), 18001);
+
+    if (mode == 0) {
+        kept_representation_t &kept = kept_representation;
+        if (!kept.valid || std::memcmp(&kept.curve, curve, sizeof(*curve)) != 0) {
+            represent(to_dcurve(*curve), kept.w, kept.ang, kept.sweep);
+            kept.curve = *curve;
+            kept.valid = true;
+        }
+        *w = kept.w;
+        *ang = kept.ang;
+        *sweep = kept.sweep;
+    } else if (mode == 1) {
+        mat__dcurve_t arc = {};
+        arc.pc = to_dpoint(curve->pc);
+        set_from_representation(arc, *w, *ang, *sweep);
+        curve->ps = round_point(arc.ps);
+        curve->pe = round_point(arc.pe);
+        curve->flags.cw = arc.flags.cw;
+    } else {
+        CHECK(mode & 0, 18001);
+    }
+    return 0;
+}
+
+int32_t mat__trans_arc_representation(int32_t mode, mat__curve_t *arc, double *w, double *ang, double *sweep) {
+    return mat__trans_curve_representation(mode, arc, w, ang, sweep);
+}
+
+// ---- Centres ----
+
+int32_t mat__trans_dcurve_points2center(const mat__dpoint_t *p1, const mat__dpoint_t *p2, const mat__dpoint_t *p3,
+                                        mat__dpoint_t *pc) {
+    CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(p3) && IS_PTR(pc), 18001);
+
+    const double dy1 = p2->y - p1->y;
+    const double dy2 = p3->y - p2->y;
+    const mat__dpoint_t mid1 = {(p1->x + p2->x) / 2, (p1->y + p2->y) / 2};
+    const mat__dpoint_t mid2 = {(p2->x + p3->x) / 2, (p2->y + p3->y) / 2};
+    const bool horizontal1 = std::fabs(dy1) < MAT_SAME;
+    const bool horizontal2 = std::fabs(dy2) < MAT_SAME;
+    // The bisectors of p1p2 and p2p3, where they have a slope: y = m x + b.
+    const double m1 = horizontal1 ? 0 : -(p2->x - p1->x) / dy1;
+    const double m2 = horizontal2 ? 0 : -(p3->x - p2->x) / dy2;
+    const double b1 = mid1.y - m1 * mid1.x;
+    const double b2 = mid2.y - m2 * mid2.x;
+
+    if (horizontal1) {
+        *pc = {mid1.x, m2 * mid1.x + b2};
+    } else if (horizontal2) {
+        *pc = {mid2.x, m1 * mid2.x + b1};
+    } else {
+        const double x = -(b1 - b2) / (m1 - m2);
+        *pc = {x, m1 * x + b1};
+    }
+    return 0;
+}
+
+int32_t mat__trans_curve_angle2center(mat__curve_t *curve, double angle) {
+    CHECK(IS_PTR(curve), 18001);
+
+    const mat__point_t &ps = curve->ps;
+    const mat__point_t &pe = curve->pe;
+    const double d = point_dist(ps, pe) / (2 * std::tan(angle * MAT_PI / 180 / 2));
+    const double a = std::atan2(static_cast<double>(ps.y) - pe.y, static_cast<double>(ps.x) - pe.x) - MAT_PI / 2;
+    curve->pc = {sat_i32(int64_t{mid_i32(ps.x, pe.x)} + round_i32(d * std::cos(a))),
+                 sat_i32(int64_t{mid_i32(ps.y, pe.y)} + round_i32(d * std::sin(a)))};
+    return 0;
+}
+
+// ---- Cutting at the axis directions ----
+
+namespace {
+
+void mat_trans_dcircle_quarters(const mat__dcurve_t &circle, double r, mat__dshape_t *dshapes) {
+    const mat__dpoint_t &pc = circle.pc;
+    const mat__dpoint_t east = {pc.x + r, pc.y}, north = {pc.x, pc.y + r};
+    const mat__dpoint_t west = {pc.x - r, pc.y}, south = {pc.x, pc.y - r};
+    const mat__dpoint_t ccw[] = {east, north, south, east, west, south, north, west};
+    const mat__dpoint_t cw[] = {east, south, south, west, west, north, north, east};
+    const mat__dpoint_t *ends = circle.flags.cw ? cw : ccw;
+
+    for (int i = 0; i < 4; ++i) {
+        dshapes[i] = {};
+        dshapes[i].type = MAT_SHAPE_CURVE;
+        dshapes[i].s.curve = {ends[2 * i], ends[2 * i + 1], pc, circle.flags};
+    }
+}
+
+mat__dshape_t arc_piece(const mat__dpoint_t &pc, double w, double start, double sweep) {
+    mat__dshape_t piece = {};
+    mat__dcurve_t arc = {};
+    arc.pc = pc;
+    set_from_representation(arc, w, start, sweep);
+    if (std::fabs(sweep) < MAT_SAME) {
+        piece.type = MAT_SHAPE_SEG;
+        piece.s.seg = {arc.ps, arc.pe};
+    } else {
+        piece.type = MAT_SHAPE_CURVE;
+        piece.s.curve = arc;
+    }
+    return piece;
+}
+
+}  // namespace
+
+int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *dshapes, int32_t *n_shape_p) {
+    CHECK(IS_PTR(dcurve_in), 18001);
+    CHECK(IS_PTR(dshapes), 18001);
+    CHECK(IS_PTR(n_shape_p), 18001);
+
+    double w, start, sweep;
+    represent(*dcurve_in, w, start, sweep);
+    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001, 18001);
+    const double r = w / 2;
+    if (std::fabs(sweep) > TWO_PI - MAT_SAME) {
+        mat_trans_dcircle_quarters(*dcurve_in, r, dshapes);
+        *n_shape_p = 4;
+        return 0;
+    }
+
+    if (start < -MAT_SAME) start += TWO_PI;
+    if (start > TWO_PI + MAT_SAME) start -= TWO_PI;
+    const double end = start + sweep;
+    const bool cw = sweep < 0;
+    const double ahead = cw ? -r : r;  // an angle times this is the way along the arc
+    int32_t n_shape = 0;
+    for (int i = 0; i <= 8; ++i) {
+        const double border = cw ? TWO_PI - i * (MAT_PI / 2) : i * (MAT_PI / 2);
+        if ((border - start) * ahead <= MAT_SAME) continue;
+
+        const double stop = cw ? std::max(border, end) : std::min(border, end);
+        CHECK_AS(n_shape < 5, cw ? "n_shape < 5" : "n_shape<5", 20001);
+        dshapes[n_shape++] = arc_piece(dcurve_in->pc, w, start, stop - start);
+        if ((end - border) * ahead <= MAT_SAME) break;
+        start = border;
+    }
+    *n_shape_p = n_shape;
+    return 0;
+}
+
+// ---- Legality ----
+
+namespace {
+
+bool fits(double v) {
+    return std::fabs(v) < MAX_COORD;
+}
+
+bool fits(const mat__dpoint_t &p) {
+    return fits(p.x) && fits(p.y);
+}
+
+double mat_trans_dpt_dseg_dist(const mat__dpoint_t &p, const mat__dseg_t &seg) {
+    const mat__dpoint_t along = seg.pe - seg.ps;
+    const double len2 = along.x * along.x + along.y * along.y;
+    if (len2 == 0) return point_dist(p, seg.ps);
+    const double t = ((p.x - seg.ps.x) * along.x + (p.y - seg.ps.y) * along.y) / len2;
+    if (t <= 0) return point_dist(p, seg.ps);
+    if (t >= 1) return point_dist(p, seg.pe);
+    return std::fabs((p.x - seg.ps.x) * along.y - (p.y - seg.ps.y) * along.x) / std::sqrt(len2);
+}
+
+int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
+    const mat__dcurve_t arc = dshape.s.curve;
+    if (!fits(arc.ps) || !fits(arc.pe)) return 0;
+
+    double w, ang, sweep;
+    represent(arc, w, ang, sweep);
+    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001, 18001);
+    const bool centre_fits = fits(arc.pc);
+    if (std::fabs(sweep) >= ONE_DEGREE) {
+        legal = centre_fits;
+        return 0;
+    }
+
+    // Nearly straight: the chord takes the arc's place where the arc rises little over it.
+    const double rise = w / 2 - mat_trans_dpt_dseg_dist(arc.pc, {arc.ps, arc.pe});
+    const bool as_chord = rise <= 0.5 || (!centre_fits && rise <= 100.0);
+    if (as_chord) {
+        dshape.type = MAT_SHAPE_SEG;
+        dshape.s = {};
+        dshape.s.seg = {arc.ps, arc.pe};
+    }
+    legal = as_chord || centre_fits;
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__trans_dshape_is_legal(mat__dshape_t *dshape, uint8_t *legal_shape) {
+    CHECK(IS_PTR(dshape) && IS_PTR(legal_shape), 18001);
+
+    *legal_shape = 0;
+    if (dshape->type == MAT_SHAPE_POINT) {
+        *legal_shape = fits(dshape->s.point);
+    } else if (dshape->type == MAT_SHAPE_SEG) {
+        *legal_shape = fits(dshape->s.seg.ps) && fits(dshape->s.seg.pe);
+    } else if (dshape->type == MAT_SHAPE_CIRCLE) {
+        const mat__dcircle_t &c = dshape->s.circle;
+        *legal_shape = fits(c.pc.x - c.r) && fits(c.pc.y - c.r) && fits(c.pc.x + c.r) && fits(c.pc.y + c.r);
+    } else if (dshape->type == MAT_SHAPE_CURVE) {
+        TRY(mat_trans_dcurve_legalise(*dshape, *legal_shape));
+    }
+    return 0;
+}
+
+// ---- Arcs of ellipses as points ----
+
+namespace {
+
+// Writes the points every chord_angle degrees and the last one at the end, as x, y, x, y; at most nsegments + 1.
+int32_t mat_trans_arc_points(const mat__dpoint_t &pc, double w, double h, double start, double sweep,
+                             double chord_angle, int64_t nsegments, double *p, int32_t *npoints) {
+    const double end = start + sweep;
+    const double step = sweep < 0 ? -chord_angle : chord_angle;
+    double *fptr = p;
+    for (double angle = start;; angle += step) {
+        angle = sweep > 0 ? std::min(angle, end) : std::max(angle, end);
+        CHECK_AS(fptr - p < 2 * (nsegments + 1), "fptr - p < 2*(nsegments+1)", 18001);
+        double x = 0, y = 0;
+        TRY(mat__trans_arc_point(w, h, angle, &x, &y));
+        *fptr++ = pc.x + x;
+        *fptr++ = pc.y + y;
+        if (std::fabs(angle - end) <= MAT_SAME) break;
+    }
+    *npoints = static_cast<int32_t>(fptr - p);
+    return 0;
+}
+
+double count_segments(double sweep, double chord_angle) {
+    return std::trunc(std::fabs(sweep / chord_angle) + 1.0);
+}
+
+}  // namespace
+
+int32_t mat__trans_break_arc(double x, double y, double w, double h, double start_angle, double sweep,
+                             double chord_angle, double **point_list, int32_t *npoints) {
+    CHECK(IS_PTR(point_list) && IS_PTR(npoints), 18001);
+    CHECK(chord_angle > 0, 18001);
+    const double segments = count_segments(sweep, chord_angle);
+    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", 18002);  // coordinates are counted in 32 bits
+
+    const auto nsegments = static_cast<int64_t>(segments);
+    double *p = NEW_ARRAY(double, 2 * (nsegments + 1));
+    CHECK((p) != ((void *)0), 18002);
+    if (const int32_t status =
+            mat_trans_arc_points({x, y}, w, h, start_angle, sweep, chord_angle, nsegments, p, npoints)) {
+        FREE_ARRAY(p);
+        return status;
+    }
+    *point_list = p;
+    return 0;
+}
+
+int32_t mat__trans_break_arc_stat(double x, double y, double w, double h, double start_angle, double sweep,
+                                  double chord_angle, double **point_list, int32_t *npoints) {
+    static double buffer[2 * (MAX_SEGMENTS + 1)];
+    CHECK(IS_PTR(point_list) && IS_PTR(npoints), 18001);
+    CHECK(chord_angle > 0, 18001);
+    const double nsegments = count_segments(sweep, chord_angle);
+    CHECK(nsegments <= 721, 18001);
+
+    TRY(mat_trans_arc_points({x, y}, w, h, start_angle, sweep, chord_angle, static_cast<int64_t>(nsegments), buffer,
+                             npoints));
+    *point_list = buffer;
+    return 0;
+}
+
+int32_t mat__trans_arc_point(double w, double h, double angle, double *x, double *y) {
+    CHECK(IS_PTR(x) && IS_PTR(y), 18001);
+
+    *x = *y = 0;
+    if (!(w > 0)) return 0;
+    const double rad = angle * MAT_PI / 180;
+    const double t = std::tan(rad);
+    const double ratio = h / w;
+    const double px = h / 2 / std::sqrt(ratio * ratio + t * t);
+    const double py = std::fabs(px * t);
+    *x = std::cos(rad) < 0 ? -px : px;
+    *y = std::sin(rad) < 0 ? -py : py;
+    return 0;
+}

@@ -1,0 +1,437 @@
+// Boxes of points, edges and shapes, shapes in doubles and back, and the small algebra of boxes.
+#define MAT_MODULE "mat/mat_trans"
+#include "kernel/trans/trans_arc.h"
+#include "kernel/base/memory.h"
+#include "kernel/base/records.h"
+
+int32_t mat__trans_pt_limits(const mat__point_t *point, int32_t dx, int32_t dy, mat__limits_t *limits) {
+    CHECK(IS_PTR(point) && IS_PTR(limits), 18001);
+
+    const mat__point_t p = *point;
+    *limits = {p.x, p.y, p.x, p.y};
+    return mat__trans_expand_limits_d(limits, dx, dy);
+}
+
+int32_t mat__trans_seg_limits(const mat__seg_t *seg, mat__limits_t *limits) {
+    CHECK(IS_PTR(seg) && IS_PTR(limits), 18001);
+
+    const auto [ps, pe] = *seg;
+    *limits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
+    return 0;
+}
+
+int32_t mat_trans_dseg_limits(const mat__dseg_t *dseg, mat__dlimits_t *dlimits) {
+    CHECK(IS_PTR(dseg) && IS_PTR(dlimits), 18001);
+
+    const auto [ps, pe] = *dseg;
+    *dlimits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
+    return 0;
+}
+
+// ---- Arcs ----
+
+static int quadrant(double dx, double dy) {
+    return dy >= 0 ? (dx >= 0 ? 0 : 1) : (dx < 0 ? 2 : 3);
+}
+
+// The distance of an end from the centre, exact where an end stands straight above or beside it.
+static double end_radius(double dxa, double dya, double dxb, double dyb) {
+    if (dxa == 0) return std::fabs(dya);
+    if (dya == 0) return std::fabs(dxa);
+    if (dxb == 0) return std::fabs(dyb);
+    if (dyb == 0) return std::fabs(dxb);
+    return std::sqrt(dxa * dxa + dya * dya);
+}
+
+//     1 | 0     The arc runs clockwise from a to b, through the quadrants 0, 3, 2, 1. Where it leaves one it passes
+//    ---c---    an extreme of the circle: right, bottom, left, top.
+//     2 | 3
+static mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius) {
+    const mat__dpoint_t a = arc.flags.cw ? arc.ps : arc.pe;
+    const mat__dpoint_t b = arc.flags.cw ? arc.pe : arc.ps;
+    const mat__dpoint_t c = arc.pc;
+    const double dxa = a.x - c.x, dya = a.y - c.y;
+    const double dxb = b.x - c.x, dyb = b.y - c.y;
+    const double r = radius >= 0 ? radius : end_radius(dxa, dya, dxb, dyb);
+
+    const mat__dlimits_t ends = {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+    const mat__dlimits_t circle = {std::min(c.x - r, ends.x_min), std::min(c.y - r, ends.y_min),
+                                   std::max(c.x + r, ends.x_max), std::max(c.y + r, ends.y_max)};
+    const int qa = quadrant(dxa, dya);
+    const int qb = quadrant(dxb, dyb);
+    if (qa == qb) {
+        const bool b_right = b.x > a.x, b_left = b.x<a.x, b_above = b.y> a.y, b_below = b.y < a.y;
+        const bool is_short = (qa < 2 ? b_right : b_left) || (qa == 0 || qa == 3 ? b_below : b_above);
+        return is_short ? ends : circle;
+    }
+    mat__dlimits_t box = ends;
+    for (int q = qa; q != qb; q = (q + 3) % 4) {
+        if (q == 0) box.x_max = circle.x_max;
+        if (q == 3) box.y_min = circle.y_min;
+        if (q == 2) box.x_min = circle.x_min;
+        if (q == 1) box.y_max = circle.y_max;
+    }
+    return box;
+}
+
+int32_t mat__trans_dcurve_limits(const mat__dcurve_t *dcurve, double radius, mat__dlimits_t *dlimits) {
+    CHECK(IS_PTR(dcurve) && IS_PTR(dlimits), 18001);
+
+    *dlimits = arc_limits(*dcurve, radius);
+    return 0;
+}
+
+// Both ends stand on the vertical through the centre: half a circle, or a full one.
+static mat__limits_t upright_arc_limits(const mat__curve_t &arc) {
+    const int64_t x = arc.pc.x, ys = arc.ps.y, ye = arc.pe.y;
+    const int64_t r = std::max(std::abs(ys - arc.pc.y), std::abs(ye - arc.pc.y));
+    if (ys == ye) return grown_box({arc.pc.x, arc.pc.y, arc.pc.x, arc.pc.y}, r);
+    const bool right = (ys > ye) == (arc.flags.cw != 0);
+    return {sat_i32(right ? x : x - r), std::min(arc.ps.y, arc.pe.y), sat_i32(right ? x + r : x),
+            std::max(arc.ps.y, arc.pe.y)};
+}
+
+int32_t mat__trans_curve_limits(const mat__curve_t *curve, mat__limits_t *limits) {
+    CHECK(IS_PTR(curve) && IS_PTR(limits), 18001);
+
+    if (curve->pc.x == curve->ps.x && curve->pc.x == curve->pe.x) {
+        *limits = upright_arc_limits(*curve);
+        return 0;
+    }
+    const mat__dlimits_t box = arc_limits(to_dcurve(*curve), -1.0);
+    *limits = {round_i32(box.x_min), round_i32(box.y_min), round_i32(box.x_max), round_i32(box.y_max)};
+    return 0;
+}
+
+int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limits) {
+    CHECK(IS_PTR(edge) && IS_PTR(limits), 18001);
+
+    if (edge->flags.type == MAT_CONT_TYPE_SEG) return mat__trans_seg_limits(&edge->e.seg, limits);
+    if (edge->flags.type == MAT_CONT_TYPE_CURVE) return mat__trans_curve_limits(&edge->e.curve, limits);
+    CHECK(((edge)->flags.type) & 0, 18001);
+    return 0;
+}
+
+// ---- Shapes ----
+
+// A slanted line with square caps is a turned rectangle: its outline knows the corners.
+static int32_t slanted_line_limits(const mat__line_t &line, mat__limits_t *limits) {
+    mat__shape_t line_shape = {};
+    TRY(mat__trans_sqr_line_shape(&line, &line_shape));
+    CHECK(line_shape.type == MAT_SHAPE_CONT, 18001);
+    *limits = line_shape.s.cont[1].e.lim.limits;
+    TRY(mat__cont_free(line_shape.s.cont));
+    return 0;
+}
+
+static mat__limits_t points_limits(const mat__points_t &points) {
+    mat__limits_t box = MAT_NO_LIMITS;
+    for (int32_t i = 0; i < points.num_p; ++i)
+        widen(box, points.p[i]);
+    return box;
+}
+
+int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits) {
+    CHECK(IS_PTR(shape) && IS_PTR(limits), 18001);
+
+    switch (shape->type) {
+    case MAT_SHAPE_POINT:
+        return mat__trans_pt_limits(&shape->s.point, 0, 0, limits);
+    case MAT_SHAPE_SEG:
+        return mat__trans_seg_limits(&shape->s.seg, limits);
+    case MAT_SHAPE_CURVE:
+        return mat__trans_curve_limits(&shape->s.curve, limits);
+    case MAT_SHAPE_LINE: {
+        const mat__line_t line = shape->s.line;
+        const auto [ps, pe] = line.seg;
+        if (line.w.cap == MAT_CAP_SQUARE && line.w.r > 0 && ps.x != pe.x && ps.y != pe.y) {
+            return slanted_line_limits(line, limits);
+        }
+        TRY(mat__trans_seg_limits(&line.seg, limits));
+        *limits = grown_box(*limits, line.w.r);
+        return 0;
+    }
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE: {
+        const auto [pc, r] = shape->s.circle;
+        *limits = grown_box({pc.x, pc.y, pc.x, pc.y}, r);
+        return 0;
+    }
+    case MAT_SHAPE_RECT: {
+        const auto [pll, w, h] = shape->s.rect;
+        *limits = {pll.x, pll.y, sat_i32(int64_t{pll.x} + w), sat_i32(int64_t{pll.y} + h)};
+        return 0;
+    }
+    case MAT_SHAPE_ARC: {
+        const int64_t r = shape->s.arc.w.r;
+        TRY(mat__trans_curve_limits(arc_curve(&shape->s.arc), limits));
+        *limits = grown_box(*limits, r);
+        return 0;
+    }
+    case MAT_SHAPE_POLY:
+        CHECK(shape->s.poly.num_p < 1 || IS_PTR(shape->s.poly.p), 18001);
+        *limits = points_limits(shape->s.poly);
+        return 0;
+    case MAT_SHAPE_CONT:
+        TRY(mat__cont_get_cont_limits(shape->s.cont, limits));
+        return 0;
+    default:
+        CHECK(shape->type & 0, 18001);
+    }
+    return 0;
+}
+
+int32_t mat__trans_shapes_limits(const mat__shape_t *shapes, int32_t n, mat__limits_t *limits) {
+    CHECK(IS_PTR(limits), 18001);
+    *limits = MAT_NO_LIMITS;
+    if (n < 1) return 0;
+    CHECK(IS_PTR(shapes), 18001);
+
+    for (int32_t i = 0; i < n; ++i)
+        TRY(mat__trans_expand_limits_s(limits, shapes + i));
+    return 0;
+}
+
+static mat__point_t middle(const mat__point_t &a, const mat__point_t &b) {
+    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
+}
+
+int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center) {
+    CHECK(IS_PTR(shape) && IS_PTR(center), 18001);
+
+    switch (shape->type) {
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE:
+        *center = shape->s.point;
+        return 0;
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_LINE:
+    case MAT_SHAPE_ARC:  // the middle of the chord
+        *center = middle(shape->s.seg.ps, shape->s.seg.pe);
+        return 0;
+    case MAT_SHAPE_RECT: {
+        const auto [pll, w, h] = shape->s.rect;
+        *center = {sat_i32(int64_t{pll.x} + w / 2), sat_i32(int64_t{pll.y} + h / 2)};
+        return 0;
+    }
+    default: {
+        mat__limits_t box;
+        TRY(mat__trans_shape_limits(shape, &box));
+        *center = middle({box.x_min, box.y_min}, {box.x_max, box.y_max});
+        return 0;
+    }
+    }
+}
+
+// ---- Shapes in doubles ----
+
+int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dlimits) {
+    CHECK(IS_PTR(dshape) && IS_PTR(dlimits), 18001);
+
+    switch (dshape->type) {
+    case MAT_SHAPE_POINT: {
+        const mat__dpoint_t p = dshape->s.point;
+        *dlimits = {p.x, p.y, p.x, p.y};
+        return 0;
+    }
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_LINE:
+        return mat_trans_dseg_limits(&dshape->s.seg, dlimits);
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC:
+        return mat__trans_dcurve_limits(&dshape->s.curve, -1.0, dlimits);
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE: {
+        const auto [pc, r] = dshape->s.circle;
+        *dlimits = {pc.x - r, pc.y - r, pc.x + r, pc.y + r};
+        return 0;
+    }
+    case MAT_SHAPE_RECT: {
+        const auto [pll, w, h] = dshape->s.rect;
+        *dlimits = {pll.x, pll.y, pll.x + w, pll.y + h};
+        return 0;
+    }
+    case MAT_SHAPE_POLY: {
+        const auto [p, n] = dshape->s.poly;
+        CHECK(n < 1 || IS_PTR(p), 18001);
+        mat__dlimits_t box = MAT_NO_DLIMITS;
+        for (int32_t i = 0; i < n; ++i) {
+            box = {std::min(box.x_min, p[i].x), std::min(box.y_min, p[i].y), std::max(box.x_max, p[i].x),
+                   std::max(box.y_max, p[i].y)};
+        }
+        *dlimits = box;
+        return 0;
+    }
+    default:
+        CHECK(dshape->type & 0, 18001);
+    }
+    return 0;
+}
+
+int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape) {
+    CHECK(IS_PTR(shape) && IS_PTR(dshape), 18001);
+
+    *dshape = {};
+    dshape->type = shape->type;
+    switch (shape->type) {
+    case MAT_SHAPE_POINT:
+        dshape->s.point = to_dpoint(shape->s.point);
+        return 0;
+    case MAT_SHAPE_LINE:
+        dshape->w = shape->s.line.w;
+        [[fallthrough]];
+    case MAT_SHAPE_SEG:
+        dshape->s.seg = {to_dpoint(shape->s.seg.ps), to_dpoint(shape->s.seg.pe)};
+        return 0;
+    case MAT_SHAPE_ARC:
+        dshape->w = shape->s.arc.w;
+        [[fallthrough]];
+    case MAT_SHAPE_CURVE:
+        dshape->s.curve = to_dcurve(shape->s.curve);
+        return 0;
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE:
+        dshape->s.circle = {to_dpoint(shape->s.circle.pc), static_cast<double>(shape->s.circle.r)};
+        return 0;
+    case MAT_SHAPE_RECT: {
+        const auto [pll, w, h] = shape->s.rect;
+        dshape->s.rect = {to_dpoint(pll), static_cast<double>(w), static_cast<double>(h)};
+        return 0;
+    }
+    case MAT_SHAPE_POLY:
+        dshape->w = shape->s.poly.w;
+        dshape->s.poly.num_p = shape->s.poly.num_p;
+        CHECK(dshape->s.poly.num_p > 0, 18002);
+        CHECK(IS_PTR(shape->s.poly.p), 18001);
+        dshape->s.poly.p = NEW_ARRAY(mat__dpoint_t, shape->s.poly.num_p);
+        CHECK((dshape->s.poly.p) != ((void *)0), 18002);
+        std::transform(shape->s.poly.p, shape->s.poly.p + shape->s.poly.num_p, dshape->s.poly.p, to_dpoint);
+        return 0;
+    default:
+        CHECK(shape->type & 0, 18001);
+    }
+    return 0;
+}
+
+int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape) {
+    CHECK(IS_PTR(dshape) && IS_PTR(shape), 18001);
+
+    *shape = {};
+    shape->type = dshape->type;
+    switch (dshape->type) {
+    case MAT_SHAPE_POINT:
+        shape->s.point = round_point(dshape->s.point);
+        return 0;
+    case MAT_SHAPE_LINE:
+        shape->s.line.w = dshape->w;
+        [[fallthrough]];
+    case MAT_SHAPE_SEG:
+        shape->s.seg = {round_point(dshape->s.seg.ps), round_point(dshape->s.seg.pe)};
+        return 0;
+    case MAT_SHAPE_ARC:
+        shape->s.arc.w = dshape->w;
+        [[fallthrough]];
+    case MAT_SHAPE_CURVE: {
+        const mat__dcurve_t &c = dshape->s.curve;
+        shape->s.curve = {round_point(c.ps), round_point(c.pe), round_point(c.pc), {c.flags.cw, 0, 0}};
+        return 0;
+    }
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE:
+        shape->s.circle = {round_point(dshape->s.circle.pc), round_i32(dshape->s.circle.r)};
+        return 0;
+    case MAT_SHAPE_RECT: {
+        const auto [pll, w, h] = dshape->s.rect;
+        shape->s.rect = {round_point(pll), round_i32(w), round_i32(h)};
+        return 0;
+    }
+    case MAT_SHAPE_POLY:
+        shape->s.poly.w = dshape->w;
+        shape->s.poly.num_p = shape->s.poly.num_alloc = dshape->s.poly.num_p;
+        CHECK(shape->s.poly.num_p > 0, 18002);
+        CHECK(IS_PTR(dshape->s.poly.p), 18001);
+        shape->s.poly.p = NEW_ARRAY(mat__point_t, dshape->s.poly.num_p);
+        CHECK((shape->s.poly.p) != ((void *)0), 18002);
+        std::transform(dshape->s.poly.p, dshape->s.poly.p + dshape->s.poly.num_p, shape->s.poly.p, round_point);
+        return 0;
+    default:
+        CHECK(shape->type & 0, 18001);
+    }
+    return 0;
+}
+
+// ---- Boxes ----
+
+int32_t mat__trans_limits2rect(const mat__limits_t *limits, mat__shape_t *shape) {
+    CHECK(IS_PTR(limits) && IS_PTR(shape), 18001);
+
+    const auto [x_min, y_min, x_max, y_max] = *limits;
+    shape->type = MAT_SHAPE_RECT;
+    shape->s.rect = {{x_min, y_min}, sat_i32(int64_t{x_max} - x_min), sat_i32(int64_t{y_max} - y_min)};
+    return 0;
+}
+
+int32_t mat__trans_ps2limits(const mat__box_t *box, mat__limits_t *limits) {
+    CHECK(IS_PTR(box) && IS_PTR(limits), 18001);
+
+    const int64_t x = box->x, y = box->y, w = box->w, h = box->h;
+    if (box->anchor == 0) {
+        *limits = {sat_i32(x - w / 2), sat_i32(y - h / 2), sat_i32(x + w / 2), sat_i32(y + h / 2)};
+        return 0;
+    }
+    const int64_t kx = (box->anchor - 1) % 2;  // 1, 2 below and 3, 4 above, left and right in turn
+    const int64_t ky = (box->anchor - 1) / 2;
+    *limits = {sat_i32(x - kx * w), sat_i32(y - ky * h), sat_i32(x + (1 - kx) * w), sat_i32(y + (1 - ky) * h)};
+    return 0;
+}
+
+int32_t mat__trans_expand_limits(const mat__limits_t *limits1, mat__limits_t *limits2) {
+    CHECK(IS_PTR(limits1) && IS_PTR(limits2), 18001);
+
+    widen(*limits2, *limits1);
+    return 0;
+}
+
+int32_t mat__trans_expand_limits_s(mat__limits_t *limits, const mat__shape_t *shape) {
+    CHECK(IS_PTR(limits) && IS_PTR(shape), 18001);
+
+    mat__limits_t box;
+    TRY(mat__trans_shape_limits(shape, &box));
+    widen(*limits, box);
+    return 0;
+}
+
+int32_t mat__trans_expand_limits_p(mat__limits_t *limits, const mat__point_t *point) {
+    CHECK(IS_PTR(limits) && IS_PTR(point), 18001);
+
+    widen(*limits, *point);
+    return 0;
+}
+
+int32_t mat__trans_expand_limits_d(mat__limits_t *limits, int32_t dx, int32_t dy) {
+    CHECK(IS_PTR(limits), 18001);
+
+    const auto [x_min, y_min, x_max, y_max] = *limits;
+    *limits = {sat_i32(int64_t{x_min} - dx), sat_i32(int64_t{y_min} - dy), sat_i32(int64_t{x_max} + dx),
+               sat_i32(int64_t{y_max} + dy)};
+    return 0;
+}
+
+int32_t mat__trans_expand_limits_z(mat__limits_t *limits, const mat__size_t *sz) {
+    CHECK(IS_PTR(sz), 18001);
+
+    return mat__trans_expand_limits_d(limits, sz->dx, sz->dy);
+}
+
+int32_t mat__trans_overlap_limits(const mat__limits_t *l1, const mat__limits_t *l2, mat__limits_t *lo,
+                                  int32_t *overlap_p) {
+    CHECK(IS_PTR(l1) && IS_PTR(l2) && IS_PTR(lo) && IS_PTR(overlap_p), 18001);
+
+    *overlap_p = boxes_meet(*l1, *l2);
+    if (!*overlap_p) return 0;
+    *lo = {std::max(l1->x_min, l2->x_min), std::max(l1->y_min, l2->y_min), std::min(l1->x_max, l2->x_max),
+           std::min(l1->y_max, l2->y_max)};
+    return 0;
+}

@@ -1,0 +1,190 @@
+// Simple pads recognised in contours.
+#include <gtest/gtest.h>
+
+#include "kernel/base/num.h"
+#include "support/contours.h"
+#include "support/print.h"
+
+namespace {
+
+mat_cont_holder rounded(mat__point_t pc, int32_t w, int32_t h, int32_t r) {
+    mat_cont_holder cont;
+    EXPECT_EQ(mat__cont_rect_rounded(&pc, w, h, r, &cont), 0);
+    return mat_cont_holder(cont.release());
+}
+
+std::string box(int32_t x, int32_t y, int32_t w, int32_t h) {
+    std::ostringstream out;
+    out << x << ',' << y << ' ' << x << ',' << y + h << ' ' << x + w << ',' << y + h << ' ' << x + w << ',' << y;
+    return out.str();
+}
+
+const std::string L_SHAPE = "0,0 0,10000 5000,10000 5000,5000 10000,5000 10000,0";
+const std::string STADIUM = "0,1000>1000,1000 1000,2000 4000,2000>4000,1000 4000,0 1000,0>1000,1000";
+const std::string TINY = box(0, 0, 2, 4);
+
+TEST(cont_recognise, rectangles) {
+    const struct {
+        std::string text;
+        double diff;
+        int32_t avr_dist;
+        mat__rect_t rect;
+    } cases[] = {
+        {box(0, 0, 10000, 10000), 0, 0, {{0, 0}, 10000, 10000}},
+        {box(2000000000, -2000000000, 100000, 30000), 0, 0, {{2000000000, -2000000000}, 100000, 30000}},
+        {L_SHAPE, 0.25, 625, {{0, 0}, 10000, 10000}},
+        {TINY, 2147483647.0, 2147483647, {{0, 0}, 0, 0}},
+        {"", 2147483647.0, 2147483647, {{0, 0}, 0, 0}},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.text);
+        const mat_cont_holder cont = test::contour(one.text);
+        double diff = 0;
+        int32_t avr_dist = 0;
+        mat__rect_t rect;
+        ASSERT_EQ(mat__cont_is_rect(cont, &diff, &avr_dist, &rect), 0);
+        EXPECT_DOUBLE_EQ(diff, one.diff);
+        EXPECT_EQ(avr_dist, one.avr_dist);
+        EXPECT_EQ(rect.pll, one.rect.pll);
+        EXPECT_EQ(rect.w, one.rect.w);
+        EXPECT_EQ(rect.h, one.rect.h);
+    }
+}
+
+TEST(cont_recognise, ovals) {
+    const mat_cont_holder cont = test::contour(STADIUM);
+    double diff = 1;
+    int32_t avr_dist = 0, r = 0;
+    mat__seg_t seg;
+    ASSERT_EQ(mat__cont_is_oval(cont, &diff, &avr_dist, &r, &seg), 0);
+    EXPECT_NEAR(diff, 0, 1e-9);
+    EXPECT_EQ(avr_dist, 0);
+    EXPECT_EQ(r, 1000);
+    EXPECT_EQ(seg.ps, (mat__point_t{1000, 1000}));
+    EXPECT_EQ(seg.pe, (mat__point_t{4000, 1000}));
+}
+
+TEST(cont_recognise, circles) {
+    std::ostringstream ring;  // 36 chords
+    for (int32_t i = 0; i < 36; ++i) {
+        ring << std::lround(100000 * std::sin(i * MAT_PI / 18)) << ','
+             << std::lround(100000 * std::cos(i * MAT_PI / 18)) << ' ';
+    }
+    const struct {
+        std::string text;
+        double tolerance;
+        bool is_circle;
+    } cases[] = {
+        {"1000,0>0,0 -1000,0>0,0", -1.0, true}, {ring.str(), -1.0, true}, {ring.str(), 1e-4, false},
+        {box(0, 0, 1000, 1000), -1.0, false},   {STADIUM, -1.0, false},   {TINY, -1.0, false},
+    };
+    for (const auto &one : cases) {
+        uint8_t is_circle = 9;
+        ASSERT_EQ(mat__cont_is_circle(test::contour(one.text), one.tolerance, &is_circle), 0);
+        EXPECT_EQ(is_circle, one.is_circle) << one.text;
+    }
+    uint8_t is_circle = 0;
+    ASSERT_EQ(mat__cont_is_circle(test::polygon("1000,0>0,0"), 0, &is_circle), 0);
+    EXPECT_TRUE(is_circle);
+}
+
+TEST(cont_recognise, rounded_rectangles) {
+    const struct {
+        const char *name;
+        mat_cont_holder cont;
+        int32_t tolerance, r, w, h;
+        bool fits;
+    } cases[] = {
+        {"rounded", rounded({0, 0}, 100000, 60000, 10000), 100, 10000, 100000, 60000, true},
+        {"far away", rounded({-2000000000, 2000000000}, 100000, 60000, 10000), 100, 10000, 100000, 60000, true},
+        {"sharp", test::contour(box(0, 0, 100000, 60000)), 100, 0, 100000, 60000, true},
+        {"sharp, far away", test::contour(box(2000000000, 2000000000, 100001, 60001)), 100, 0, 100001, 60001, true},
+        {"nearly an oval", rounded({0, 0}, 100000, 60000, 29000), 2000, 29000, 100000, 60000, true},
+        {"one corner missing", test::contour("0,0 0,60000 50000,60000 50000,30000 100000,30000 100000,0"), 100, 0, 0, 0,
+         false},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        int32_t avr_dist = 0, r = 0, w = 0, h = 0;
+        ASSERT_EQ(mat__cont_is_round_rect(one.cont, one.tolerance, &avr_dist, &r, &w, &h), 0);
+        EXPECT_EQ(avr_dist <= one.tolerance, one.fits) << avr_dist;
+        if (!one.fits) continue;
+        EXPECT_NEAR(r, one.r, 1);
+        EXPECT_NEAR(w, one.w, 1);
+        EXPECT_NEAR(h, one.h, 1);
+    }
+}
+
+TEST(cont_recognise, cut_corners) {
+    using corners_t = std::array<int32_t, 4>;
+    const struct {
+        const char *name;
+        std::string text;
+        bool fits, round;
+        int32_t r;
+        corners_t cut;
+    } cases[] = {
+        {"two rounded",
+         "0,0 0,60000 90000,60000>90000,50000 100000,50000 100000,10000>90000,10000 90000,0",
+         true,
+         true,
+         10000,
+         {1, 0, 0, 1}},
+        {"all rounded", test::text_of(rounded({50000, 30000}, 100000, 60000, 10000)), true, true, 10000, {1, 1, 1, 1}},
+        {"one chamfered", "0,0 0,50000 10000,60000 100000,60000 100000,0", true, false, 10000, {0, 1, 0, 0}},
+        {"sharp", box(0, 0, 100000, 60000), true, false, 0, {0, 0, 0, 0}},
+        {"chamfered unevenly", "0,0 0,50000 30000,60000 100000,60000 100000,0", false, false, 0, {0, 0, 0, 0}},
+        {"round and sharper",
+         "0,0 0,60000 90000,60000>90000,50000 100000,50000 100000,20000>80000,20000 80000,0",
+         false,
+         false,
+         0,
+         {0, 0, 0, 0}},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        uint8_t round = 9;
+        int32_t avr_dist = 0, r = 0, w = 0, h = 0;
+        corners_t cut;
+        ASSERT_EQ(mat__cont_is_round_rect_gen(test::contour(one.text), 100, &round, &avr_dist, &r, &w, &h, cut.data()),
+                  0);
+        EXPECT_EQ(avr_dist <= 100, one.fits) << avr_dist;
+        EXPECT_EQ(round, one.round);
+        EXPECT_NEAR(r, one.r, 2);
+        EXPECT_EQ(cut, one.cut);
+        EXPECT_EQ(w, one.fits ? 100000 : 0);
+        EXPECT_EQ(h, one.fits ? 60000 : 0);
+    }
+}
+
+TEST(cont_recognise, uneven_chamfers) {
+    const struct {
+        const char *name;
+        std::string text;
+        bool fits;
+        int32_t dx, dy;
+        std::array<int32_t, 4> cut;
+    } cases[] = {
+        {"all four", "0,100 0,5900 300,6000 9700,6000 10000,5900 10000,100 9700,0 300,0", true, 300, 100, {1, 1, 1, 1}},
+        {"two", "0,0 0,5900 300,6000 9700,6000 10000,5900 10000,0", true, 300, 100, {1, 1, 0, 0}},
+        {"none", box(0, 0, 10000, 6000), true, 0, 0, {0, 0, 0, 0}},
+        {"one deeper", "0,0 0,5900 300,6000 9000,6000 10000,5000 10000,0", false, 0, 0, {0, 0, 0, 0}},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        int32_t avr_dist = 0, dx = 0, dy = 0, w = 0, h = 0;
+        std::array<int32_t, 4> cut;
+        ASSERT_EQ(mat__cont_is_asymmetric_chamfered_rect_gen(test::contour(one.text), 20, &avr_dist, &dx, &dy, &w, &h,
+                                                             cut.data()),
+                  0);
+        EXPECT_EQ(avr_dist <= 20, one.fits) << avr_dist;
+        EXPECT_EQ(cut, one.cut);
+        if (!one.fits) continue;
+        EXPECT_NEAR(dx, one.dx, 5);
+        EXPECT_NEAR(dy, one.dy, 5);
+        EXPECT_EQ(w, 10000);
+        EXPECT_EQ(h, 6000);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,294 @@
+// Polygons with fewer edges and the same outline.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/records.h"
+#include "support/alloc_failure.h"
+#include "support/contours.h"
+#include "support/invariants.h"
+#include "support/print.h"
+#include "support/truth.h"
+
+namespace {
+
+// n chords of a circle about a point, clockwise or not.
+void make_ring(int32_t n, int32_t r, mat__point_t pc, bool cw, mat_cont_holder &poly) {
+    std::vector<mat__cont_rec_t> edges;
+    for (int32_t i = 0; i < n; ++i) {
+        const double a = 2 * MAT_PI * i / n * (cw ? -1 : 1) + 0.1;
+        const mat__point_t p = round_point({pc.x + r * std::cos(a), pc.y + r * std::sin(a)});
+        edges.push_back(seg_rec(p, p));
+    }
+    EXPECT_EQ(mat_poly_from_edges(edges.data(), n, &poly), 0);
+}
+
+std::vector<test::edge_t> walks_of(const mat__cont_rec_t *poly) {
+    std::vector<test::edge_t> walks;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+            walks.emplace_back(edge.e.curve);
+        } else {
+            walks.emplace_back(edge.e.seg);
+        }
+    }
+    return walks;
+}
+
+// How far points along either outline lie from the other one.
+double moved(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
+    constexpr int STEPS = 8;
+    const std::vector<test::edge_t> walks[2] = {walks_of(a), walks_of(b)};
+    double most = 0;
+    for (int from : {0, 1}) {
+        for (const test::edge_t &walk : walks[from]) {
+            for (int i = 0; i < STEPS; ++i) {
+                const auto [x, y] = walk.at(double(i) / STEPS);
+                double least = 1e300;
+                for (const test::edge_t &edge : walks[1 - from])
+                    least = std::min(least, edge.from(x, y));
+                most = std::max(most, least);
+            }
+        }
+    }
+    return most;
+}
+
+// Rounded corners between long sides in several pieces, none shorter than 500, from any start. Some chords are arcs.
+void make_rounded(std::mt19937 &random, bool with_arcs, mat_cont_holder &poly) {
+    const auto number = [&](double low, double high) {
+        return std::uniform_real_distribution<double>(low, high)(random);
+    };
+    const int corners = 3 + random() % 5;
+    const double half = MAT_PI / corners, side = number(5000, 60000), r = number(3000, 30000);
+    const double far = side / 2 / std::sin(half), chord = number(900, 2500), step = 2 * std::asin(chord / 2 / r);
+    std::vector<mat__cont_rec_t> edges;
+    const auto add = [&](double x, double y) {
+        const mat__point_t p = round_point({x, y});
+        edges.push_back(seg_rec(p, p));
+    };
+    for (int corner = 0; corner < corners; ++corner) {
+        const double out = -2 * half * corner, along = out - half - MAT_PI / 2;
+        const double x = far * std::cos(out), y = far * std::sin(out);
+        for (double turn = half; turn >= -half; turn -= step)
+            add(x + r * std::cos(out + turn), y + r * std::sin(out + turn));
+        const mat__point_t from = edges.back().e.seg.ps;
+        for (double at = 0; random() % 4 && at < side - 1500;) {
+            at += random() % 2 ? chord : number(900, side / 2);
+            if (at < side - 1500) add(from.x + at * std::cos(along), from.y + at * std::sin(along));
+        }
+    }
+    std::rotate(edges.begin(), edges.begin() + random() % edges.size(), edges.end());
+    for (size_t i = 0; with_arcs && i < edges.size(); ++i) {
+        if (random() % 3) continue;
+        const mat__dpoint_t a = to_dpoint(edges[i].e.seg.ps), b = to_dpoint(edges[(i + 1) % edges.size()].e.seg.ps);
+        const double height = number(0.1, 6) * (random() % 2 ? 1 : -1);  // of the centre over the chord
+        const mat__dpoint_t pc = {(a.x + b.x) / 2 + height * (b.y - a.y), (a.y + b.y) / 2 - height * (b.x - a.x)};
+        edges[i] = curve_rec(edges[i].e.seg.ps, {}, round_point(pc), height > 0);
+    }
+    ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
+}
+
+}  // namespace
+
+TEST(poly_simplify, joins_without_loss) {
+    const struct {
+        const char *name, *before, *after;
+    } cases[] = {
+        {"a side in three parts", "0,0 0,30 0,60 0,90 90,90 90,0", "0,0 0,90 90,90 90,0"},
+        {"the first and the last edge stay apart", "0,30 0,90 90,90 90,0 0,0", "0,0 0,30 0,90 90,90 90,0"},
+        {"slanted", "0,0 30,30 60,60 90,0", "0,0 60,60 90,0"},
+        {"a bend of one unit stays", "0,0 300,301 600,600 900,0", "0,0 300,301 600,600 900,0"},
+        {"two arcs of one circle", "-500,0>0,0 0,500>0,0 500,0", "-500,0>0,0 500,0"},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder poly = test::polygon(c.before);
+        ASSERT_EQ(mat__poly_simplify(&poly), 0) << c.name;
+        EXPECT_EQ(test::text_of(poly), c.after) << c.name;
+        EXPECT_EQ(test::faults_of(poly), "") << c.name;
+    }
+    mat_cont_holder open = test::polygon("0,0 0,90 90,90");
+    open->e.poly.flags.is_checked = 0;
+    EXPECT_EQ(mat__poly_simplify(&open), 20001);
+}
+
+TEST(poly_simplify, joins_within_a_deviation) {
+    const struct {
+        const char *name, *before, *after;
+    } cases[] = {
+        {"sticks out 15", "0,0 0,1000 500,1015 1000,1000 1000,0", "0,0 0,1000 1000,1000 1000,0"},
+        {"sticks out 25", "0,0 0,1000 500,1025 1000,1000 1000,0", "0,0 0,1000 500,1025 1000,1000 1000,0"},
+        {"a flat arc in a straight side", "0,0 0,1000 400,1000>500,600 600,1000 1000,1000 1000,0",
+         "0,0 0,1000 1000,1000 1000,0"},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder poly = test::polygon(c.before);
+        ASSERT_EQ(mat__poly_simplify_dev_based(&poly, 20), 0) << c.name;
+        EXPECT_EQ(test::text_of(poly), c.after) << c.name;
+        EXPECT_EQ(test::faults_of(poly), "") << c.name;
+    }
+}
+
+TEST(smoothen, near_circles_become_circles) {
+    for (const bool cw : {true, false}) {
+        mat_cont_holder poly;
+        make_ring(36, 100000, {7, -5}, cw, poly);
+        ASSERT_EQ(mat__poly_simplify_and_smoothen(&poly, 1000, 40, 10160000, 0), 0);
+        ASSERT_EQ(poly->e.poly.nedge, 1);
+        EXPECT_EQ(poly->e.poly.flags.is_island, cw);
+        EXPECT_EQ(poly.cont[2].e.curve.flags.cw, cw);
+        EXPECT_NEAR(point_dist(poly.cont[2].e.curve.ps, poly.cont[2].e.curve.pc), 100000, 400);
+    }
+    mat_cont_holder square = test::polygon("0,0 0,2000 2000,2000 2000,0");
+    mat__cont_rec_t *const before = square;
+    ASSERT_EQ(mat__poly_simplify_and_smoothen(&square, 300, 40, 10160000, 0), 0);
+    EXPECT_EQ(square.cont, before);
+}
+
+// 15 chords of one circle between straight sides. A long side that turns on into the chords doesn't keep them from it.
+TEST(smoothen, chords_become_an_arc) {
+    for (const mat__point_t &last : {mat__point_t{-60000, -50000}, {-60000, -29000}}) {
+        std::vector<mat__cont_rec_t> edges = {seg_rec(last, {})};
+        const double r = 20000;
+        for (int i = 0; i <= 15; ++i) {
+            const double a = MAT_PI / 2 + 0.75 - 0.1 * i;
+            const mat__point_t p = round_point({r * std::cos(a), r * std::sin(a)});
+            edges.push_back(seg_rec(p, p));
+        }
+        edges.push_back(seg_rec({60000, -50000}, {}));
+        mat_cont_holder poly;
+        ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
+        ASSERT_EQ(mat__poly_simplify_and_smoothen(&poly, 1000, 40, 10160000, 0), 0);
+        EXPECT_EQ(test::faults_of(poly), "");
+        EXPECT_EQ(poly->e.poly.nedge, 4) << test::text_of(poly);
+        int arcs = 0;
+        for (const mat__cont_rec_t &edge : edges_of(poly.cont)) {
+            if (edge.flags.type != MAT_CONT_TYPE_CURVE) continue;
+            ++arcs;
+            EXPECT_NEAR(point_dist(edge.e.curve.pc, {0, 0}), 0, 300);
+        }
+        EXPECT_EQ(arcs, 1) << test::text_of(poly);
+    }
+}
+
+TEST(smoothen, open_chains) {
+    const auto chain = [](std::initializer_list<mat__point_t> points) {
+        auto *shapes = NEW_ARRAY(mat__shape_t, points.size() - 1);
+        for (size_t i = 0; i + 1 < points.size(); ++i) {
+            shapes[i].type = MAT_SHAPE_LINE;
+            shapes[i].s.line = {{points.begin()[i], points.begin()[i + 1]}, {MAT_CAP_ROUND, 50}};
+        }
+        return shapes;
+    };
+    mat__shape_t *shapes = chain({{0, 0}, {1000, 0}, {2000, 0}, {3000, 0}, {3000, 9000}});
+    int32_t n = 4;
+    ASSERT_EQ(mat__poly_simplify_lines(&shapes, &n, 10), 0);
+    ASSERT_EQ(n, 2);
+    EXPECT_EQ(shapes[0].s.line.seg.pe, (mat__point_t{3000, 0}));
+    EXPECT_EQ(shapes[1].s.line.seg.pe, (mat__point_t{3000, 9000}));
+    EXPECT_EQ(shapes[1].s.line.w.r, 50u);
+    FREE_ARRAY(shapes);
+
+    shapes = chain({{0, 0}, {9000, 0}, {9000, 9000}});
+    mat__shape_t *const before = shapes;
+    n = 2;
+    ASSERT_EQ(mat__poly_simplify_lines(&shapes, &n, 10), 0);
+    EXPECT_EQ(shapes, before);
+    EXPECT_EQ(n, 2);
+    FREE_ARRAY(shapes);
+}
+
+// Quadratic, this would take minutes.
+TEST(smoothen, a_side_in_many_pieces) {
+    std::vector<mat__cont_rec_t> edges = {seg_rec({100000000, -1000}, {}), seg_rec({0, -1000}, {})};
+    for (int32_t i = 0; i < 100000; ++i)
+        edges.push_back(seg_rec({i * 1000, i % 2 * 40}, {}));
+    mat_cont_holder poly;
+    ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
+    ASSERT_EQ(mat__poly_simplify_and_smoothen(&poly, 100, 40, 10160000, 0), 0);
+    EXPECT_EQ(test::text_of(poly), "0,-1000 0,0 99999000,40 100000000,-1000");
+}
+
+// An outline that runs along an arc and back has nothing there; a path drawn so has.
+TEST(smoothen, an_arc_there_and_back_is_drawn) {
+    auto *shapes = NEW_ARRAY(mat__shape_t, 2);
+    for (const uint32_t back : {0, 1}) {
+        shapes[back].type = MAT_SHAPE_ARC;
+        shapes[back].s.arc = {{-9000, 0}, {9000, 0}, {0, 0}, {!back, 0, 0}, {MAT_CAP_ROUND, 50}};
+    }
+    std::swap(shapes[1].s.arc.ps, shapes[1].s.arc.pe);
+    int32_t n = 2;
+    EXPECT_EQ(mat__poly_simplify_lines(&shapes, &n, 1000), 0);
+    EXPECT_EQ(n, 2);
+    FREE_ARRAY(shapes);
+}
+
+// Whatever the outline, no vertex moves farther than the tolerance allows.
+TEST(smoothen, keeps_to_the_outline) {
+    std::mt19937 random(3);
+    for (int round = 0; round < 200; ++round) {
+        const int32_t n = 10 + random() % 80, tol = 20 + random() % 2000;
+        std::vector<mat__cont_rec_t> edges;
+        double r = 100000;
+        for (int32_t i = 0; i < n; ++i) {
+            r = std::clamp(r + double(random() % 20001) - 10000, 50000.0, 200000.0);
+            if (random() % 3 == 0) r = 100000;
+            const double a = -2 * MAT_PI * i / n;
+            const mat__point_t p = round_point({r * std::cos(a), r * std::sin(a)});
+            edges.push_back(seg_rec(p, p));
+        }
+        mat_cont_holder poly, smooth;
+        ASSERT_EQ(mat_poly_from_edges(edges.data(), n, &poly), 0);
+        ASSERT_EQ(mat__cont_dup_fn(poly, &smooth, "test", 0), 0);
+        ASSERT_EQ(mat__poly_simplify_and_smoothen(&smooth, tol, 40, 10160000, 0), 0);
+        EXPECT_EQ(test::faults_of(smooth), "");
+        EXPECT_LE(moved(poly, smooth), std::max(tol, 200) + 3) << test::text_of(poly) << "\ntol " << tol;
+    }
+}
+
+// An arc and a segment that flattens an arc may add up to a quarter of the tolerance.
+TEST(smoothen, keeps_rounded_outlines) {
+    std::mt19937 random(7);
+    for (int round = 0; round < 2000 && !HasFailure(); ++round) {
+        const int32_t tol = round % 4 ? 501 + random() % 500 : 20 + random() % 480;
+        mat_cont_holder poly, smooth;
+        make_rounded(random, round % 2, poly);
+        ASSERT_EQ(mat__cont_dup_fn(poly, &smooth, "test", 0), 0);
+        ASSERT_EQ(mat__poly_simplify_and_smoothen(&smooth, tol, round % 3 ? 40 : tol, 10160000, round % 5 < 2), 0);
+        EXPECT_EQ(test::faults_of(smooth), "");
+        EXPECT_LE(moved(poly, smooth), std::max(tol, 200) * 1.25 + 3) << test::text_of(poly) << "\ntol " << tol;
+    }
+}
+
+TEST(poly_simplify, keeps_to_the_outline) {
+    std::mt19937 random(8);
+    for (int round = 0; round < 200 && !HasFailure(); ++round) {
+        mat_cont_holder poly, joined, within;
+        make_rounded(random, round % 2, poly);
+        ASSERT_EQ(mat__cont_dup_fn(poly, &joined, "test", 0), 0);
+        ASSERT_EQ(mat__cont_dup_fn(poly, &within, "test", 0), 0);
+        ASSERT_EQ(mat__poly_simplify(&joined), 0);
+        EXPECT_LE(moved(poly, joined), 1) << test::text_of(poly);
+        // Each vertex is measured once, from a side that later moves on.
+        ASSERT_EQ(mat__poly_simplify_dev_based(&within, 20), 0);
+        EXPECT_LE(moved(poly, within), 4 * 20) << test::text_of(poly);
+    }
+}
+
+TEST(smoothen, survives_failing_allocations) {
+    mat_cont_holder poly;
+    make_ring(40, 50000, {0, 0}, true, poly);
+    poly.cont[5].e.seg.ps.x += 9000;
+    poly.cont[4].e.seg.pe.x += 9000;
+    test::expect_survives_failing_allocations(
+        [&] {
+            mat__cont_rec_t *copy = nullptr;
+            int32_t status = mat__cont_dup_fn(poly, &copy, "test", 0);
+            if (status == 0) status = mat__poly_simplify_and_smoothen(&copy, 800, 40, 10160000, 0);
+            if (copy) mat__poly_free(copy);
+            return status;
+        },
+        [&] { return test::text_of(poly); });
+}

@@ -1,0 +1,376 @@
+// Distances of points, segments, curves and circles: the tables name the cases that a change could tip over.
+#include <gtest/gtest.h>
+
+#include "kernel/dist/dist.h"
+
+namespace {
+
+struct result {
+    int32_t status = 0;
+    mat__point_t p1 = {-77, -77}, p2 = {-77, -77};
+    int32_t dist = -77, intersect = 0, inclusion = 0;
+    bool operator==(const result &o) const {
+        return status == o.status && same_point(p1, o.p1) && same_point(p2, o.p2) && dist == o.dist &&
+               intersect == o.intersect && inclusion == o.inclusion;
+    }
+};
+
+std::ostream &operator<<(std::ostream &out, const result &r) {
+    return out << "status " << r.status << " (" << r.p1.x << ',' << r.p1.y << ") (" << r.p2.x << ',' << r.p2.y
+               << ") dist " << r.dist << " intersect " << r.intersect << " inclusion " << r.inclusion;
+}
+
+struct measure_kernels : testing::Test {
+    void SetUp() override { ASSERT_EQ(mat_dist_init_statics(), 0); }
+};
+
+constexpr int32_t IN = MAT_DIST_INC_1_IN_2;
+
+TEST_F(measure_kernels, point_and_segment) {
+    const struct {
+        const char *what;
+        mat__point_t p;
+        mat__seg_t seg;
+        mat__point_t q;
+        int32_t dist;
+    } cases[] = {
+        {"a segment of no length", {3, 4}, {{0, 0}, {0, 0}}, {0, 0}, 5},
+        {"beside a vertical one", {-4, 10}, {{3, 20}, {3, 0}}, {3, 10}, 7},
+        {"below a vertical one", {0, -4}, {{3, 20}, {3, 0}}, {3, 0}, 5},
+        {"beside a horizontal one, level with its end", {10, 5}, {{10, 0}, {-10, 0}}, {10, 0}, 5},
+        {"right of a horizontal one", {13, 4}, {{10, 0}, {-10, 0}}, {10, 0}, 5},
+        {"the foot on a slanted one", {0, 10}, {{0, 0}, {10, 10}}, {5, 5}, 7},
+        {"beyond a slanted one's start", {-3, -4}, {{0, 0}, {10, 10}}, {0, 0}, 5},
+        {"one that is almost flat, far from the origin",
+         {100000000, 7},
+         {{-200000000, 0}, {200000000, 1}},
+         {100000000, 1},
+         6},
+        {"across all coordinates",
+         {INT32_MIN, 0},
+         {{INT32_MAX, INT32_MIN}, {INT32_MAX, INT32_MAX}},
+         {INT32_MAX, 0},
+         INT32_MAX},
+    };
+    for (const auto &c : cases) {
+        result r;
+        r.status = mat__dist_pt2seg(&c.p, &c.seg, &r.p2, &r.dist);
+        EXPECT_EQ(r, (result{0, r.p1, c.q, c.dist})) << c.what;
+    }
+}
+
+TEST_F(measure_kernels, point_and_box) {
+    const mat__rect_t box = {{0, 0}, 100, 60};
+    const struct {
+        const char *what;
+        mat__point_t p, q;
+        int32_t dist, inclusion;
+    } cases[] = {
+        {"below left", {-3, -4}, {0, 0}, 5, 0},
+        {"above", {50, 70}, {50, 60}, 10, 0},
+        {"right", {110, 60}, {100, 60}, 10, 0},
+        {"on a side", {50, 0}, {50, 0}, 0, 0},
+        {"inside, as near to the left as to the bottom", {10, 10}, {0, 10}, -10, IN},
+        {"inside, near the top", {90, 55}, {90, 60}, -5, IN},
+    };
+    for (const auto &c : cases) {
+        result r;
+        r.status = mat_dist_pt2rect(&c.p, &box, &r.p2, &r.dist, &r.inclusion);
+        EXPECT_EQ(r, (result{0, r.p1, c.q, c.dist, 0, c.inclusion})) << c.what;
+    }
+}
+
+// Between its ends an arc and its stroke are measured alike; a tie of the ends and the rounding differ.
+TEST_F(measure_kernels, point_and_round_shapes) {
+    const mat__arc_t arc = {{100, 0}, {-100, 0}, {0, 0}, {}, {MAT_CAP_ROUND, 0}};  // the upper half, counter-clockwise
+    const mat__arc_t stroke = {{100, 0}, {-100, 0}, {0, 0}, {}, {MAT_CAP_ROUND, 10}};
+    const mat__circle_t disc = {{0, 0}, 100};
+    const mat__curve_t &curve = reinterpret_cast<const mat__curve_t &>(arc);
+    const mat__point_t below = {0, -89}, above = {0, 130}, on_line = {0, 95}, middle = {0, 0}, edge = {60, 80};
+    const struct {
+        const char *what;
+        int kind;  // 0 curve, 1 arc, 2 circle
+        const void *shape;
+        mat__point_t p, q;
+        int32_t dist, inclusion;
+    } cases[] = {
+        {"curve, equally far from both ends", 0, &curve, below, {-100, 0}, 133, 0},  // 133.87
+        {"arc, equally far from both ends", 1, &arc, below, {100, 0}, 134, 0},
+        {"curve, facing it", 0, &curve, above, {0, 100}, 30, 0},
+        {"stroke, facing it", 1, &stroke, above, {0, 110}, 20, 0},
+        {"stroke, in it", 1, &stroke, on_line, {0, 90}, -5, IN},
+        {"circle, at its centre", 2, &disc, middle, {100, 0}, -100, IN},
+        {"circle, on it", 2, &disc, edge, edge, 0, 0},
+    };
+    for (const auto &c : cases) {
+        result r;
+        switch (c.kind) {
+        case 0:
+            r.status = mat__dist_pt2curve(&c.p, static_cast<const mat__curve_t *>(c.shape), &r.p2, &r.dist);
+            break;
+        case 1:
+            r.status = mat_dist_pt2arc(&c.p, static_cast<const mat__arc_t *>(c.shape), &r.p2, &r.dist, &r.inclusion);
+            break;
+        default:
+            r.status =
+                mat__dist_pt2circle(&c.p, static_cast<const mat__circle_t *>(c.shape), &r.p2, &r.dist, &r.inclusion);
+        }
+        EXPECT_EQ(r, (result{0, r.p1, c.q, c.dist, 0, c.inclusion})) << c.what;
+    }
+}
+
+TEST_F(measure_kernels, two_segments) {
+    const struct {
+        const char *what;
+        mat__seg_t seg1, seg2;
+        int32_t mode;
+        result r;
+    } cases[] = {
+        {"crossing", {{0, 0}, {10, 10}}, {{0, 10}, {10, 0}}, DIST_MODE_FULL, {0, {5, 5}, {5, 5}, 0, 1}},
+        {"crossing, only whether",
+         {{0, 0}, {10, 10}},
+         {{0, 10}, {10, 0}},
+         DIST_MODE_INT_ONLY,
+         {0, {-77, -77}, {-77, -77}, -77, 1}},
+        {"crossing unnoticed", {{0, 0}, {10, 0}}, {{4, -3}, {4, 50}}, DIST_MODE_NON_INT, {0, {4, 0}, {4, -3}, 3, 0}},
+        {"parallel: the first of equal ends",
+         {{0, 0}, {10, 0}},
+         {{0, 5}, {10, 5}},
+         DIST_MODE_FULL,
+         {0, {0, 0}, {0, 5}, 5, 0}},
+    };
+    for (const auto &c : cases) {
+        result r;
+        r.status = mat_dist_seg2seg(&c.seg1, &c.seg2, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect);
+        EXPECT_EQ(r, c.r) << c.what;
+    }
+}
+
+TEST_F(measure_kernels, segment_and_circle) {
+    const mat__circle_t disc = {{0, 0}, 100};
+    const struct {
+        const char *what;
+        mat__seg_t seg;
+        mat__circle_t circle;
+        int32_t mode;
+        result r;
+    } cases[] = {
+        {"inside: the end farther from the centre",
+         {{10, 0}, {0, 70}},
+         disc,
+         DIST_MODE_FULL,
+         {0, {0, 70}, {0, 100}, -30, 0, IN}},
+        {"apart", {{-50, 130}, {50, 130}}, disc, DIST_MODE_FULL, {0, {0, 130}, {0, 100}, 30, 0, 0}},
+        {"a circle of no size", {{-50, 130}, {50, 130}}, {{0, 0}, 0}, DIST_MODE_FULL, {0, {0, 130}, {0, 0}, 130, 0, 0}},
+        {"crossing unnoticed, from outside",
+         {{200, 0}, {0, 0}},
+         disc,
+         DIST_MODE_NON_INT,
+         {0, {100, 0}, {100, 0}, 0, 1, 0}},
+        {"crossing unnoticed, from inside", {{0, 0}, {200, 0}}, disc, DIST_MODE_NON_INT, {15001}},
+        {"crossing unnoticed: where the foot of the centre lies",
+         {{-200, 60}, {200, 60}},
+         disc,
+         DIST_MODE_NON_INT,
+         {0, {0, 100}, {0, 100}, 0, 1, 0}},
+        {"a negative radius", {{0, 0}, {200, 0}}, {{0, 0}, -1}, DIST_MODE_FULL, {15003}},
+    };
+    for (const auto &c : cases) {
+        result r;
+        r.status = mat_dist_seg2circle(&c.seg, &c.circle, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+        EXPECT_EQ(r, c.r) << c.what;
+    }
+}
+
+// The curve's circle, its radius cut to an integer, crosses the disc that the curve itself only comes near.
+TEST_F(measure_kernels, curve_that_grazes_a_circle) {
+    const mat__curve_t curve = {{-10, -3}, {-9, -5}, {-7, -1}, {}};
+    const mat__circle_t disc = {{-11, -4}, 3};
+    result r;
+    r.status = mat_dist_curve2circle(&curve, &disc, DIST_MODE_FULL, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r.status, 0);
+    EXPECT_TRUE(r.dist >= 0 || r.inclusion == IN) << r;
+}
+
+TEST_F(measure_kernels, two_circles) {
+    const struct {
+        const char *what;
+        mat__circle_t circle1, circle2;
+        result r;
+    } cases[] = {
+        {"concentric", {{9, 9}, 5}, {{9, 9}, 3}, {0, {14, 9}, {12, 9}, -2, 0, -IN}},
+        {"the first in the second, off its centre", {{60, 0}, 10}, {{0, 0}, 100}, {0, {70, 0}, {100, 0}, -30, 0, IN}},
+        {"the second in the first, off its centre", {{0, 0}, 100}, {{60, 0}, 10}, {0, {100, 0}, {70, 0}, -30, 0, -IN}},
+        {"apart", {{0, 0}, 10}, {{50, 0}, 10}, {0, {10, 0}, {40, 0}, 30, 0, 0}},
+        {"touching", {{0, 0}, 10}, {{20, 0}, 10}, {0, {10, 0}, {10, 0}, 0, 1, 0}},
+    };
+    for (const auto &c : cases) {
+        result r;
+        r.status = mat_dist_circle2circle(&c.circle1, &c.circle2, DIST_MODE_FULL, &r.p1, &r.p2, &r.dist, &r.intersect,
+                                          &r.inclusion);
+        EXPECT_EQ(r, c.r) << c.what;
+    }
+}
+
+TEST_F(measure_kernels, box_and_segment) {
+    const mat__rect_t box = {{0, 0}, 100, 60};
+    const struct {
+        const char *what;
+        mat__seg_t seg;
+        int32_t mode;
+        result r;
+    } cases[] = {
+        {"inside", {{50, 30}, {90, 30}}, DIST_MODE_FULL, {0, {90, 30}, {100, 30}, -10, 0, IN}},
+        {"touching a side", {{50, 60}, {50, 90}}, DIST_MODE_FULL, {0, {50, 60}, {50, 60}, 0, 1, 0}},
+        {"crossing unnoticed", {{50, 30}, {150, 30}}, DIST_MODE_NON_INT, {15001}},
+        {"past the upper right corner", {{140, 60}, {100, 100}}, DIST_MODE_FULL, {0, {120, 80}, {100, 60}, 28, 0, 0}},
+        {"above", {{20, 70}, {80, 75}}, DIST_MODE_FULL, {0, {20, 70}, {20, 60}, 10, 0, 0}},
+    };
+    for (const auto &c : cases) {
+        result r;
+        r.status = mat_dist_seg2rect(&c.seg, &box, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+        if (c.r.status) {
+            EXPECT_EQ(r.status, c.r.status) << c.what;
+        } else {
+            EXPECT_EQ(r, c.r) << c.what;
+        }
+    }
+    const mat__seg_t inside = {{50, 30}, {90, 30}};
+    result r;
+    r.status = mat_dist_seg2rect(&inside, &box, DIST_MODE_INT_ONLY, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r.intersect, 1) << "a segment in the box meets it";
+}
+
+// The corner and the end are the square root of 34 apart: 6, as from the end to the box, not 5, as from the corner to the
+// curve.
+TEST_F(measure_kernels, box_and_curves) {
+    const mat__rect_t box = {{0, 0}, 100, 60};
+    const mat__curve_t curve = {{103, 65}, {303, 65}, {203, 65}, {1, 0, 0}};
+    result r;
+    r.status = mat_dist_rect2curve(&box, &curve, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r, (result{0, {100, 60}, {103, 65}, 6}));
+
+    // From its outline the stroke would be a unit farther away.
+    const mat__rect_t pad = {{-40666, -40666}, 81332, 81332};
+    const mat__arc_t stroke = {{-267201, 264285}, {-470194, 291711}, {-411287, -37226}, {}, {MAT_CAP_ROUND, 174751}};
+    r = {};
+    r.status = mat_dist_rect2arc(&pad, &stroke, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    EXPECT_EQ(r, (result{0, {-40666, 40666}, {-142836, 141520}, 143563}));
+}
+
+TEST_F(measure_kernels, endless_lines_and_full_circles) {
+    const mat__point_t p = {7, 30}, q = {7, 5}, slanted = {0, 10};
+    const mat__seg_t standing = {{0, 0}, {0, 10}}, diagonal = {{0, 0}, {10, 5}}, steep = {{0, 0}, {1, 2000}};
+    const struct {
+        const char *what;
+        mat__point_t p;
+        mat__seg_t seg;
+        mat__point_t foot;
+        int32_t dist;
+        uint8_t virt;
+    } cases[] = {
+        {"beyond its end", p, standing, {0, 30}, 7, 1},
+        {"beside it", q, standing, {0, 5}, 7, 0},
+        {"a foot that is cut, not rounded", slanted, diagonal, {4, 2}, 9, 0},
+        {"a foot on a steep line", {50, 1000}, steep, {0, 1000}, 50, 0},
+    };
+    for (const auto &c : cases) {
+        mat__point_t foot;
+        int32_t dist;
+        uint8_t virt;
+        ASSERT_EQ(mat_dist_pt2seg_virt(&c.p, &c.seg, &foot, &dist, &virt), 0);
+        EXPECT_EQ((result{0, foot, {}, dist, virt}), (result{0, c.foot, {}, c.dist, c.virt})) << c.what;
+    }
+
+    const mat__curve_t upper = {{100, 0}, {-100, 0}, {0, 0}, {}};
+    const struct {
+        const char *what;
+        mat__point_t p, q;
+        int32_t dist;
+        uint8_t virt;
+    } arcs[] = {
+        {"above", {0, 130}, {0, 100}, 30, 0},
+        {"below, facing the rest of the circle", {0, -130}, {0, -100}, 30, 1},
+        {"at the centre", {0, 0}, {100, 0}, 100, 0},
+    };
+    for (const auto &c : arcs) {
+        mat__point_t on_curve;
+        int32_t dist;
+        uint8_t virt;
+        ASSERT_EQ(mat_dist_pt2curve_virt(&c.p, &upper, &on_curve, &dist, &virt), 0);
+        EXPECT_EQ((result{0, on_curve, {}, dist, virt}), (result{0, c.q, {}, c.dist, c.virt})) << c.what;
+    }
+
+    const mat__seg_t low = {{0, 0}, {10, 0}}, high = {{50, 7}, {90, 7}}, across = {{30, 5}, {30, 10}};
+    result r;
+    uint8_t virt1, virt2;
+    r.status = mat_dist_seg2seg_virt(&low, &high, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
+    EXPECT_EQ(r, (result{0, {0, 0}, {0, 7}, 7}));
+    EXPECT_EQ(virt1 * 10 + virt2, 1) << "parallel lines are measured from the start of the first";
+    r.status = mat_dist_seg2seg_virt(&low, &across, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
+    EXPECT_EQ(r, (result{0, {30, 0}, {30, 0}, 0}));
+    EXPECT_EQ(virt1 * 10 + virt2, 11);
+}
+
+TEST_F(measure_kernels, shapes_in_doubles_are_rounded) {
+    const mat__dpoint_t p = {-0.5, 3.5};
+    const mat__dseg_t seg = {{-10.2, 0.4}, {10, 0}};
+    mat__dpoint_t foot;
+    double dist;
+    ASSERT_EQ(mat_dist_dpt2dseg(&p, &seg, &foot, &dist), 0);
+    EXPECT_EQ(foot.x, -1);
+    EXPECT_EQ(dist, 4);
+}
+
+// The first edge travels toward larger x, or smaller, until it meets the second.
+TEST_F(measure_kernels, along_a_direction) {
+    const mat__shape_t point_up = {MAT_SHAPE_SEG, {.seg = {{0, -500}, {0, 500}}}};
+    const mat__shape_t above = {MAT_SHAPE_SEG, {.seg = {{50, 600}, {90, 700}}}};
+    const mat__shape_t wall = {MAT_SHAPE_SEG, {.seg = {{300, -100}, {300, 900}}}};
+    const mat__shape_t leaning = {MAT_SHAPE_SEG, {.seg = {{-800, -800}, {800, 800}}}};
+    const mat__shape_t bulge = {MAT_SHAPE_CURVE, {.curve = {{400, 300}, {400, -300}, {400, 0}, {}}}};    // to the left
+    const mat__shape_t bowl = {MAT_SHAPE_CURVE, {.curve = {{-400, -300}, {-400, 300}, {-400, 0}, {}}}};  // to the right
+    const mat__shape_t high_bulge = {MAT_SHAPE_CURVE, {.curve = {{400, 700}, {400, 100}, {400, 400}, {}}}};
+    const mat__shape_t off_leaning = {MAT_SHAPE_CURVE, {.curve = {{1000, 300}, {1000, -300}, {1000, 0}, {}}}};
+    const struct {
+        const char *what;
+        mat__shape_t edge1, edge2;
+        int32_t direction;
+        result r;
+    } cases[] = {
+        {"one above the other", point_up, above, 0, {0, {0, 0}, {0, 0}, MAT_FAR}},
+        {"toward a wall", point_up, wall, 0, {0, {0, 500}, {300, 500}, 300}},
+        {"away from the wall", point_up, wall, 180, {0, {0, 500}, {0, 0}, MAT_FAR}},
+        {"toward a bulge", point_up, bulge, 0, {0, {0, 0}, {100, 0}, 100}},
+        {"crossing", leaning, point_up, 0, {0, {0, 0}, {0, 0}, 0, 1}},
+        {"two bulges", bowl, bulge, 0, {0, {-100, 0}, {100, 0}, 200}},
+        // Closest where both run parallel, at height 200: 2 sqrt(300^2 - 200^2) less than the centres' 800.
+        {"two bulges on different heights", bowl, high_bulge, 0, {0, {-176, 200}, {176, 200}, 352}},
+        // The arc's point whose radius stands on the line lies 300 / sqrt 2 up and left of its centre.
+        {"a slanted line toward a bulge", leaning, off_leaning, 0, {0, {212, 212}, {788, 212}, 576}},
+    };
+    for (const auto &c : cases) {
+        result r;
+        const auto &a = c.edge1.s;
+        const auto &b = c.edge2.s;
+        if (c.edge1.type == MAT_SHAPE_CURVE) {
+            r.status = mat_dist_curve2curve_dir(&a.curve, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
+                                                &r.intersect);
+        } else if (c.edge2.type == MAT_SHAPE_CURVE) {
+            r.status = mat_dist_seg2curve_dir(&a.seg, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
+                                              &r.intersect);
+        } else {
+            r.status =
+                mat_dist_seg2seg_dir(&a.seg, &b.seg, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist, &r.intersect);
+        }
+        EXPECT_EQ(r, c.r) << c.what;
+    }
+
+    // Directions run clockwise: 90 is down. The points come back turned.
+    const mat__seg_t low = {{0, 0}, {100, 0}}, high = {{0, 40}, {100, 40}};
+    result r;
+    r.status = mat_dist_seg2seg_dir(&high, &low, DIST_MODE_FULL, 90, &r.p1, &r.p2, &r.dist, &r.intersect);
+    EXPECT_EQ(r.dist, 40);
+}
+
+}  // namespace

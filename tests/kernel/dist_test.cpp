@@ -1,0 +1,332 @@
+// The interface of distances, and stroked lines. What holds for any two shapes is in tests/pairs.
+#include "kernel/dist/dist.h"
+
+#include <gtest/gtest.h>
+
+#include "support/alloc_failure.h"
+#include "support/contours.h"
+#include "support/print.h"
+
+namespace {
+
+mat__shape_t point(int32_t x, int32_t y) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_POINT;
+    s.s.point = {x, y};
+    return s;
+}
+
+mat__shape_t seg(mat__point_t ps, mat__point_t pe) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_SEG;
+    s.s.seg = {ps, pe};
+    return s;
+}
+
+mat__shape_t line(mat__point_t ps, mat__point_t pe, uint32_t r, uint32_t cap = MAT_CAP_ROUND) {
+    mat__shape_t s = seg(ps, pe);
+    s.type = MAT_SHAPE_LINE;
+    s.s.line.w = {cap, r};
+    return s;
+}
+
+mat__shape_t circle(int32_t x, int32_t y, int32_t r) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_CIRCLE;
+    s.s.circle = {{x, y}, r};
+    return s;
+}
+
+mat__shape_t square(int32_t x, int32_t y, int32_t r) {
+    mat__shape_t s = circle(x, y, r);
+    s.type = MAT_SHAPE_SQUARE;
+    return s;
+}
+
+mat__shape_t rect(int32_t x, int32_t y, int32_t w, int32_t h) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_RECT;
+    s.s.rect = {{x, y}, w, h};
+    return s;
+}
+
+mat__shape_t cont(const mat_cont_holder &c) {
+    mat__shape_t s = {};
+    s.type = MAT_SHAPE_CONT;
+    s.s.cont = c.cont;
+    return s;
+}
+
+const mat__shape_t LYING = line({0, 0}, {1000, 0}, 50), SLANTED = line({0, 0}, {300, 400}, 50);
+
+TEST(dist, one_pair_in_each_mode) {
+    mat__shape_t dot = {};
+    dot.type = MAT_SHAPE_ARC;
+    dot.s.arc = {{1000, 0}, {1000, 0}, {0, 0}, {}, {MAT_CAP_ROUND, 1000}};
+    const struct {
+        const char *what;
+        mat__shape_t a, b;
+        int32_t mode, dist, intersect, inclusion;
+    } cases[] = {
+        {"one point", point(5, 6), point(5, 6), DIST_MODE_FULL, 0, 1, 0},
+        {"one point, not asked for crossings", point(5, 6), point(5, 6), DIST_MODE_NON_INT, 0, 0, 0},
+        {"one point, asked only whether they meet", point(5, 6), point(5, 6), DIST_MODE_INT_ONLY, 0, 1, 0},
+        {"on the side of a lying line", point(500, 50), LYING, DIST_MODE_FULL, 0, 1, 1},
+        {"the same, whether they meet", point(500, 50), LYING, DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"on the side of a slanted line", point(110, 230), SLANTED, DIST_MODE_FULL, 0, 1, 0},
+        {"the same: its edge is outside", point(110, 230), SLANTED, DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"in the stroke", point(500, 20), LYING, DIST_MODE_FULL, -30, 0, 1},
+        {"a line about a point", LYING, point(500, 20), DIST_MODE_FULL, -30, 0, -1},
+        {"a dot without width", line({3, 4}, {3, 4}, 0), point(0, 0), DIST_MODE_FULL, 5, 0, 0},
+        {"a segment in a line", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_FULL, -20, 0, 1},
+        {"the same, not asked for crossings", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_NON_INT, -20, 0, 1},
+        {"a segment through the middle of an arc that leaves no hole", seg({-3, 0}, {97, 0}), dot, DIST_MODE_FULL,
+         -1903, 0, 1},
+        {"a line in a wider one", line({100, 0}, {900, 0}, 20), LYING, DIST_MODE_FULL, -30, 0, 1},
+        {"a wider line about one", LYING, line({100, 0}, {900, 0}, 20), DIST_MODE_FULL, -30, 0, -1},
+        {"equally wide lines", LYING, line({0, 300}, {1000, 300}, 50), DIST_MODE_FULL, 200, 0, 0},
+        {"a circle as wide as the line", LYING, circle(500, 0, 50), DIST_MODE_FULL, 0, 1, 0},
+        {"a circle that touches the line's end from inside", line({0, 0}, {-101600, -304800}, 304800),
+         circle(0, 101600, 203200), DIST_MODE_FULL, 0, 1, -1},
+        {"a circle in the line", LYING, circle(500, 0, 20), DIST_MODE_FULL, -30, 0, -1},
+        {"a circle that is a point in the line", LYING, circle(500, 0, 0), DIST_MODE_FULL, -50, 0, -1},
+        {"a box in the line", LYING, rect(400, -10, 30, 30), DIST_MODE_FULL, -30, 0, -1},
+        {"a line in a box", LYING, rect(-100, -100, 1200, 500), DIST_MODE_FULL, -50, 0, 1},
+        {"square caps reach further", line({0, 0}, {1000, 0}, 50, 1), point(1050, 50), DIST_MODE_FULL, 0, 1, 0},
+        {"crossing lines, ends far apart", LYING, line({500, -900}, {500, 900}, 1), DIST_MODE_INT_ONLY, 2147483647, 1,
+         0},
+        {"a segment far from a slanted line with square caps", line({0, 0}, {3000, 4000}, 50, 1),
+         seg({2000, 100}, {2100, 200}), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"a square in it", line({0, 0}, {3000, 4000}, 500, 1), square(1500, 2000, 10), DIST_MODE_INT_ONLY, 2147483647,
+         1, 0},
+        {"a disc about a box's corner", circle(0, 0, 100), square(171, 171, 100), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"the same a little nearer", circle(0, 0, 100), square(170, 170, 100), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+    };
+    for (const auto &c : cases) {
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist(&c.a, &c.b, &d, c.mode), 0) << c.what;
+        EXPECT_EQ(d.intersect, c.intersect) << c.what;
+        if (c.mode == DIST_MODE_INT_ONLY) continue;
+        EXPECT_EQ(d.dist, c.dist) << c.what;
+        EXPECT_EQ(d.inclusion, c.inclusion) << c.what;
+    }
+}
+
+// Without a look for crossings the distance of shapes that cross has no meaning, and most pairs notice it.
+TEST(dist, crossings_that_nobody_looked_for) {
+    const struct {
+        const char *what;
+        mat__shape_t a, b;
+        int32_t status, dist;
+    } cases[] = {
+        {"discs", circle(0, 0, 100), circle(150, 0, 100), 15001, 0},
+        {"equally wide lines", LYING, line({500, -30}, {500, 900}, 50), 15001, 0},
+        {"lines", LYING, line({500, 0}, {500, 900}, 20), 15001, 0},
+        {"boxes", rect(0, 0, 100, 100), rect(50, -20, 30, 60), 15001, 0},
+        {"a line and a box", LYING, rect(500, 0, 100, 100), 18001, 0},
+        {"segments: the nearest end", seg({0, 0}, {100, 0}), seg({40, -30}, {40, 500}), 0, 30},
+    };
+    for (const auto &c : cases) {
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist(&c.a, &c.b, &d, DIST_MODE_NON_INT), c.status) << c.what;
+        EXPECT_EQ(c.status ? 0 : d.dist, c.dist) << c.what;
+    }
+}
+
+TEST(dist, refuses_what_it_cannot_measure) {
+    mat__dist_t d = {{1, 2}, {3, 4}, 5, 6, 7};
+    const mat__shape_t p = point(0, 0);
+    for (const int32_t mode : {4, -1}) {
+        EXPECT_EQ(mat__dist(&p, &p, &d, mode), 15001);
+        EXPECT_EQ(d.dist, 5);
+        EXPECT_EQ(d.intersect, 6);
+    }
+    mat__shape_t strange = {};
+    for (const uint32_t type : {uint32_t(MAT_SHAPE_POLY), 0u, 3u, 1024u}) {
+        strange.type = type;
+        EXPECT_EQ(mat__dist(&strange, &p, &d, DIST_MODE_FULL), 15002) << type;
+        EXPECT_EQ(mat__dist(&p, &strange, &d, DIST_MODE_FULL), 15002) << type;
+    }
+    const mat__shape_t negative = circle(0, 0, -1);
+    EXPECT_EQ(mat__dist(&LYING, &negative, &d, DIST_MODE_FULL), 15003);
+}
+
+TEST(dist, height_makes_the_distance_longer) {
+    const struct {
+        mat__shape_t a, b;
+        int32_t height, dist, intersect;
+    } cases[] = {
+        {point(500, 20), LYING, 40, -50, 0},
+        {point(0, 0), point(30, 0), 40, 50, 0},
+        {point(0, 0), point(0, 0), 40, 40, 1},
+        {point(0, 0), point(30, 0), 0, 30, 0},
+    };
+    for (const auto &c : cases) {
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist_3d(&c.a, &c.b, c.height, &d, DIST_MODE_FULL), 0);
+        EXPECT_EQ(d.dist, c.dist);
+        EXPECT_EQ(d.intersect, c.intersect);
+    }
+    mat__dist_t d = {};
+    EXPECT_EQ(mat__dist_3d(&cases[0].a, &cases[0].b, -1, &d, DIST_MODE_FULL), 15001);
+
+    const mat_cont_holder empty = test::contour("");
+    const mat__shape_t nothing = cont(empty), p = point(0, 0);
+    EXPECT_EQ(mat__dist_3d(&nothing, &p, 40, &d, DIST_MODE_FULL), 0);
+    EXPECT_EQ(d.dist, 2147483647);
+}
+
+TEST(dist, near_up_to_the_threshold) {
+    const mat__shape_t a = line({0, 0}, {1000, 0}, 30), b = line({0, 100}, {1000, 100}, 20);
+    const mat_cont_holder plate1 = test::contour("0,0 0,90 90,90 90,0");
+    const mat_cont_holder plate2 = test::contour("140,0 140,90 230,90 230,0");
+    const mat__shape_t c = cont(plate1), d = cont(plate2), disc = circle(165, 45, 25);
+    for (const auto &[s1, s2] : {std::pair{a, b}, {c, d}, {c, disc}, {disc, c}, {line({170, 0}, {170, 90}, 30), c}}) {
+        for (const int32_t threshold : {49, 50, 1000}) {
+            uint8_t is_near = 7;
+            int32_t dist = -1;
+            EXPECT_EQ(mat__dist_near(&s1, &s2, threshold, DIST_MODE_FULL, &is_near, &dist), 0);
+            EXPECT_EQ(is_near, threshold >= 50) << s1.type << ' ' << s2.type;
+            EXPECT_TRUE(is_near ? dist == 50 : dist > threshold) << dist;
+        }
+        uint8_t is_near = 7;
+        int32_t dist = -1;
+        EXPECT_EQ(mat__dist_near(&s1, &s2, 50, DIST_MODE_INT_ONLY, &is_near, &dist), 15001);
+    }
+
+    // With square caps the distance is the true one, however far.
+    const mat__shape_t far_line = line({1090, 0}, {1090, 90}, 30, MAT_CAP_SQUARE);
+    uint8_t is_near = 7;
+    int32_t dist = -1;
+    EXPECT_EQ(mat__dist_near(&far_line, &c, 10, DIST_MODE_FULL, &is_near, &dist), 0);
+    EXPECT_EQ(is_near, 0);
+    EXPECT_EQ(dist, 970);
+}
+
+TEST(dist, endless_lines) {
+    const mat__shape_t s = seg({0, 0}, {100, 0}), t = seg({500, 40}, {600, 40}), p = point(300, 30);
+    mat__dist_t d = {};
+    uint8_t beyond1 = 7, beyond2 = 7;
+    EXPECT_EQ(mat__dist_virt(&s, &p, &d, &beyond1, &beyond2), 0);
+    EXPECT_EQ(d.dist, 30);
+    EXPECT_EQ(d.ps, (mat__point_t{300, 0}));
+    EXPECT_EQ(d.pe, p.s.point);
+    EXPECT_EQ(beyond1, 1);
+    EXPECT_EQ(beyond2, 0);
+    EXPECT_EQ(mat__dist_virt(&p, &s, &d, &beyond1, nullptr), 0);
+    EXPECT_EQ(d.pe, (mat__point_t{300, 0}));
+    EXPECT_EQ(beyond1, 0);
+    EXPECT_EQ(mat__dist_virt(&s, &t, &d, nullptr, nullptr), 0);
+    EXPECT_EQ(d.dist, 40);
+    EXPECT_EQ(mat__dist_virt(&s, &LYING, &d, nullptr, nullptr), 15002);
+
+    mat__shape_t curve = {};
+    curve.type = MAT_SHAPE_CURVE;
+    curve.s.curve = {{100, 0}, {0, 100}, {0, 0}, {0, 0, 0}};
+    const mat__point_t below = {0, -130};
+    mat__point_t closest = {};
+    int32_t dist = 0;
+    EXPECT_EQ(mat__dist_pt2shape_virt(&below, &curve, &closest, &dist, &beyond1), 0);
+    EXPECT_EQ(dist, 30);
+    EXPECT_EQ(closest, (mat__point_t{0, -100}));
+    EXPECT_EQ(beyond1, 1);
+    dist = 77;
+    EXPECT_EQ(mat__dist_pt2shape_virt(&below, &LYING, &closest, &dist, &beyond1), 0);
+    EXPECT_EQ(dist, 77);
+}
+
+TEST(dist, a_point_and_the_nearest_edge) {
+    const mat_cont_holder plate = test::contour("0,0 0,90 90,90 90,0 | 30,30 60,30 60,60 30,60");
+    const mat__point_t p = {50, 70};
+    mat__dist_t d = {};
+    mat__shape_t edge = {};
+    EXPECT_EQ(mat__dist_pt2cont(&p, plate, &d, &edge), 0);
+    EXPECT_EQ(d.dist, -10);
+    EXPECT_EQ(d.inclusion, MAT_DIST_INC_1_IN_2);
+    EXPECT_EQ(d.pe, (mat__point_t{50, 60}));
+    EXPECT_EQ(edge.type, MAT_SHAPE_SEG);
+    EXPECT_EQ(edge.s.seg.ps.y + edge.s.seg.pe.y, 120);
+
+    const mat__limits_t box = {0, 0, 1000, 500};
+    const struct {
+        mat__point_t at;
+        int32_t dist, side;
+        mat__seg_t edge;
+    } cases[] = {
+        {{-40, 200}, 40, 0, {{0, 0}, {0, 500}}},
+        {{500, 530}, 30, 1, {{1000, 500}, {0, 500}}},
+        {{900, 200}, -100, 2, {{1000, 500}, {1000, 0}}},
+        {{500, -7}, 7, 3, {{0, 0}, {1000, 0}}},
+        {{0, 0}, 0, 0, {{0, 0}, {0, 500}}},
+    };
+    for (const auto &c : cases) {
+        mat__seg_t side = {};
+        int32_t index = -1;
+        EXPECT_EQ(mat__dist_pt2limits(&c.at, &box, &d, &side, &index), 0);
+        EXPECT_EQ(d.dist, c.dist) << c.at;
+        EXPECT_EQ(index, c.side) << c.at;
+        EXPECT_TRUE((side.ps == c.edge.ps && side.pe == c.edge.pe) || (side.ps == c.edge.pe && side.pe == c.edge.ps))
+            << c.at << side.ps << side.pe;
+    }
+}
+
+TEST(dist, contours_along_a_direction) {
+    const mat_cont_holder a = test::contour("0,0 0,100 100,100 100,0");
+    const mat_cont_holder b = test::contour("20,400 20,500 90,500 90,400");
+    const std::string before = test::text_of(a) + test::text_of(b);
+    const struct {
+        int32_t direction, dist;
+    } cases[] = {{270, 300}, {90, 2147483647}, {0, 2147483647}, {180, 2147483647}};
+    for (const auto &c : cases) {
+        mat__dist_t d = {};
+        EXPECT_EQ(mat__dist_cont2cont_direction(a, b, &d, DIST_MODE_FULL, c.direction, 0), 0);
+        EXPECT_NEAR(d.dist, c.dist, 1) << c.direction;
+    }
+    EXPECT_EQ(test::text_of(a) + test::text_of(b), before);
+}
+
+TEST(dist, interlaced_shapes) {
+    const mat_cont_holder two = test::contour("0,0 0,90 90,90 90,0 | 500,0 500,90 590,90 590,0");
+    const mat_cont_holder plate = test::contour("-10,-10 -10,100 100,100 100,-10");
+    const mat__shape_t conts = cont(two), about_one = circle(45, 45, 200), about_both = circle(300, 45, 900),
+                       across = seg({45, 45}, {45, 200}), other = cont(plate);
+    const struct {
+        mat__shape_t a, b;
+        uint8_t test_int, interlace;
+    } cases[] = {{conts, about_one, 0, 1}, {about_one, conts, 0, 1}, {conts, about_both, 0, 0}, {conts, other, 0, 1},
+                 {other, conts, 0, 1},     {other, across, 0, 0},    {other, across, 1, 1}};
+    for (const auto &c : cases) {
+        uint8_t interlace = 7;
+        EXPECT_EQ(mat__dist_interlace(&c.a, &c.b, c.test_int, &interlace), 0);
+        EXPECT_EQ(interlace, c.interlace) << c.a.type << ' ' << c.b.type;
+    }
+    uint8_t interlace;
+    EXPECT_EQ(mat__dist_interlace(&LYING, &LYING, 0, &interlace), 15001);
+}
+
+TEST(dist, survives_failing_allocations) {
+    const mat__shape_t slanted = line({0, 0}, {300, 400}, 50, MAT_CAP_SQUARE), other = line({0, 90}, {500, 0}, 9, 1);
+    const mat_cont_holder plate = test::contour("0,0 0,90 90,90 90,0");
+    for (const mat__shape_t &shape :
+         {LYING, SLANTED, other, circle(9, 9, 9), square(9, 9, 9), point(1, 2), cont(plate)}) {
+        for (const int32_t mode : {DIST_MODE_FULL, DIST_MODE_INT_ONLY}) {
+            test::expect_survives_failing_allocations([&] {
+                mat__dist_t d;
+                return mat__dist(&slanted, &shape, &d, mode);
+            });
+        }
+    }
+    test::expect_survives_failing_allocations([&] {
+        mat__dist_t d;
+        return mat__dist_cont2cont_direction(plate, plate, &d, DIST_MODE_FULL, 45, 0);
+    });
+    test::expect_survives_failing_allocations([&] {
+        const mat__point_t p = {-5, 5};
+        const mat__limits_t box = {0, 0, 10, 10};
+        mat__dist_t d;
+        mat__seg_t side;
+        return mat__dist_pt2limits(&p, &box, &d, &side, nullptr);
+    });
+}
+
+}  // namespace
