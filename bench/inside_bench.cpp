@@ -6,7 +6,7 @@
 #include <vector>
 
 #define MAT_MODULE "bench"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "mat/query.h"

@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
-# The rooms of src/ stand on each other: a file includes internal headers of its own room and of those below it, and
-# platform/ knows nothing of what it carries. floors.sh PROJECT_FOLDER
+# The layers of src/ stand on each other: a file includes internal headers of its own layer and of those below it, and
+# platform/ knows nothing of what it carries. layers.sh PROJECT_FOLDER
 set -euo pipefail
 cd "$1"
-rooms=(kernel contour boolean offset drawing fill decompose analysis panel)  # from the ground up
+layers=(kernel contour boolean offset drawing fill decompose analysis panel)  # from the ground up
 
 faults=0
 # forbid FOLDER PATTERN: no file of the folder includes what matches.
@@ -13,20 +13,29 @@ forbid() {
     fi
 }
 
-for room in src/*/; do
-    room=$(basename "$room")
-    if [[ " ${rooms[*]} " != *" $room "* ]]; then
-        echo "src/$room: which floor is it on? Name it in $0"
+for layer in src/*/; do
+    layer=$(basename "$layer")
+    if [[ " ${layers[*]} " != *" $layer "* ]]; then
+        echo "src/$layer: which layer is this? Name it in $0"
         faults=1
     fi
 done
-for i in "${!rooms[@]}"; do
-    above=("${rooms[@]:i + 1}" '\.\.')
-    if [ -d "src/${rooms[i]}" ]; then
-        forbid "src/${rooms[i]}" "$(IFS='|'; echo "${above[*]}")/"
+for i in "${!layers[@]}"; do
+    above=("${layers[@]:i + 1}" '\.\.')
+    if [ -d "src/${layers[i]}" ]; then
+        forbid "src/${layers[i]}" "$(IFS='|'; echo "${above[*]}")/"
     fi
 done
-forbid platform "mat/|\.\./|$(IFS='|'; echo "${rooms[*]}")/"
+forbid platform "mat/|\.\./|$(IFS='|'; echo "${layers[*]}")/"
 
-[ $faults = 0 ] || echo "Lines above reach up: move what they need down a floor, or call it through include/mat."
+[ $faults = 0 ] || echo "Lines above reach up: move what they need down a layer, or call it through include/mat."
+
+# An export mat__X_... is defined in X.cpp or X_*.cpp.
+misplaced=$(grep -rHoE --include='*.cpp' '^[a-z][a-z0-9_ ]* \*?mat__[a-z0-9_]+\(' src |
+    awk -F: '{ module = $2; sub(/.*[ *]mat__/, "", module); sub(/[_(].*/, "", module)
+               if ($1 !~ "/" module "(_[a-z0-9_]+)?[.]cpp$") print }')
+if [ -n "$misplaced" ]; then
+    printf 'Exports outside the files of their module:\n%s\n' "$misplaced"
+    faults=1
+fi
 exit $faults

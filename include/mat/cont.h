@@ -8,62 +8,11 @@
 #ifndef MAT_CONT_H
 #define MAT_CONT_H
 
-#include "mat/types.h"
+#include "mat/records.h"
 
 #ifdef __cplusplus
 extern "C" {
 #endif
-
-typedef enum mat__cont_type_t {
-    MAT_CONT_TYPE_HDR = 0,
-    MAT_CONT_TYPE_POLY = 1,
-    MAT_CONT_TYPE_LIM = 2,
-    MAT_CONT_TYPE_SEG = 3,
-    MAT_CONT_TYPE_CURVE = 4,
-    MAT_CONT_TYPE_DEL = 5,
-    MAT_CONT_TYPE_NULL = 999 /* ends tables of names */
-} mat__cont_type_t;
-
-struct mat__cont_rec_t {
-    struct {
-        uint32_t type : 4; /* mat__cont_type_t */
-        uint32_t spare : 28;
-    } flags;
-    union {
-        struct {
-            int32_t nrec;     /* records in use, this one and deleted ones included */
-            int32_t nalloc;   /* records that fit */
-            int32_t h_ind_id; /* cell table of the first island's holes, or -1 */
-            struct {
-                uint32_t is_inh : 1; /* each island is followed by its holes, islands are chained */
-                uint32_t spare : 31;
-            } flags;
-            int32_t ndel; /* deleted records */
-            int32_t spare[2];
-        } hdr;
-        struct {
-            int32_t nedge;
-            int32_t nalloc;   /* records that fit, of a polygon alone */
-            int32_t ntop;     /* the edge that reaches the top, or -1 */
-            int32_t ytop;     /* the highest y */
-            int32_t next_isl; /* record of the next island in inherited order, or -1 */
-            struct {
-                uint32_t is_island : 1;
-                uint32_t is_checked : 1; /* closed, with limits and direction */
-                uint32_t spare : 30;
-            } flags;
-            int32_t spare;
-        } poly;
-        struct {
-            int32_t xff, yff;
-            mat__limits_t limits;
-            int32_t spare;
-        } lim;
-        mat__seg_t seg;
-        mat__curve_t curve;
-        int32_t words[7];
-    } e;
-};
 
 typedef enum mat__cont_kind_t {
     MAT_CONT_KIND_EMPTY = 1,
@@ -292,8 +241,6 @@ MAT_API int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__cont_rec_t) == 32 && offsetof(mat__cont_rec_t, e) == 4);
-static_assert(offsetof(mat__cont_rec_t, e.hdr.ndel) == 20 && offsetof(mat__cont_rec_t, e.poly.flags) == 24);
 static_assert(sizeof(mat__cont_violation_t) == 48);
 #endif
 

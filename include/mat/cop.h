@@ -8,18 +8,6 @@
 extern "C" {
 #endif
 
-typedef enum mat__cop_op_t {
-    MAT_COP_OP_UNION = 1,
-    MAT_COP_OP_INTERSECT = 2,
-    MAT_COP_OP_DIFF = 3
-} mat__cop_op_t;
-
-/* An operand: it is joined to the result of the operands before it. */
-typedef struct mat__cop_shape_t {
-    mat__shape_t shape;
-    int16_t op; /* mat__cop_op_t */
-} mat__cop_shape_t;
-
 typedef enum mat__cop_method_t {
     MAT_COP_METHOD_MAT_COP = 0,
     MAT_COP_METHOD_NEW_CONTOURIZE = 1,

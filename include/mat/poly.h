@@ -102,16 +102,7 @@ MAT_API int32_t mat__poly_gui_arraylim(const mat__cont_rec_t *poly, uint8_t rela
 
 /* ---- Lists of polygons ---- */
 
-#define MAT_POLY_LIST_MAGIC 260306
-
 /* An empty list is all zero. */
-typedef struct mat__poly_list_t {
-    uint32_t magic; /* MAT_POLY_LIST_MAGIC once something was added */
-    mat__cont_rec_t **polys;
-    int32_t num;
-    int32_t num_alloc;
-} mat__poly_list_t;
-
 MAT_API int32_t mat__poly_list_free(mat__poly_list_t *list, uint8_t free_polys);
 
 #ifdef __cplusplus

@@ -7,9 +7,9 @@
 
 #include <cmath>
 
-#include "kernel/int/int.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
 #include "mat/trans.h"
 #include "vez/midlevel.h"
 
@@ -115,7 +115,7 @@ int32_t build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly, bool has_index)
         TRY(vez__sort_ind_list_construct(&dpoly->cand, 10, 10));
     }
     dpoly->edge = NEW_ARRAY(mat__dedge_t, nedge);
-    CHECK(IS_PTR(dpoly->edge), 20001);
+    CHECK(IS_PTR(dpoly->edge), MAT_POLY_ERR_ARGUMENT);
     for (int32_t i = 0; i < nedge; ++i) {
         mat__dedge_t *de = &dpoly->edge[i];
         TRY(fill_edge(poly[i + 2], de));
@@ -136,22 +136,22 @@ int32_t build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly, bool has_index)
 }  // namespace
 
 int32_t mat_dipoly_init(mat__dipoly_t *dpoly) {
-    CHECK(IS_PTR(dpoly), 669000);
+    CHECK(IS_PTR(dpoly));
 
     *dpoly = {};
     return 0;
 }
 
 int32_t mat_dipoly_build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(dpoly), 669000);
-    CHECK(IS_PTR(poly), 669000);
-    CHECK(IS_CHECKED_POLY(poly), 669000);
+    CHECK(IS_PTR(dpoly));
+    CHECK(IS_PTR(poly));
+    CHECK(IS_CHECKED_POLY(poly));
 
     return build(dpoly, poly, poly->e.poly.nedge > FEW_EDGES);
 }
 
 int32_t mat_dipoly_free(mat__dipoly_t *dpoly) {
-    CHECK(IS_PTR(dpoly), 669000);
+    CHECK(IS_PTR(dpoly));
 
     if (dpoly->index_id) {
         TRY(vez__2d_delete(int32_t(dpoly->index_id)));
@@ -165,9 +165,9 @@ int32_t mat_dipoly_free(mat__dipoly_t *dpoly) {
 // ---- Searches ----
 
 int32_t mat_dipoly_find_after(mat__dipoly_t *dpoly, int32_t cur, vez__sort_ind_list_t *resp) {
-    CHECK(IS_PTR(dpoly), 669000);
-    CHECK(IS_PTR(resp), 669000);
-    CHECK(0 <= cur && cur < dpoly->nedge, 669000);
+    CHECK(IS_PTR(dpoly));
+    CHECK(IS_PTR(resp));
+    CHECK(0 <= cur && cur < dpoly->nedge);
 
     vez__sort_ind_list_clear(resp);
     if (!dpoly->index_id) {
@@ -193,7 +193,7 @@ int32_t mat_dipoly_find_box(mat__dipoly_t *dpoly, int32_t x0, int32_t y0, int32_
 }
 
 int32_t mat_dipoly_remove_edge(mat__dipoly_t *dpoly, int32_t i) {
-    CHECK(i < dpoly->nedge, 669000);
+    CHECK(i < dpoly->nedge);
 
     if (dpoly->index_id) TRY(vez__2d_remove(int32_t(dpoly->index_id), i));
     return 0;
@@ -202,9 +202,9 @@ int32_t mat_dipoly_remove_edge(mat__dipoly_t *dpoly, int32_t i) {
 // ---- Crossings ----
 
 int32_t mat_dipoly_int_edges(const mat__dedge_t *de1, const mat__dedge_t *de2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(de1), 669000);
-    CHECK(IS_PTR(de2), 669000);
-    CHECK(IS_PTR(ip), 669000);
+    CHECK(IS_PTR(de1));
+    CHECK(IS_PTR(de2));
+    CHECK(IS_PTR(ip));
 
     const bool is_arc1 = de1->type == MAT_SHAPE_CURVE, is_arc2 = de2->type == MAT_SHAPE_CURVE;
     if (is_arc1 && is_arc2) {
@@ -220,17 +220,17 @@ int32_t mat_dipoly_int_edges(const mat__dedge_t *de1, const mat__dedge_t *de2, m
 }
 
 int32_t mat_dipoly_is_end(const mat__dedge_t *de, const mat__dpoint_t *dpt, uint8_t *is_end) {
-    CHECK(IS_PTR(de), 669000);
-    CHECK(IS_PTR(dpt), 669000);
-    CHECK(IS_PTR(is_end), 669000);
+    CHECK(IS_PTR(de));
+    CHECK(IS_PTR(dpt));
+    CHECK(IS_PTR(is_end));
 
     *is_end = point_dist(*dpt, de->pe) + 0.5 < END_REACH;
     return 0;
 }
 
 int32_t mat_dipoly_self_int(mat__dipoly_t *dpoly, uint8_t first_only, mat__ip_t *ip) {
-    CHECK(IS_PTR(dpoly), 669000);
-    CHECK(IS_PTR(ip), 669000);
+    CHECK(IS_PTR(dpoly));
+    CHECK(IS_PTR(ip));
 
     constexpr int32_t FOUND_FIRST = -1;
     static mat_ip_static kept;
@@ -262,8 +262,8 @@ int32_t mat_dipoly_self_int(mat__dipoly_t *dpoly, uint8_t first_only, mat__ip_t 
 }
 
 int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape) {
-    CHECK(IS_PTR(edge), 669000);
-    CHECK(IS_PTR(shape), 669000);
+    CHECK(IS_PTR(edge));
+    CHECK(IS_PTR(shape));
 
     shape->type = edge->type;
     if (edge->type == MAT_SHAPE_SEG) {
@@ -272,33 +272,15 @@ int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape) {
         shape->s.curve = {
             round_point(edge->ps), round_point(edge->pe), round_point(edge->u.arc.pc), {edge->u.arc.flags.cw, 0, 0}};
     } else {
-        TRY(669000);
+        TRY(MAT_DIPOLY_ERR_ARGUMENT);
     }
     return 0;
 }
 
-int32_t mat__poly_si(mat__cont_rec_t *poly, uint8_t first_only, mat__point_t **points, int32_t *numpt) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_PTR(numpt), 20001);
-    CHECK(IS_CHECKED_POLY(poly), 20001);
-
-    static mat_ip_static kept;
-    mat__ip_t *ip;
-    TRY(kept.ready(2, &ip));
+int32_t mat_dipoly_crossings_of(const mat__cont_rec_t *poly, uint8_t first_only, mat__ip_t *ip) {
     mat__dipoly_t dpoly = {};
-    int32_t status = build(&dpoly, poly, false);  // nobody else looks edges up in it
+    int32_t status = build(&dpoly, poly, false);  // The shared index is left out, since nobody looks edges up.
     if (!status) status = mat_dipoly_self_int(&dpoly, first_only, ip);
     mat_dipoly_free(&dpoly);
-    TRY(status);
-    if (IS_PTR(points)) {
-        *points = nullptr;
-        if (ip->num > 0) {
-            mat__point_t *copy = NEW_ARRAY(mat__point_t, ip->num);
-            CHECK(IS_PTR(copy), 20002);
-            std::copy_n(ip->pt, ip->num, copy);
-            *points = copy;
-        }
-    }
-    *numpt = ip->num;
-    return 0;
+    return status;
 }

@@ -43,3 +43,6 @@ int32_t mat_dipoly_int_edges(const mat__dedge_t *de1, const mat__dedge_t *de2, m
 int32_t mat_dipoly_is_end(const mat__dedge_t *de, const mat__dpoint_t *dpt, uint8_t *is_end);
 int32_t mat_dipoly_self_int(mat__dipoly_t *dpoly, uint8_t first_only, mat__ip_t *ip);
 int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape);
+
+// The points where a polygon crosses itself, for callers that need no copy in doubles of their own.
+int32_t mat_dipoly_crossings_of(const mat__cont_rec_t *poly, uint8_t first_only, mat__ip_t *ip);

@@ -4,6 +4,7 @@
 
 #include "kernel/base/memory.h"
 #include "kernel/base/num.h"
+#include "mat/cont.h"
 
 // clang-format off
 #define IS_LIST(l) (IS_PTR(l) && l->magic == MAT_LIST_MAGIC)
@@ -16,7 +17,7 @@ static bool holds_cont(const mat__list_entry_t &entry) {
 // Releases the contours and keeps the buffer. What was released is marked, so that a list that failed halfway can be
 // emptied again.
 static int32_t mat_list_clear(mat__list_t *list) {
-    CHECK(IS_LIST(list), 271001);
+    CHECK(IS_LIST(list));
 
     for (int32_t i = 0; list->ncont > 0 && i < list->list_size; ++i) {
         mat__list_entry_t &entry = list->buffer[i];
@@ -31,7 +32,7 @@ static int32_t mat_list_clear(mat__list_t *list) {
 }
 
 int32_t mat__list_create(mat__list_t *list) {
-    CHECK(IS_PTR(list), 271001);
+    CHECK(IS_PTR(list));
 
     if (list->magic == MAT_LIST_MAGIC) return mat_list_clear(list);
     *list = {};
@@ -41,7 +42,7 @@ int32_t mat__list_create(mat__list_t *list) {
 
 static int32_t grow_to(mat__list_t *list, int32_t alloc) {
     mat__list_entry_t *_new_buf = RESIZE_ARRAY(list->buffer, alloc);
-    CHECK(IS_PTR(_new_buf), 271002);
+    CHECK_ALLOC(IS_PTR(_new_buf));
     list->buffer = _new_buf;
     list->alloc = alloc;
     return 0;
@@ -61,7 +62,7 @@ static int32_t put(mat__list_t *list, const mat__shape_t &shape) {
 }
 
 int32_t mat__list_add_shape(mat__list_t *list, const mat__shape_t *shape) {
-    CHECK(IS_LIST(list) && IS_PTR(shape), 271001);
+    CHECK(IS_LIST(list) && IS_PTR(shape));
 
     const mat__shape_t copy = *shape;  // it may be an entry of this list
     if (list->list_size >= list->alloc) TRY(grow_to(list, grown(list->list_size, list->alloc, 20)));
@@ -69,7 +70,7 @@ int32_t mat__list_add_shape(mat__list_t *list, const mat__shape_t *shape) {
 }
 
 int32_t mat__list_get_shape(const mat__list_t *list, int32_t *serial_p, mat__shape_t *shape_p) {
-    CHECK(IS_LIST(list) && IS_PTR(serial_p) && IS_PTR(shape_p) && *serial_p >= 0, 271001);
+    CHECK(IS_LIST(list) && IS_PTR(serial_p) && IS_PTR(shape_p) && *serial_p >= 0);
 
     int32_t i = *serial_p;
     while (i < list->list_size && list->buffer[i].deleted)
@@ -80,7 +81,7 @@ int32_t mat__list_get_shape(const mat__list_t *list, int32_t *serial_p, mat__sha
 }
 
 int32_t mat__list_append(mat__list_t *list1, const mat__list_t *list2) {
-    CHECK(IS_LIST(list1) && IS_LIST(list2), 271001);
+    CHECK(IS_LIST(list1) && IS_LIST(list2));
 
     const int64_t needed = int64_t{list1->list_size} + list2->count;
     if (needed > list1->alloc) TRY(grow_to(list1, sat_i32(needed)));

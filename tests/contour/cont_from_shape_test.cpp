@@ -3,9 +3,9 @@
 #include <cmath>
 #include <random>
 
+#include "kernel/base/records.h"
 #include "kernel/query/query_inside.h"
 #include "kernel/trans/trans_outline.h"
-#include "kernel/base/records.h"
 #include "mat/trans.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"

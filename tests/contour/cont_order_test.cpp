@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "contour/cont/cont_point_index.h"
 #include "contour/cont/cont_internal.h"
+#include "contour/cont/cont_point_index.h"
 #include "mat/query.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"

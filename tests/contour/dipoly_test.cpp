@@ -7,8 +7,8 @@
 #include <random>
 
 #include "contour/poly/poly_internal.h"
-#include "kernel/int/int.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"

@@ -4,8 +4,8 @@
 #include <random>
 #include <vector>
 
-#include "kernel/int/int.h"
 #include "kernel/base/num.h"
+#include "kernel/int/int.h"
 #include "mat/list.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <random>
 
-#include "kernel/query/query_inside.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/query/query_inside.h"
 
 namespace {
 

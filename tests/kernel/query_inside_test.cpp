@@ -1,4 +1,5 @@
 #include "kernel/query/query_inside.h"
+#include "mat/cont.h"
 
 #include <gtest/gtest.h>
 

@@ -7,9 +7,9 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/trans/trans_arc.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/trans/trans_arc.h"
 #include "support/alloc_failure.h"
 #include "vez/lowlevel.h"
 

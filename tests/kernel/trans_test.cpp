@@ -5,9 +5,10 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/trans/trans_arc.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/trans/trans_arc.h"
+#include "mat/cont.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"

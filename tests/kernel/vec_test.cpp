@@ -1,12 +1,13 @@
 #define MAT_MODULE "tests"
 #include "kernel/vec/vec.h"
+#include "support/contours.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "kernel/int/int.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
 #include "mat/trans.h"
 #include "support/print.h"
 

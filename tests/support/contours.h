@@ -13,7 +13,8 @@
 #ifndef MAT_MODULE
 #define MAT_MODULE "tests"
 #endif
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
+#include "mat/cont.h"
 
 namespace test {
 

@@ -7,7 +7,7 @@
 #ifndef MAT_MODULE
 #define MAT_MODULE "tests"
 #endif
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "vez/midlevel.h"

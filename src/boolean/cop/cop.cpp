@@ -5,13 +5,10 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_internal.h"
 #include "kernel/base/check.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
+#include "mat/cont.h"
 
 namespace {
-
-constexpr int32_t STOPPED = 21003;
-constexpr int32_t RASTER_STOPPED = 277003;
-constexpr int32_t NO_OTHER_ENGINE = 934002;
 
 struct {
     mat__cop_setup_t setup;  // all but the method
@@ -40,7 +37,7 @@ bool is_refused(const char *name) {
 }
 
 bool ends_the_tries(int32_t status) {
-    return status == STOPPED || status == RASTER_STOPPED || status == NO_OTHER_ENGINE;
+    return status == MAT_COP_ERR_STOPPED || status == MAT_BLAZE_ERR_STOPPED || status == MAT_COP_ERR_NO_RETRY;
 }
 
 int32_t setup_or_default(const mat__cop_setup_t *cop_setup, mat__cop_setup_t *own) {
@@ -61,31 +58,32 @@ struct operand_pair {
 };
 
 int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                         const mat__cop_setup_t *setup, bool *is_split) {
+                         const mat__cop_setup_t *setup) {
     if (const int32_t status = mat__cop_init()) return status;
     if (method == MAT_COP_METHOD_NEW_CONTOURIZE && count > 1) {
-        return mat_cop_quelm_do(cont_op, count, res_cont_p, setup, is_split);
+        return mat_cop_quelm_do(cont_op, count, res_cont_p, setup);
     }
-    CHECK_AS(method == MAT_COP_METHOD_MAT_COP || method == MAT_COP_METHOD_NEW_CONTOURIZE, "method != method", 21001);
-    return mat_cop_own_engine(cont_op, count, res_cont_p, setup, is_split);
+    CHECK_AS(method == MAT_COP_METHOD_MAT_COP || method == MAT_COP_METHOD_NEW_CONTOURIZE, "method != method");
+    return mat_cop_own_engine(cont_op, count, res_cont_p, setup);
 }
 
 int32_t mat_cop_two_op(mat__cop_op_t op, mat__cont_rec_t *c1, mat__cont_rec_t *c2, mat__cont_rec_t **res_cont_p,
                        const mat__cop_setup_t *cop_setup) {
-    CHECK(IS_PTR(c1) && IS_PTR(c2) && IS_PTR(res_cont_p), 21001);
+    CHECK(IS_PTR(c1) && IS_PTR(c2) && IS_PTR(res_cont_p));
 
     mat__cop_setup_t setup;
     TRY(setup_or_default(cop_setup, &setup));
     TRY(mat__cop_init());
     operand_pair pair(c1, c2, op);
     mat__cont_rec_t *result = nullptr;
-    int32_t status = -1;
+    bool is_done = false;
     if (setup.method == MAT_COP_METHOD_NEW_CONTOURIZE) {
-        CHECK(IS_CONT_OR_POLY(c1) && IS_CONT_OR_POLY(c2), 21001);
-        status = mat_cop_quelm_do(pair.ops, 2, &result, &setup);
+        CHECK(IS_CONT_OR_POLY(c1) && IS_CONT_OR_POLY(c2));
+        const int32_t status = mat_cop_quelm_do(pair.ops, 2, &result, &setup);
+        is_done = status == 0;
         if (status && (defaults.backup_method != MAT_COP_METHOD_MAT_COP || ends_the_tries(status))) TRY(status);
     }
-    if (status) TRY(mat_cop_own_engine(pair.ops, 2, &result, &setup));
+    if (!is_done) TRY(mat_cop_own_engine(pair.ops, 2, &result, &setup));
     *res_cont_p = result;
     return 0;
 }
@@ -105,23 +103,22 @@ int32_t mat__cop_init(void) {
 
 int32_t mat__cop_do(mat__cop_shape_t *cont_op, int32_t num_cont_op, mat__cont_rec_t **res_cont_p,
                     const mat__cop_setup_t *cop_setup) {
-    CHECK(num_cont_op >= 0, 21001);
-    CHECK(IS_PTR(res_cont_p), 21001);
+    CHECK(num_cont_op >= 0);
+    CHECK(IS_PTR(res_cont_p));
     if (num_cont_op == 0) return mat__cont_create_fn(2, res_cont_p, MAT_MODULE, __LINE__);
-    CHECK(IS_PTR(cont_op), 21001);
+    CHECK(IS_PTR(cont_op));
 
     mat__cop_setup_t setup;
     TRY(setup_or_default(cop_setup, &setup));
     mat_cont_holder result;
-    bool is_split = false;
-    int32_t status = mat_cop_dispatch(setup.method, cont_op, num_cont_op, &result, &setup, &is_split);
+    int32_t status = mat_cop_dispatch(setup.method, cont_op, num_cont_op, &result, &setup);
     if (status && defaults.backup_method != setup.method && !ends_the_tries(status)) {
-        status = mat_cop_dispatch(defaults.backup_method, cont_op, num_cont_op, &result, &setup, &is_split);
+        status = mat_cop_dispatch(defaults.backup_method, cont_op, num_cont_op, &result, &setup);
     }
     TRY(status);
 
     uint8_t was_split;
-    if (!is_split && (status = mat__cont_split_curve(&result, &was_split))) return status;
+    if ((status = mat__cont_split_curve(&result, &was_split))) return status;
     *res_cont_p = result.release();
     return 0;
 }
@@ -142,7 +139,7 @@ int32_t mat__cop_diff(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_
 }
 
 int32_t mat__cop_union_back(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_rec_t **res_cont_p) {
-    CHECK(IS_PTR(cont1) && IS_PTR(cont2) && IS_PTR(res_cont_p), 21001);
+    CHECK(IS_PTR(cont1) && IS_PTR(cont2) && IS_PTR(res_cont_p));
 
     mat__cop_setup_t setup;
     TRY(mat__cop_default_setup(&setup));
@@ -161,7 +158,7 @@ int32_t mat__cop_union_back(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat_
 }
 
 int32_t mat__cop_default_setup(mat__cop_setup_t *cop_setup) {
-    CHECK(IS_PTR(cop_setup), 21001);
+    CHECK(IS_PTR(cop_setup));
 
     *cop_setup = defaults.setup;
     cop_setup->method = defaults.default_method;
@@ -177,7 +174,7 @@ int32_t mat__cop_set_normal_prec(void) {
 }
 
 int32_t mat__cop_get_accuracy(int32_t *accuracy) {
-    CHECK(IS_PTR(accuracy), 21001);
+    CHECK(IS_PTR(accuracy));
 
     *accuracy = defaults.accuracy;
     return 0;
@@ -188,7 +185,7 @@ int32_t mat__cop_set_accuracy(int32_t accuracy) {
 }
 
 int32_t mat__cop_free(mat__cop_shape_t **cont_op_p, int32_t *num_cont_op_p, int32_t *cont_op_alloc) {
-    CHECK(IS_PTR(cont_op_p) && IS_PTR(num_cont_op_p), 21001);
+    CHECK(IS_PTR(cont_op_p) && IS_PTR(num_cont_op_p));
 
     for (int32_t i = 0; IS_PTR(*cont_op_p) && i < *num_cont_op_p; ++i) {
         const mat__shape_t &shape = (*cont_op_p)[i].shape;

@@ -5,6 +5,7 @@
 #include "kernel/base/check.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 
 namespace {
 
@@ -102,7 +103,7 @@ bool rec_from_q(const mat__qcont_rec_t &f, mat__cont_rec_t &m) {
 }  // namespace
 
 int32_t mat_util_shape_to_qshape(const mat__shape_t *m, mat__qshape_t *vf) {
-    CHECK(IS_PTR(m) && IS_PTR(vf), 29001);
+    CHECK(IS_PTR(m) && IS_PTR(vf));
 
     mat__qshape_t *f = vf;
     *f = {};
@@ -139,9 +140,9 @@ int32_t mat_util_shape_to_qshape(const mat__shape_t *m, mat__qshape_t *vf) {
     }
     case MAT_SHAPE_POLY: {
         const int32_t num_p = m->s.poly.num_p;
-        CHECK(num_p >= 0 && (num_p == 0 || IS_PTR(m->s.poly.p)), 29001);
+        CHECK(num_p >= 0 && (num_p == 0 || IS_PTR(m->s.poly.p)));
         f->s.poly.p = NEW_ARRAY(mat__qpoint_t, num_p);
-        CHECK(IS_PTR(f->s.poly.p), 29002);
+        CHECK_ALLOC(IS_PTR(f->s.poly.p));
         f->s.poly.num_p = num_p;
         for (int32_t i = 0; i < num_p; ++i)
             f->s.poly.p[i] = to_q(m->s.poly.p[i]);
@@ -151,12 +152,12 @@ int32_t mat_util_shape_to_qshape(const mat__shape_t *m, mat__qshape_t *vf) {
         TRY(mat_util_cont_to_qcont(m->s.cont, &f->s.cont));
         return 0;
     default:
-        CHECK_AS(false, "m->type & 0", 29001);
+        FAIL_CHECK("m->type & 0");
     }
 }
 
 int32_t mat_util_cont_to_qcont(const mat__cont_rec_t *m, mat__qcont_rec_t **vf_p) {
-    CHECK(IS_PTR(m) && IS_PTR(vf_p), 29001);
+    CHECK(IS_PTR(m) && IS_PTR(vf_p));
 
     *vf_p = nullptr;
     int32_t count;
@@ -165,14 +166,14 @@ int32_t mat_util_cont_to_qcont(const mat__cont_rec_t *m, mat__qcont_rec_t **vf_p
     } else {
         TRY(mat__cont_get_nrec(m, &count));
     }
-    CHECK(count >= 2, 29001);
+    CHECK(count >= 2);
     auto *f = static_cast<mat__qcont_rec_t *>(
         vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 1, MAT_MODULE, __LINE__));
-    CHECK(IS_PTR(f), 29002);
+    CHECK_ALLOC(IS_PTR(f));
     for (int32_t i = 0; i < count; ++i) {
         if (rec_to_q(m[i], f[i])) continue;
         FREE_ARRAY(f);
-        CHECK_AS(false, "((&m[i])->flags.type) & 0", 29001);
+        FAIL_CHECK("((&m[i])->flags.type) & 0");
     }
     (f->type == MAT_CONT_TYPE_HDR ? f->e.hdr.nalloc : f->e.poly.nalloc) = count;
     *vf_p = f;
@@ -180,7 +181,7 @@ int32_t mat_util_cont_to_qcont(const mat__cont_rec_t *m, mat__qcont_rec_t **vf_p
 }
 
 int32_t mat_util_qshape_to_shape(const mat__qshape_t *vf, mat__shape_t *m) {
-    CHECK(IS_PTR(vf) && IS_PTR(m), 29001);
+    CHECK(IS_PTR(vf) && IS_PTR(m));
 
     const mat__qshape_t *f = vf;
     m->type = f->type;
@@ -217,7 +218,7 @@ int32_t mat_util_qshape_to_shape(const mat__qshape_t *vf, mat__shape_t *m) {
     case MAT_SHAPE_POLY: {
         const int32_t num_p = f->s.poly.num_p;
         m->s.poly.p = NEW_ARRAY(mat__point_t, num_p);
-        CHECK(IS_PTR(m->s.poly.p), 29002);
+        CHECK_ALLOC(IS_PTR(m->s.poly.p));
         m->s.poly.num_p = m->s.poly.num_alloc = num_p;
         for (int32_t i = 0; i < num_p; ++i)
             m->s.poly.p[i] = from_q(f->s.poly.p[i]);
@@ -227,12 +228,12 @@ int32_t mat_util_qshape_to_shape(const mat__qshape_t *vf, mat__shape_t *m) {
         TRY(mat_util_qcont_to_cont(f->s.cont, &m->s.cont));
         return 0;
     default:
-        CHECK_AS(false, "f->type & 0", 29001);
+        FAIL_CHECK("f->type & 0");
     }
 }
 
 int32_t mat_util_qcont_to_cont(const mat__qcont_rec_t *vf, mat__cont_rec_t **m_p) {
-    CHECK(IS_PTR(vf) && IS_PTR(m_p), 29001);
+    CHECK(IS_PTR(vf) && IS_PTR(m_p));
 
     *m_p = nullptr;
     const mat__qcont_rec_t *f = vf;
@@ -243,15 +244,15 @@ int32_t mat_util_qcont_to_cont(const mat__qcont_rec_t *vf, mat__cont_rec_t **m_p
         count = f->e.hdr.nrec;
         if (count >= 3 && mat_util_qcont_hole_check(f)) return mat__cont_create_fn(2, m_p, MAT_MODULE, __LINE__);
     } else {
-        return 29001;
+        return MAT_UTIL_ERR_ARGUMENT;
     }
     auto *m = static_cast<mat__cont_rec_t *>(
         vez__mem_malloc(size_t(count) * sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__));
-    CHECK(IS_PTR(m), 29002);
+    CHECK_ALLOC(IS_PTR(m));
     for (int32_t i = 0; i < count; ++i) {
         if (rec_from_q(f[i], m[i])) continue;
         FREE_ARRAY(m);
-        CHECK_AS(false, "f[i].type & 0", 29001);
+        FAIL_CHECK("f[i].type & 0");
     }
     (f->type == MAT_CONT_TYPE_HDR ? m->e.hdr.nalloc : m->e.poly.nalloc) = count;
     *m_p = m;
@@ -269,7 +270,7 @@ int32_t mat_util_take_qcont(mat__qcont_rec_t **f_p, mat__cont_rec_t **m_p) {
     auto *m = reinterpret_cast<mat__cont_rec_t *>(f);
     for (int32_t i = 0; i < count; ++i) {
         const mat__qcont_rec_t rec = f[i];
-        CHECK_AS(rec_from_q(rec, m[i]), "f[i].type & 0", 29001);
+        CHECK_AS(rec_from_q(rec, m[i]), "f[i].type & 0");
     }
     m->e.hdr.nalloc = count;
     *m_p = m;

@@ -1,14 +1,21 @@
-// Boolean operations: the roads to the engines. Each road writes the result only when it succeeds.
+// Boolean operations: the calls of the engines. Each writes the result only when it succeeds.
 #pragma once
 
+#include <span>
+
+#include "kernel/base/holders.h"
 #include "mat/cop.h"
 #include "quelm/quelm.h"
 
 // ---- Quelm ----
 
-// With `is_split` the caller wants no wide arcs. It is set when they were split.
+// The operands without the polygons that cannot affect the result. `reduced` stays empty where the list is to be taken
+// as it is. Throws when there is no memory.
+int32_t mat_cop_apply_window(std::span<const mat__cop_shape_t> operands, const mat__cop_setup_t &setup,
+                             mat_operands &reduced);
+
 int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                         const mat__cop_setup_t *setup, bool *is_split = nullptr);
+                         const mat__cop_setup_t *setup);
 int32_t mat_cop_quelm_setup(const mat__cop_setup_t *setup, mat__qcop_setup_t *qsetup);
 int32_t mat_cop_quelm_ops(const mat__cop_shape_t *cont_op, int32_t count, mat__qop_t **qops_p);
 void mat_cop_quelm_code(int32_t *status);
@@ -17,7 +24,7 @@ void mat_cop_quelm_free(mat__qop_t *qops, int32_t count, mat__qcont_rec_t *qresu
 // ---- The own engine ----
 
 int32_t mat_cop_own_engine(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
-                           const mat__cop_setup_t *setup, bool *is_split = nullptr);
+                           const mat__cop_setup_t *setup);
 
 // ---- Exchange records: conversions allocate what the result owns ----
 

@@ -5,18 +5,19 @@
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 
 int32_t mat__cont_get_nrec(const mat__cont_rec_t *cont, int32_t *nrec_p) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(nrec_p), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(nrec_p));
 
     *nrec_p = rec_count(cont);
     return 0;
 }
 
 int32_t mat__cont_get_cont_limits(const mat__cont_rec_t *cont, mat__limits_t *limits_p) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(limits_p), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(limits_p));
 
-    *limits_p = cont[1].e.lim.limits;
+    *limits_p = box_of(cont);
     return 0;
 }
 
@@ -29,8 +30,8 @@ static bool begins_region(const mat__cont_rec_t *cont) {
 
 int32_t mat__cont_get_sorted_poly(const mat__cont_rec_t *cont, mat__cont_sorted_poly_t **poly_list_p,
                                   int32_t *poly_num_p) {
-    CHECK(IS_PTR(cont) && IS_PTR(poly_list_p) && IS_PTR(poly_num_p), 19001);
-    CHECK_AS(begins_region(cont), "type != type", 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(poly_list_p) && IS_PTR(poly_num_p));
+    CHECK_AS(begins_region(cont), "type != type");
 
     *poly_list_p = nullptr;
     *poly_num_p = 0;
@@ -39,7 +40,7 @@ int32_t mat__cont_get_sorted_poly(const mat__cont_rec_t *cont, mat__cont_sorted_
     if (num == 0) return 0;
 
     mat__cont_sorted_poly_t *_new_buf = NEW_ARRAY(mat__cont_sorted_poly_t, num);
-    CHECK(IS_PTR(_new_buf), 19002);
+    CHECK_ALLOC(IS_PTR(_new_buf));
     each_poly(cont, [&, next = _new_buf](const mat__cont_rec_t *poly, int32_t at) mutable {
         *next++ = {at, static_cast<int32_t>(poly->e.poly.flags.is_island)};
     });
@@ -49,9 +50,9 @@ int32_t mat__cont_get_sorted_poly(const mat__cont_rec_t *cont, mat__cont_sorted_
 }
 
 int32_t mat__cont_count_poly(const mat__cont_rec_t *cont, int32_t *count) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(count), 19001);
-    CHECK_AS(begins_region(cont), "type != type", 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(count));
+    CHECK_AS(begins_region(cont), "type != type");
 
     *count = 0;
     each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++*count; });
@@ -59,8 +60,8 @@ int32_t mat__cont_count_poly(const mat__cont_rec_t *cont, int32_t *count) {
 }
 
 int32_t mat__cont_get_poly(mat__cont_rec_t *cont, int32_t np, mat__cont_rec_t **poly_p) {
-    CHECK(IS_PTR(cont) && IS_PTR(poly_p), 19001);
-    CHECK_AS(begins_region(cont), "type != type", 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(poly_p));
+    CHECK_AS(begins_region(cont), "type != type");
 
     if (is_poly_rec(*cont)) {
         *poly_p = cont;
@@ -70,9 +71,9 @@ int32_t mat__cont_get_poly(mat__cont_rec_t *cont, int32_t np, mat__cont_rec_t **
         *poly_p = nullptr;
         return 0;
     }
-    CHECK(np >= 0 && np < ((cont)->e.hdr.nrec), 19001);
+    CHECK(np >= 0 && np < ((cont)->e.hdr.nrec));
     mat__cont_rec_t *poly = cont + np;
-    CHECK_AS(has_poly_at(cont, np), MAT_TEXT(IS_CHECKED_POLY(poly)), 19001);
+    CHECK_AS(has_poly_at(cont, np), MAT_TEXT(IS_CHECKED_POLY(poly)));
     *poly_p = poly;
     return 0;
 }
@@ -92,20 +93,20 @@ static int32_t next_poly_after(const mat__cont_rec_t *cont, int32_t cursor) {
 }
 
 int32_t mat__cont_get_first_poly(mat__cont_rec_t *cont, mat__cont_rec_t **poly_p) {
-    CHECK(IS_PTR(cont) && IS_PTR(poly_p), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(poly_p));
     *poly_p = nullptr;
-    CHECK_AS(begins_region(cont), "type != type", 19001);
+    CHECK_AS(begins_region(cont), "type != type");
 
     if (is_poly_rec(*cont)) return mat__cont_get_poly(cont, 0, poly_p);
     const int32_t nr = next_poly_after(cont, 0);
-    CHECK_AS(nr != -1, "nr < nrec", 19001);
+    CHECK_AS(nr != -1, "nr < nrec");
     return mat__cont_get_poly(cont, nr, poly_p);
 }
 
 int32_t mat__cont_get_next_poly(mat__cont_rec_t *cont, int32_t *cursor, mat__cont_rec_t **poly_p) {
-    CHECK(IS_PTR(cont) && IS_PTR(poly_p), 19001);
-    CHECK(IS_PTR(cursor), 19001);
-    CHECK_AS(begins_region(cont), "type != type", 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(poly_p));
+    CHECK(IS_PTR(cursor));
+    CHECK_AS(begins_region(cont), "type != type");
 
     if (is_poly_rec(*cont)) {
         *poly_p = *cursor == 0 ? cont : nullptr;
@@ -122,7 +123,7 @@ int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
         if (IS_PTR(type_p)) *type_p = MAT_CONT_KIND_EMPTY;
         return 0;
     }
-    CHECK(IS_PTR(type_p) && IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(type_p) && IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
     *type_p = 0;
     if (is_poly_rec(*cont)) {
@@ -144,7 +145,7 @@ int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
     } else if (islands == polys) {
         *type_p = MAT_CONT_KIND_ISLANDS;
     } else if (cont->e.hdr.h_ind_id != -1) {
-        CHECK(((cont)->e.hdr.flags.is_inh), 19001);
+        CHECK(((cont)->e.hdr.flags.is_inh));
         *type_p = islands == 1 ? MAT_CONT_KIND_IND_ONE : MAT_CONT_KIND_IND_MANY;
     } else if (cont->e.hdr.flags.is_inh) {
         *type_p = islands == 1 ? MAT_CONT_KIND_INH_ONE : MAT_CONT_KIND_INH_MANY;
@@ -167,7 +168,7 @@ static int32_t next_edge(const mat__cont_rec_t *cont, int32_t *cursor, const mat
                 *cursor = i + 1;
                 return 0;
             }
-            CHECK_AS(cont[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type", 19001);
+            CHECK_AS(cont[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type");
         }
     }
     *cursor = -1;
@@ -175,10 +176,10 @@ static int32_t next_edge(const mat__cont_rec_t *cont, int32_t *cursor, const mat
 }
 
 int32_t mat__cont_get_next_edge(const mat__cont_rec_t *cont, int32_t *serial_p, mat__cont_rec_t *edge) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(serial_p), 19001);
-    CHECK(IS_PTR(edge), 19001);
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(serial_p));
+    CHECK(IS_PTR(edge));
+    CHECK(IS_CONT_OR_POLY(cont));
 
     const mat__cont_rec_t *found;
     TRY(next_edge(cont, serial_p, &found));
@@ -187,10 +188,10 @@ int32_t mat__cont_get_next_edge(const mat__cont_rec_t *cont, int32_t *serial_p, 
 }
 
 int32_t mat__cont_get_next_point(const mat__cont_rec_t *cont, int32_t *serial_p, mat__point_t *point) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(serial_p), 19001);
-    CHECK(IS_PTR(point), 19001);
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(serial_p));
+    CHECK(IS_PTR(point));
+    CHECK(IS_CONT_OR_POLY(cont));
 
     const mat__cont_rec_t *found;
     TRY(next_edge(cont, serial_p, &found));
@@ -199,7 +200,7 @@ int32_t mat__cont_get_next_point(const mat__cont_rec_t *cont, int32_t *serial_p,
 }
 
 int32_t mat__cont_edge2shape(const mat__cont_rec_t *edge, mat__shape_t *shape, const mat__width_t *w) {
-    CHECK(IS_PTR(edge) && IS_PTR(shape), 19001);
+    CHECK(IS_PTR(edge) && IS_PTR(shape));
 
     if (!IS_PTR(w)) w = nullptr;
     switch (edge->flags.type) {
@@ -214,13 +215,13 @@ int32_t mat__cont_edge2shape(const mat__cont_rec_t *edge, mat__shape_t *shape, c
         if (w) shape->s.arc.w = *w;
         return 0;
     default:
-        CHECK(((edge)->flags.type) & 0, 19001);
+        FAIL_CHECK("((edge)->flags.type) & 0");
     }
     return 0;
 }
 
 int32_t mat__cont_shape2edge(const mat__shape_t *shape, mat__cont_rec_t *edge) {
-    CHECK(IS_PTR(edge) && IS_PTR(shape), 19001);
+    CHECK(IS_PTR(edge) && IS_PTR(shape));
 
     switch (shape->type) {
     case MAT_SHAPE_SEG:
@@ -234,24 +235,24 @@ int32_t mat__cont_shape2edge(const mat__shape_t *shape, mat__cont_rec_t *edge) {
         edge->e.curve = shape->s.curve;
         return 0;
     default:
-        CHECK(shape->type & 0, 19001);
+        FAIL_CHECK("shape->type & 0");
     }
     return 0;
 }
 
 int32_t mat__cont_edges2shapes(const mat__cont_rec_t *cont, int32_t r, mat__shape_t **edges_p, int32_t *n_edges_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(edges_p), 19001);
-    CHECK(IS_PTR(n_edges_p), 19001);
-    CHECK(r >= 0, 19001);
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(edges_p));
+    CHECK(IS_PTR(n_edges_p));
+    CHECK(r >= 0);
+    CHECK(IS_CONT_OR_POLY(cont));
 
     *edges_p = nullptr;
     *n_edges_p = 0;
     const int32_t n = static_cast<int32_t>(std::count_if(cont, cont + rec_count(cont), is_edge_rec));
     if (n == 0) return 0;
     mat__shape_t *edges = NEW_ARRAY(mat__shape_t, n);
-    CHECK(IS_PTR(edges), 19002);
+    CHECK_ALLOC(IS_PTR(edges));
     const mat__width_t w = {MAT_CAP_ROUND, static_cast<uint32_t>(r)};
     mat__shape_t *next = edges;
     for (const mat__cont_rec_t *rec = cont; next < edges + n; ++rec) {
@@ -267,7 +268,7 @@ int32_t mat__cont_edges2shapes(const mat__cont_rec_t *cont, int32_t r, mat__shap
 using measure_t = int32_t (*)(const mat__cont_rec_t *poly, double *value);
 
 static int32_t add_measure(const mat__cont_rec_t *poly, measure_t measure, double *sum) {
-    CHECK(IS_CHECKED_POLY(poly), 19001);
+    CHECK(IS_CHECKED_POLY(poly));
     double value = 0;
     TRY(measure(poly, &value));
     *sum += value;
@@ -276,7 +277,7 @@ static int32_t add_measure(const mat__cont_rec_t *poly, measure_t measure, doubl
 
 static int32_t sum_over_polys(const mat__cont_rec_t *cont, measure_t measure, double *sum) {
     *sum = 0.0;
-    CHECK_AS(begins_region(cont), "type != type", 19001);
+    CHECK_AS(begins_region(cont), "type != type");
     int32_t status = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         status = add_measure(poly, measure, sum);
@@ -286,13 +287,13 @@ static int32_t sum_over_polys(const mat__cont_rec_t *cont, measure_t measure, do
 }
 
 int32_t mat__cont_calc_area(const mat__cont_rec_t *cont, double *area_p) {
-    CHECK(IS_PTR(cont) && IS_PTR(area_p), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(area_p));
 
     return sum_over_polys(cont, mat__poly_calc_area, area_p);
 }
 
 int32_t mat__cont_calc_circumference(const mat__cont_rec_t *cont, double *circumference_p) {
-    CHECK(IS_PTR(cont) && IS_PTR(circumference_p), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(circumference_p));
 
     return sum_over_polys(cont, mat__poly_calc_circumference, circumference_p);
 }
@@ -300,20 +301,20 @@ int32_t mat__cont_calc_circumference(const mat__cont_rec_t *cont, double *circum
 // ---- Turning ----
 
 int32_t mat__cont_rotate(mat__cont_rec_t *cont, const mat__point_t *pc, double sin_fi, double cos_fi) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
-    CHECK(IS_PTR(pc), 19001);
-    CHECK(fabs(sin_fi*sin_fi+cos_fi*cos_fi-1) < 0.000001, 20001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
+    CHECK(IS_PTR(pc));
+    CHECK(fabs(sin_fi*sin_fi+cos_fi*cos_fi-1) < 0.000001, MAT_POLY_ERR_ARGUMENT);
 
     const mat__point_t center = *pc;
     int32_t status = 0;
     mat__limits_t box = MAT_NO_LIMITS;
     each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
         status = mat_poly_rotate_sincos(poly, &center, sin_fi, cos_fi);
-        widen(box, poly[1].e.lim.limits);
+        widen(box, box_of(poly));
         return status == 0;
     });
     TRY(status);
-    cont[1].e.lim.limits = box;
+    box_of(cont) = box;
     TRY(mat_cont_refill_hole_index(cont));
     return 0;
 }

@@ -1,12 +1,12 @@
 // Small polygons taken out of contours: noise to whoever fills or cuts them.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_order.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/poly.h"
 
 static int32_t is_small(const mat__cont_rec_t *poly, int32_t min_size, int32_t mode, bool *small) {
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const bool narrow = int64_t{box.x_max} - box.x_min <= min_size;
     const bool low = int64_t{box.y_max} - box.y_min <= min_size;
     double area = 0;
@@ -29,10 +29,10 @@ static int32_t is_small(const mat__cont_rec_t *poly, int32_t min_size, int32_t m
 }
 
 int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_t mode) {
-    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_CONT_OR_POLY(cont));
     if (!IS_CONT(cont) || cont->e.hdr.nrec == 2) return 0;
 
     const auto clean = [&](const mat__cont_rec_t *poly, int32_t at) {
@@ -51,10 +51,10 @@ int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_
 }
 
 int32_t mat__cont_clean_islands_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_t mode) {
-    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_CONT_OR_POLY(cont));
 
     bool any_small = false;
     if (!IS_CONT(cont) && mode == 2) return 0;

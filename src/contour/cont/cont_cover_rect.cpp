@@ -3,10 +3,11 @@
 #define MAT_MODULE "mat/mat_cont"
 #include <utility>
 
-#include "kernel/trans/trans_arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/trans/trans_arc.h"
+#include "mat/cont.h"
 
 namespace {
 
@@ -52,10 +53,6 @@ int32_t rotated_box(const mat__cont_rec_t *cont, const mat__point_t &pc, const d
     return status;
 }
 
-double area_of(const mat__limits_t &box) {
-    return (static_cast<double>(box.x_max) - box.x_min) * (static_cast<double>(box.y_max) - box.y_min);
-}
-
 // The line across a box along its longer side; false when the box is hardly more than a point.
 bool limits_axis(const mat__limits_t &box, mat__seg_t *axis) {
     const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
@@ -68,7 +65,7 @@ bool limits_axis(const mat__limits_t &box, mat__seg_t *axis) {
 
 // The axis of the smallest of the boxes at twelve angles.
 int32_t coarse_dir(const mat__cont_rec_t *cont, mat__seg_t *best, bool *found) {
-    const mat__limits_t box = cont[1].e.lim.limits;
+    const mat__limits_t box = box_of(cont);
     *found = limits_axis(box, best);
     if (!*found) return 0;
     const mat__point_t centre = {mid_i32(box.x_min, box.x_max), mid_i32(box.y_min, box.y_max)};
@@ -167,9 +164,9 @@ int32_t refinement_t::refine(const dir_t &start, double delta, probe_t *best) {
 }  // namespace
 
 int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans_t *trans, double *cor_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(trans), 19001);
-    CHECK(IS_PTR(cor_p), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(trans));
+    CHECK(IS_PTR(cor_p));
 
     *cor_p = 0;
     *trans = {};
@@ -184,7 +181,7 @@ int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans_t *tran
     TRY(mat__cont_calc_area(cont, &area));
 
     const double len = point_dist(axis.ps, axis.pe);
-    CHECK(len > 0, 19001);
+    CHECK(len > 0);
     const mat__point_t pivot = {mid_i32(axis.ps.x, axis.pe.x), mid_i32(axis.ps.y, axis.pe.y)};
     const dir_t start = {(static_cast<double>(axis.pe.y) - axis.ps.y) / len,
                          (static_cast<double>(axis.pe.x) - axis.ps.x) / len};

@@ -9,9 +9,10 @@
 #include <cmath>
 
 #include "contour/poly/poly_internal.h"
-#include "kernel/int/int.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
+#include "mat/cont.h"
 #include "mat/trans.h"
 
 namespace {
@@ -37,7 +38,7 @@ double square_dist(const mat__point_t &a, const mat__point_t &b) {
 }
 
 double box_area(const mat__cont_rec_t *poly) {
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     return (double(box.x_max) - box.x_min) * (double(box.y_max) - box.y_min);
 }
 
@@ -70,7 +71,7 @@ void add_cap_piece(const mat__point_t &from, const mat__point_t &to, const mat__
 int32_t island_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
     mat_cont_holder poly;
     TRY(mat_poly_from_edges(edges, n, &poly));
-    CHECK(((poly)->e.poly.flags.is_island), 19001);
+    CHECK(((poly)->e.poly.flags.is_island));
     *result = poly.release();
     return 0;
 }
@@ -101,12 +102,12 @@ int32_t ring_or_disc(const mat__point_t &pc, double radius, int32_t r, bool has_
 // chord; the caps meet where the arc isn't: on the right of the way from ps to pe.
 int32_t mat_cont_arc_wide(const mat__arc_t *cw_arc, mat__ip_t *ip, double ang, double sweep, double diameter,
                           mat__cont_rec_t **contour_p) {
-    CHECK(IS_PTR(contour_p) && IS_PTR(cw_arc) && IS_PTR(ip), 19001);
+    CHECK(IS_PTR(contour_p) && IS_PTR(cw_arc) && IS_PTR(ip));
 
     const int32_t r = static_cast<int32_t>(cw_arc->w.r);
     const mat__circle_t start = {cw_arc->ps, r}, end = {cw_arc->pe, r};
     TRY(mat__int_circle2circle(&start, &end, ip, 0));
-    CHECK(ip->num >= 1, 19001);
+    CHECK(ip->num >= 1);
     const bool first = ip->num == 1 || is_right_of(ip->pt[0], cw_arc->ps, cw_arc->pe);
     const mat__point_t x = ip->pt[first ? 0 : 1];
 
@@ -158,7 +159,7 @@ int32_t overlapping_caps(const mat__arc_t *arc, const mat__curve_t &c1, const ma
         const double inner_poly_area = box_area(hole);
         if (inner_poly_area > NO_HOLE) {
             if (!hole->e.poly.flags.is_island) return island_with_hole(island, hole, result);
-            CHECK(inner_poly_area < (500 * 500), 19001);
+            CHECK(inner_poly_area < (500 * 500));
         }
     }
     *result = island.release();
@@ -175,7 +176,7 @@ mat__cont_rec_t cap_from(const mat__point_t &ps, const mat__point_t &about, bool
 }  // namespace
 
 int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(arc) && IS_PTR(result), 19001);
+    CHECK(IS_PTR(arc) && IS_PTR(result));
 
     mat__arc_t cw_arc = *arc;
     if (!arc->flags.cw) {
@@ -229,7 +230,7 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     TRY(mat_poly_from_edges(edges, n, &poly));
     // The sides of a thin stroke may cross, each being an arc of its own through rounded ends.
     if (!poly->e.poly.flags.is_island && r <= THIN) TRY(mat__poly_change_dir(poly));
-    CHECK(((poly)->e.poly.flags.is_island), 19001);
+    CHECK(((poly)->e.poly.flags.is_island));
     *result = poly.release();
     return 0;
 }

@@ -2,7 +2,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_internal.h"
 
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "mat/poly.h"
@@ -65,12 +65,12 @@ static int32_t chain_end(const mat__cont_rec_t *edges, int32_t first, int32_t n_
 }
 
 int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(edges), 19001);
-    CHECK(IS_PTR(cont_p), 19001);
-    CHECK(n_edges >= 0, 19001);
+    CHECK(IS_PTR(edges));
+    CHECK(IS_PTR(cont_p));
+    CHECK(n_edges >= 0);
     *cont_p = nullptr;
     for (int32_t i = 0; i < n_edges; ++i)
-        CHECK(IS_EDGE(&edges[i]), 19001);
+        CHECK(IS_EDGE(&edges[i]));
 
     int32_t chains = 0;
     for (int32_t i = 0; i < n_edges; i = chain_end(edges, i, n_edges))
@@ -78,7 +78,7 @@ int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat
     if (chains == 0) return 0;
     operands_t operands;
     mat__cop_shape_t *_new_buf = NEW_ARRAY(mat__cop_shape_t, chains);
-    CHECK(IS_PTR(_new_buf), 19002);
+    CHECK_ALLOC(IS_PTR(_new_buf));
     operands.ops.reset(_new_buf);
     for (int32_t i = 0; i < n_edges;) {
         const int32_t end = chain_end(edges, i, n_edges);
@@ -87,7 +87,7 @@ int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat
         if (poly) {
             status = add_operand(operands, poly, poly->e.poly.flags.is_island ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
         }
-        CHECK(status == 0, 19001);
+        CHECK(status == 0);
         i = end;
     }
     if (operands.num > 0) TRY(combine(operands, cont_p));
@@ -207,13 +207,13 @@ static int32_t loops_to_cont(mat__cont_rec_t *edges, mat_vector<loop_t> &loops, 
     });
     operands_t operands;
     mat__cop_shape_t *_new_buf = NEW_ARRAY(mat__cop_shape_t, loops.size() + 1);
-    CHECK(IS_PTR(_new_buf), 19002);
+    CHECK_ALLOC(IS_PTR(_new_buf));
     operands.ops.reset(_new_buf);
     for (const loop_t &loop : loops) {
         mat__cont_rec_t *poly = nullptr;
         TRY(close_chain(edges + loop.first, loop.end - loop.first, &poly));
         if (!poly) continue;
-        if (is_sliver(poly[1].e.lim.limits)) {
+        if (is_sliver(box_of(poly))) {
             TRY(mat__poly_free(poly));
             continue;
         }
@@ -223,16 +223,16 @@ static int32_t loops_to_cont(mat__cont_rec_t *edges, mat_vector<loop_t> &loops, 
 }
 
 int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_rec_t **poly_p) {
-    CHECK(IS_PTR(points) && IS_PTR(poly_p), 19001);
+    CHECK(IS_PTR(points) && IS_PTR(poly_p));
     *poly_p = nullptr;
     const int32_t n = std::max(num, 0);
 
     const mat_array<int32_t> upright(NEW_ARRAY(int32_t, n));
-    CHECK_AS(upright, "((ullong)(vertical_segs) > 1000)", 19002);
+    CHECK_AS(upright, "((ullong)(vertical_segs) > 1000)", MAT_CONT_ERR_MEMORY);
     const mat_array<mat__seg_t> segs(NEW_ARRAY(mat__seg_t, n));
-    CHECK_AS(segs, "((ullong)(segs) > 1000)", 19002);
+    CHECK_AS(segs, "((ullong)(segs) > 1000)", MAT_CONT_ERR_MEMORY);
     const mat_array<mat__cont_rec_t> edges(NEW_ARRAY(mat__cont_rec_t, n));
-    CHECK_AS(edges, "((ullong)(new_segs) > 1000)", 19002);
+    CHECK_AS(edges, "((ullong)(new_segs) > 1000)", MAT_CONT_ERR_MEMORY);
 
     int32_t n_upright = 0;
     for (int32_t i = 0; i < n; ++i) {
@@ -242,7 +242,7 @@ int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_
     std::sort(upright.get(), upright.get() + n_upright,
               [&](int32_t a, int32_t b) { return segs[a].ps.x != segs[b].ps.x ? segs[a].ps.x < segs[b].ps.x : a < b; });
     cancel_cut_lines(segs.get(), upright.get(), n_upright);
-    return mat_at_door(19002, [&] {
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&] {
         mat_vector<loop_t> loops;
         trace_loops(segs.get(), n, edges.get(), loops);
         return loops_to_cont(edges.get(), loops, poly_p);

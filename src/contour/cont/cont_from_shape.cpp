@@ -5,8 +5,9 @@
 
 #include "contour/later.h"
 #include "contour/poly/poly_internal.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 #include "mat/trans.h"
 
 namespace {
@@ -54,8 +55,8 @@ int32_t mat_poly_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t *
 }
 
 int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int8_t shrink, mat__cont_rec_t **result) {
-    CHECK(npoints >= 3, 19001);
-    CHECK(IS_PTR(points) && IS_PTR(result), 19001);
+    CHECK(npoints >= 3);
+    CHECK(IS_PTR(points) && IS_PTR(result));
 
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(npoints + 2, &poly, MAT_MODULE, __LINE__));
@@ -77,7 +78,7 @@ int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int
 }
 
 int32_t mat__cont_limits2poly(const mat__limits_t *limits, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(limits), 19001);
+    CHECK(IS_PTR(limits));
 
     const mat__point_t corners[5] = {{limits->x_max, limits->y_max},
                                      {limits->x_max, limits->y_min},
@@ -88,7 +89,7 @@ int32_t mat__cont_limits2poly(const mat__limits_t *limits, mat__cont_rec_t **res
 }
 
 int32_t mat__cont_shape(const mat__shape_t *shape, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(shape) && IS_PTR(result), 19001);
+    CHECK(IS_PTR(shape) && IS_PTR(result));
 
     switch (shape->type) {
     case MAT_SHAPE_LINE:
@@ -104,12 +105,12 @@ int32_t mat__cont_shape(const mat__shape_t *shape, mat__cont_rec_t **result) {
     case MAT_SHAPE_CONT:
         return mat__cont_dup_fn(shape->s.cont, result, MAT_MODULE, __LINE__);
     default:
-        CHECK(0, 19001);
+        CHECK(0);
     }
 }
 
 int32_t mat__cont_shape2(mat__shape_t *shape) {
-    CHECK(IS_PTR(shape), 19001);
+    CHECK(IS_PTR(shape));
 
     if (shape->type == MAT_SHAPE_CONT) return 0;
     mat__cont_rec_t *outline = nullptr;
@@ -120,14 +121,14 @@ int32_t mat__cont_shape2(mat__shape_t *shape) {
 }
 
 int32_t mat__cont_circle(const mat__circle_t *circle, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(circle) && IS_PTR(result), 19001);
+    CHECK(IS_PTR(circle) && IS_PTR(result));
 
     mat__cont_rec_t edge = curve_from(off(circle->pc, -int64_t{circle->r}, 0), circle->pc);
     return mat_poly_from_edges(&edge, 1, result);
 }
 
 int32_t mat__cont_square(const mat__square_t *square, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(square) && IS_PTR(result), 19001);
+    CHECK(IS_PTR(square) && IS_PTR(result));
 
     const int64_t r = square->r;
     mat__cont_rec_t edges[4] = {seg_from(off(square->pc, -r, -r)), seg_from(off(square->pc, -r, r)),
@@ -136,7 +137,7 @@ int32_t mat__cont_square(const mat__square_t *square, mat__cont_rec_t **result) 
 }
 
 int32_t mat__cont_rect(const mat__rect_t *rect, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(rect) && IS_PTR(result), 19001);
+    CHECK(IS_PTR(rect) && IS_PTR(result));
 
     mat__cont_rec_t edges[4] = {seg_from(rect->pll), seg_from(off(rect->pll, 0, rect->h)),
                                 seg_from(off(rect->pll, rect->w, rect->h)), seg_from(off(rect->pll, rect->w, 0))};
@@ -147,13 +148,13 @@ int32_t mat__cont_rect(const mat__rect_t *rect, mat__cont_rec_t **result) {
 //     (  ps ............. pe    )      e0 straight, e1 the cap about pe, e2 straight back, e3 the cap about ps.
 //      e3 <------------------ e2
 int32_t mat__cont_line(const mat__line_t *line, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(line) && IS_PTR(result), 19001);
+    CHECK(IS_PTR(line) && IS_PTR(result));
 
     if (line->w.cap == MAT_CAP_SQUARE) {
         mat__shape_t shape = {};
         TRY(mat__trans_sqr_line_shape(line, &shape));
         if (shape.type == MAT_SHAPE_RECT) return mat__cont_rect(&shape.s.rect, result);
-        CHECK_AS(shape.type == MAT_SHAPE_CONT, "shape.type != shape.type", 18001);
+        CHECK_AS(shape.type == MAT_SHAPE_CONT, "shape.type != shape.type", MAT_TRANS_ERR_ARGUMENT);
         *result = shape.s.cont;
         return 0;
     }
@@ -185,7 +186,7 @@ int32_t mat__cont_line(const mat__line_t *line, mat__cont_rec_t **result) {
 
 int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t height, int32_t radius,
                                mat__cont_rec_t **contour_p) {
-    CHECK(IS_PTR(pc) && IS_PTR(contour_p), 19001);
+    CHECK(IS_PTR(pc) && IS_PTR(contour_p));
 
     *contour_p = nullptr;
     const int64_t r = radius;
@@ -200,7 +201,7 @@ int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t he
 
 int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, int32_t cut_y, const mat__limits_t *keep,
                                        mat__cont_rec_t **cont, uint8_t round, int8_t ignore_limits) {
-    CHECK(IS_PTR(rect) && IS_PTR(cont), 19001);
+    CHECK(IS_PTR(rect) && IS_PTR(cont));
 
     *cont = nullptr;
     if (cut_x < LEAST_CUT || (!round && cut_y < LEAST_CUT)) return 0;

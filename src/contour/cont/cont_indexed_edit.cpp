@@ -7,7 +7,7 @@
 
 #include "contour/cont/cont_internal.h"
 #include "contour/later.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
@@ -60,9 +60,9 @@ static int32_t test_hole(const mat__cont_rec_t *hole, const mat__shape_t *shape,
 
 int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape, int32_t check_touch,
                                 vez__sort_ind_list_t *touch_list, uint8_t *outside_p, uint32_t *flags) {
-    CHECK(IS_PTR(cont) && IS_PTR(shape) && IS_PTR(touch_list) && IS_PTR(outside_p), 19001);
-    CHECK(IS_CONT(cont) && ((cont)->e.hdr.h_ind_id) != (-1) && ((cont)->e.hdr.flags.is_inh), 19001);
-    CHECK(has_poly_at(cont, 2), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(shape) && IS_PTR(touch_list) && IS_PTR(outside_p));
+    CHECK(IS_CONT(cont) && ((cont)->e.hdr.h_ind_id) != (-1) && ((cont)->e.hdr.flags.is_inh));
+    CHECK(has_poly_at(cont, 2));
 
     *outside_p = 0;
     *flags = 0;
@@ -72,8 +72,8 @@ int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape
     int32_t kept = 0;
     for (int32_t i = 0; i < touch_list->num && !*flags; ++i) {
         const int32_t t_ind = touch_list->ind[i];
-        CHECK(t_ind > 2 && t_ind < ((cont)->e.hdr.nrec), 19001);
-        CHECK(has_poly_at(cont, t_ind), 19001);
+        CHECK(t_ind > 2 && t_ind < ((cont)->e.hdr.nrec));
+        CHECK(has_poly_at(cont, t_ind));
         bool meets, single;
         TRY(test_hole(cont + t_ind, shape, check_touch, &meets, &single));
         if (single) *flags |= 1;
@@ -86,7 +86,7 @@ int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape
     TRY(dist_up_to_1(&island, shape, &dist));
     if (!dist.intersect && dist.inclusion != MAT_DIST_INC_1_IN_2) {
         if (dist.inclusion == MAT_DIST_INC_2_IN_1) return 0;
-        CHECK(touch_list->num == 0, 19001);
+        CHECK(touch_list->num == 0);
         *outside_p = 1;
         return 0;
     }
@@ -182,7 +182,7 @@ static int32_t resize(mat__shape_t *shape, int64_t size, int32_t step, uint8_t *
 
 int32_t mat_cont_touching_holes_near(mat__cont_rec_t *cont, mat__shape_t *shape, vez__sort_ind_list_t *touch_list,
                                      uint8_t *outside) {
-    CHECK(IS_PTR(shape), 19001);
+    CHECK(IS_PTR(shape));
 
     int64_t size;
     TRY(size_of(shape, &size));
@@ -222,7 +222,7 @@ static int32_t add_operand(const mat__cont_rec_t *poly, mat__cop_shape_t *operan
 }
 
 int32_t mat__cont_shape_int_indinh(const mat__shape_t *shape, mat__cont_rec_t *cont, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(shape) && IS_PTR(cont) && IS_PTR(result), 19001);
+    CHECK(IS_PTR(shape) && IS_PTR(cont) && IS_PTR(result));
 
     static mat_ind_list touch_list;
     uint8_t outside;
@@ -232,7 +232,7 @@ int32_t mat__cont_shape_int_indinh(const mat__shape_t *shape, mat__cont_rec_t *c
 
     const int32_t n = touch_list.num + 1;
     const mat_array<mat__cop_shape_t> my_cont_op(NEW_ARRAY(mat__cop_shape_t, n));
-    CHECK_AS(my_cont_op, "((ullong)(my_cont_op) > 1000)", 19002);
+    CHECK_AS(my_cont_op, "((ullong)(my_cont_op) > 1000)", MAT_CONT_ERR_MEMORY);
     my_cont_op[0].shape = *shape;
     my_cont_op[0].op = MAT_COP_OP_UNION;
     int32_t made = 1, status = 0;
@@ -257,21 +257,21 @@ static int32_t add_to_holes_cont(const mat__cont_rec_t *poly, mat__cont_rec_t **
 
 int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_t *shape,
                                      mat__cont_rec_t **holes_cont) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(shape) && IS_PTR(holes_cont), 19001);
-    CHECK(IS_CONT(*cont_p), 19001);
-    CHECK(((*cont_p)->e.hdr.flags.is_inh), 19001);
-    CHECK(((*cont_p)->e.hdr.h_ind_id) != (-1), 19001);
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(shape) && IS_PTR(holes_cont));
+    CHECK(IS_CONT(*cont_p));
+    CHECK(((*cont_p)->e.hdr.flags.is_inh));
+    CHECK(((*cont_p)->e.hdr.h_ind_id) != (-1));
     TRY(mat_cont_check_chain(*cont_p));
 
     mat_cont_holder outline;
     TRY(mat__cont_shape(shape, &outline));
-    CHECK(boxes_meet(outline[1].e.lim.limits, (*cont_p)[1].e.lim.limits), 19001);
+    CHECK(boxes_meet(outline[1].e.lim.limits, (*cont_p)[1].e.lim.limits));
     mat__cont_rec_t *first = outline;
     if (IS_CONT(outline.cont)) {  // copper within the shape's own holes goes on
         TRY(mat__cont_get_first_poly(outline, &first));
         int32_t status = 0;
         const auto add = [&](mat__cont_rec_t *hole) {
-            CHECK(!((hole)->e.poly.flags.is_island), 19001);
+            CHECK(!((hole)->e.poly.flags.is_island));
             TRY(mat__poly_change_dir(hole));
             return add_to_holes_cont(hole, holes_cont);
         };
@@ -300,7 +300,7 @@ static int32_t make_room(mat__cont_rec_t **cont_p, int32_t wanted, int32_t *room
             ++*room;
             continue;
         }
-        CHECK(has_poly_at(*cont_p, i), 19001);
+        CHECK(has_poly_at(*cont_p, i));
         const int32_t n = rec.e.poly.nedge + 2;
         TRY(mat_cont_append_hole(*cont_p + i, cont_p));
         TRY(mat__cont_del_hole(*cont_p, i));
@@ -310,8 +310,8 @@ static int32_t make_room(mat__cont_rec_t **cont_p, int32_t wanted, int32_t *room
 }
 
 int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 19001);
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_IND_INH(*cont_p), 19001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_IND_INH(*cont_p));
     TRY(mat_cont_check_chain(*cont_p));
 
     const int32_t n = poly->e.poly.nedge + 2;
@@ -344,17 +344,16 @@ int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_re
             cont[2 + i].flags.type = MAT_CONT_TYPE_DEL;
         cont->e.hdr.ndel += room - n - deleted;
     }
-    mat__limits_t box = poly[1].e.lim.limits;
+    mat__limits_t box = box_of(poly);
     for (int32_t isl = cont[2].e.poly.next_isl; isl != -1; isl = cont[isl].e.poly.next_isl) {
         widen(box, cont[isl + 1].e.lim.limits);
     }
-    cont[1].e.lim.limits = box;
+    box_of(cont) = box;
     return 0;
 }
 
 int32_t mat_cont_ind_combine(mat__cont_rec_t **out_cont_p, mat__cont_rec_t *inh_cont) {
-    CHECK(IS_PTR(out_cont_p) && IS_PTR(*out_cont_p) && IS_IND_INH(*out_cont_p) && IS_PTR(inh_cont) && IS_CONT(inh_cont),
-          19001);
+    CHECK(IS_PTR(out_cont_p) && IS_PTR(*out_cont_p) && IS_IND_INH(*out_cont_p) && IS_PTR(inh_cont) && IS_CONT(inh_cont));
 
     TRY(vez__2d_delete((*out_cont_p)->e.hdr.h_ind_id));
     (*out_cont_p)->e.hdr.h_ind_id = -1;
@@ -367,13 +366,13 @@ int32_t mat_cont_ind_combine(mat__cont_rec_t **out_cont_p, mat__cont_rec_t *inh_
 constexpr double MAIN_SHARE = 5.0;  // the main island's box is so many times as large as any other
 
 int32_t mat_cont_find_main_island(const mat__cont_rec_t *cont, int32_t *main_p, vez__sort_ind_list_t *isl_list) {
-    CHECK(IS_PTR(cont) && IS_CONT(cont) && IS_PTR(main_p) && IS_PTR(isl_list), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT(cont) && IS_PTR(main_p) && IS_PTR(isl_list));
 
     *main_p = -1;
     double largest = -1, second = -1;
     int32_t status = 0;
     const auto weigh = [&](int32_t nr) -> int32_t {
-        if (!SOFT_CHECK(((&cont[nr])->e.poly.flags.is_island))) return 19001;
+        if (!SOFT_CHECK(((&cont[nr])->e.poly.flags.is_island))) return MAT_CONT_ERR_ARGUMENT;
         TRY(vez__sort_ind_list_add(isl_list, nr));
         const mat__limits_t &box = cont[nr + 1].e.lim.limits;
         const double area = (double(box.y_max) - box.y_min) * (double(box.x_max) - box.x_min);
@@ -406,8 +405,8 @@ static int32_t replace_by_pieces(mat__cont_rec_t **cont_p, const mat__cont_rec_t
 }
 
 int32_t mat_cont_ind_add_shape(mat__cont_rec_t **cont_p, const mat__shape_t *shape, mat__cont_rec_t **holes_cont) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(shape) && IS_PTR(*cont_p) && IS_IND_INH(*cont_p), 19001);
-    CHECK(IS_PTR(holes_cont), 19001);
+    CHECK(IS_PTR(cont_p) && IS_PTR(shape) && IS_PTR(*cont_p) && IS_IND_INH(*cont_p));
+    CHECK(IS_PTR(holes_cont));
     TRY(mat_cont_check_chain(*cont_p));
 
     mat_cont_holder left;
@@ -442,8 +441,8 @@ static int32_t move_holes_of(int32_t isl, mat__cont_rec_t **cont_p) {
     }
     for (int32_t i = 0; i < near.num; ++i) {
         const mat__cont_rec_t *hole = *cont_p + near.ind[i];
-        CHECK(has_poly_at(*cont_p, near.ind[i]) && !((hole)->e.poly.flags.is_island), 19001);
-        if (!box_holds(box, hole[1].e.lim.limits)) continue;
+        CHECK(has_poly_at(*cont_p, near.ind[i]) && !((hole)->e.poly.flags.is_island));
+        if (!box_holds(box, box_of(hole))) continue;
         const mat__shape_t island_shape = cont_shape(*cont_p + isl), hole_shape = cont_shape(hole);
         mat__dist_t dist;
         TRY(dist_up_to_1(&island_shape, &hole_shape, &dist));
@@ -457,7 +456,7 @@ static int32_t move_holes_of(int32_t isl, mat__cont_rec_t **cont_p) {
 
 // *last_isl is the end of the chain, and moves on to the new island.
 static int32_t insert_island(mat__cont_rec_t **cont_p, const mat__cont_rec_t *poly, int32_t *last_isl) {
-    CHECK(IS_CHECKED_POLY(poly) && ((poly)->e.poly.flags.is_island), 19001);
+    CHECK(IS_CHECKED_POLY(poly) && ((poly)->e.poly.flags.is_island));
 
     const int32_t isl = (*cont_p)->e.hdr.nrec;
     TRY(mat_cont_append_poly_keep(poly, cont_p));
@@ -470,7 +469,7 @@ static int32_t insert_island(mat__cont_rec_t **cont_p, const mat__cont_rec_t *po
 }
 
 int32_t mat_cont_ind_insert_islands(mat__cont_rec_t **cont_p, mat__cont_rec_t *isls_cont) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(isls_cont) && IS_CONT(isls_cont) && IS_IND_INH(*cont_p), 21001);
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(isls_cont) && IS_CONT(isls_cont) && IS_IND_INH(*cont_p), MAT_COP_ERR_ARGUMENT);
     TRY(mat_cont_check_chain(*cont_p));
 
     int32_t last_isl = 2;

@@ -7,9 +7,10 @@
 // A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or over a
 // hole, a careful fit begins anew beside the holes.
 #define MAT_MODULE "mat/mat_cont"
-#include "kernel/int/int.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/rough_box.h"
+#include "kernel/int/int.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/query.h"
 
@@ -23,12 +24,8 @@ mat__seg_t seg_between(int64_t x1, int64_t y1, int64_t x2, int64_t y2) {
     return {{sat_i32(x1), sat_i32(y1)}, {sat_i32(x2), sat_i32(y2)}};
 }
 
-bool is_empty(const mat__limits_t &box) {
+bool has_no_area(const mat__limits_t &box) {
     return box.x_min >= box.x_max || box.y_min >= box.y_max;
-}
-
-double area_of(const mat__limits_t &box) {
-    return (static_cast<double>(box.x_max) - box.x_min) * (static_cast<double>(box.y_max) - box.y_min);
 }
 
 // The box placed by its middle: left of 0 that can be one unit away.
@@ -74,7 +71,7 @@ int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &bo
     const mat__seg_t level = seg_between(box.x_min - BEYOND, c.y, box.x_max + BEYOND, c.y);
     TRY(mat__int_seg2cont(&level, cont, 0, 0, -1, ip, &start_side));
     if (ip->num < 2) return 0;
-    CHECK_AS(widest.take_wider(*ip, &mat__point_t::x), "max_i >= 0", 19001);
+    CHECK_AS(widest.take_wider(*ip, &mat__point_t::x), "max_i >= 0");
     *seed = {widest.middle, c.y};
 
     const mat__seg_t upright = seg_between(c.x, box.y_min - BEYOND, c.x, box.y_max + BEYOND);
@@ -125,14 +122,14 @@ private:
 int32_t rect_fitter_t::cut_by_cross(mat__ip_t *ip) {
     rect = limits;
     TRY(crossings(seg_between(seed.x, limits.y_min - MARGIN, seed.x, limits.y_max + MARGIN), cont, ip));
-    CHECK_AS(ip->num >= 2, "ip.num >= 2", 19001);
+    CHECK_AS(ip->num >= 2, "ip.num >= 2");
     for (int32_t i = 0; i < ip->num; ++i) {
         const int32_t y = ip->pt[i].y;
         if (y < seed.y) rect.y_min = std::max(rect.y_min, y);
         if (y > seed.y) rect.y_max = std::min(rect.y_max, y);
     }
     TRY(crossings(seg_between(limits.x_min - MARGIN, seed.y, limits.x_max + MARGIN, seed.y), cont, ip));
-    CHECK_AS(ip->num >= 2, "ip.num >= 2", 19001);
+    CHECK_AS(ip->num >= 2, "ip.num >= 2");
     for (int32_t i = 0; i < ip->num; ++i) {
         const int32_t x = ip->pt[i].x;
         if (x < seed.x) rect.x_min = std::max(rect.x_min, x);
@@ -168,7 +165,7 @@ int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
 // Of a box that a hole reaches into, the largest strip beside the hole is kept.
 void rect_fitter_t::cut_by_holes() {
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        const mat__limits_t hole = grown_box(poly[1].e.lim.limits, GAP);
+        const mat__limits_t hole = grown_box(box_of(poly), GAP);
         if (poly->e.poly.flags.is_island || !boxes_meet(rect, hole)) return;
         mat__limits_t strips[4] = {rect, rect, rect, rect};
         strips[0].x_max = hole.x_min;
@@ -177,7 +174,7 @@ void rect_fitter_t::cut_by_holes() {
         strips[3].y_min = hole.y_max;
         const mat__limits_t *largest = nullptr;
         for (const mat__limits_t &strip : strips) {
-            if (!is_empty(strip) && (!largest || area_of(strip) > area_of(*largest))) largest = &strip;
+            if (!has_no_area(strip) && (!largest || area_of(strip) > area_of(*largest))) largest = &strip;
         }
         if (largest) rect = *largest;
     });
@@ -305,7 +302,7 @@ int32_t rect_fitter_t::push_out(side_t side) {
     const int32_t from = rect.*side;
     const int64_t sign = is_upper(side) ? 1 : -1;
     int64_t min_dist = 0, max_dist = (int64_t{limits.*side} - from) * sign;
-    CHECK(max_dist >= min_dist && min_dist >= 0, 19001);
+    CHECK(max_dist >= min_dist && min_dist >= 0);
 
     bool meets = true;  // so that one place is tried at least
     for (int64_t left = max_dist / TOLERANCE; left > 0 && max_dist > min_dist; --left) {
@@ -328,10 +325,10 @@ int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &li
     TRY(scratch.ready(10, &ip));
     rect_fitter_t fitter = {cont, limits, seed, limits};
     TRY(fitter.cut_by_cross(ip));
-    if (is_empty(fitter.rect)) return 0;
+    if (has_no_area(fitter.rect)) return 0;
     TRY(fitter.cut_by_diagonals(ip));
     fitter.rect = grown_box(fitter.rect, -GAP);
-    if (is_empty(fitter.rect)) return 0;
+    if (has_no_area(fitter.rect)) return 0;
     const mat__limits_t start = fitter.rect = centred(fitter.rect);
     mat__dist_t d = {};
     TRY(fitter.fit_sides(ip));
@@ -350,7 +347,7 @@ int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &li
 }  // namespace
 
 int32_t mat__cont_get_inner_limits(mat__cont_rec_t *cont, mat__limits_t *inner_limits) {
-    CHECK(IS_PTR(cont) && IS_PTR(inner_limits), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(inner_limits));
 
     *inner_limits = MAT_NO_LIMITS;
     mat__limits_t limits, rect;
@@ -358,7 +355,7 @@ int32_t mat__cont_get_inner_limits(mat__cont_rec_t *cont, mat__limits_t *inner_l
     int32_t inside = 0;
     TRY(mat__cont_get_cont_limits(cont, &limits));
     TRY(mat_cont_seed_point(cont, limits, &seed, &inside));
-    if (!inside) return 19001;
+    if (!inside) return MAT_CONT_ERR_ARGUMENT;
     bool found = false;
     TRY(mat_cont_inner_rect(cont, limits, seed, &rect, &found));
     if (found) *inner_limits = rect;

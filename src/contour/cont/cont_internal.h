@@ -2,7 +2,6 @@
 #pragma once
 
 #include "mat/cont.h"
-#include "vez/lowlevel.h"
 
 // Appends a copy of the contour's own polygon at a record index.
 int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p);
@@ -19,27 +18,3 @@ int32_t mat_cont_refill_hole_index(mat__cont_rec_t *cont);
 
 // Whether any polygon has an arc of more than half a turn.
 int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, uint8_t *need_to_be_split);
-
-// A cell table for an expected number of polygons, deleted with its holder unless it is released to a contour.
-struct mat_cell_table {
-    int32_t id = -1;
-    mat_cell_table() = default;
-    mat_cell_table(const mat_cell_table &) = delete;
-    mat_cell_table &operator=(const mat_cell_table &) = delete;
-    ~mat_cell_table();
-    int32_t create(int64_t polys);
-    int32_t release();
-};
-
-// A sorted index list for the time of a call, or kept from call to call as a static. Empty it before each use.
-struct mat_ind_list : vez__sort_ind_list_t {
-    mat_ind_list() : vez__sort_ind_list_t() {}
-    mat_ind_list(const mat_ind_list &) = delete;
-    mat_ind_list &operator=(const mat_ind_list &) = delete;
-    ~mat_ind_list() { vez__sort_ind_list_destruct(this); }
-    int32_t empty(int32_t capacity, int32_t growth) {
-        if (magic != VEZ_SORT_IND_LIST_MAGIC) return vez__sort_ind_list_construct(this, capacity, growth);
-        vez__sort_ind_list_clear(this);
-        return 0;
-    }
-};

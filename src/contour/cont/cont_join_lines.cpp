@@ -11,8 +11,10 @@
 #include <cmath>
 
 #include "kernel/base/check.h"
-#include "kernel/int/int.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
+#include "kernel/int/int.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/vec.h"
 
@@ -151,7 +153,7 @@ int32_t mat_cont_join_line_end(const mat__line_t &line, double tan_fi, const mat
 
 int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l2, uint32_t reach, mat__line_t *new_l1,
                              mat__line_t *new_l2, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(l1) && IS_PTR(l2) && IS_PTR(new_l1) && IS_PTR(new_l2) && IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(l1) && IS_PTR(l2) && IS_PTR(new_l1) && IS_PTR(new_l2) && IS_PTR(cont_p));
 
     const mat__line_t first = *l1, second = *l2;
     *new_l1 = first;

@@ -3,8 +3,9 @@
 #include "contour/cont/cont_order.h"
 
 #include "contour/cont/cont_internal.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/query.h"
 #include "vez/midlevel.h"
@@ -12,9 +13,9 @@
 // ---- Boxes of polygons ----
 
 int32_t mat_cont_poly_box_relation(mat__cont_rec_t *f_p, mat__cont_rec_t *s_p, int32_t *rel) {
-    CHECK(IS_PTR(f_p) && IS_PTR(s_p) && IS_PTR(rel), 19001);
-    CHECK(IS_CHECKED_POLY(f_p), 19001);
-    CHECK(IS_CHECKED_POLY(s_p), 19001);
+    CHECK(IS_PTR(f_p) && IS_PTR(s_p) && IS_PTR(rel));
+    CHECK(IS_CHECKED_POLY(f_p));
+    CHECK(IS_CHECKED_POLY(s_p));
 
     const mat__limits_t &f = f_p[1].e.lim.limits, &s = s_p[1].e.lim.limits;
     *rel = box_holds(s, f) ? 122 : box_holds(f, s) ? 123 : 124;
@@ -22,7 +23,7 @@ int32_t mat_cont_poly_box_relation(mat__cont_rec_t *f_p, mat__cont_rec_t *s_p, i
 }
 
 static bool has_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t *poly) {
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     bool found = false;
     each_poly(cont, [&](const mat__cont_rec_t *other, int32_t) {
         found = other != poly && other->e.poly.flags.is_island && box_holds(box, other[1].e.lim.limits);
@@ -37,7 +38,7 @@ static bool has_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t 
 static int32_t is_at(mat__cont_rec_t *poly, const mat__point_t *pt, int32_t tol, bool *at) {
     *at = false;
     const int64_t reach = std::max(tol, 0) + int64_t{2};  // distances are rounded
-    if (!boxes_meet(grown_box(poly[1].e.lim.limits, reach), {pt->x, pt->y, pt->x, pt->y})) return 0;
+    if (!boxes_meet(grown_box(box_of(poly), reach), {pt->x, pt->y, pt->x, pt->y})) return 0;
 
     int32_t inside;
     TRY(mat__query_point_in_cont_poly(poly, pt, &inside));
@@ -60,15 +61,15 @@ static int32_t find_in_plane(const mat__cont_rec_t *cont_p, const mat__point_t *
     TRY(mat__cont_get_touching_rough(cont_p, &box, &near));
     if (near.num != 1) return 0;
     const int32_t h_ind = near.ind[0];
-    CHECK(h_ind > 2 && h_ind < ((cont_p)->e.hdr.nrec), 19001);
+    CHECK(h_ind > 2 && h_ind < ((cont_p)->e.hdr.nrec));
     *poly_ind = h_ind;
     return 0;
 }
 
 static int32_t find_poly_at(bool holes_only, mat__cont_rec_t *cont_p, int32_t tol, const mat__point_t *pt_p,
                             mat__cont_rec_t **poly_p, int32_t *poly_ind_p, uint8_t *inner_isls_p) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(pt_p) && IS_PTR(poly_p) && IS_PTR(poly_ind_p) && IS_PTR(inner_isls_p), 19001);
-    CHECK(IS_CONT(cont_p), 19001);
+    CHECK(IS_PTR(cont_p) && IS_PTR(pt_p) && IS_PTR(poly_p) && IS_PTR(poly_ind_p) && IS_PTR(inner_isls_p));
+    CHECK(IS_CONT(cont_p));
 
     *poly_p = nullptr;
     *poly_ind_p = -1;
@@ -83,7 +84,7 @@ static int32_t find_poly_at(bool holes_only, mat__cont_rec_t *cont_p, int32_t to
     int32_t closest = -1, status = 0;
     each_poly(cont_p, [&](mat__cont_rec_t *poly, int32_t i) {
         if (holes_only && poly->e.poly.flags.is_island) return true;
-        if (closest != -1 && !box_holds(cont_p[closest + 1].e.lim.limits, poly[1].e.lim.limits)) return true;
+        if (closest != -1 && !box_holds(cont_p[closest + 1].e.lim.limits, box_of(poly))) return true;
         bool at;
         status = is_at(poly, pt_p, tol, &at);
         if (status == 0 && at) closest = i;
@@ -110,8 +111,8 @@ int32_t mat__cont_get_poly_tol(mat__cont_rec_t *cont, int32_t tol, const mat__po
 // ---- Polygons as contours ----
 
 int32_t mat_cont_poly_to_cont(const mat__cont_rec_t *poly_p, uint8_t as_island, mat__cont_rec_t **cont) {
-    CHECK(IS_PTR(poly_p) && IS_PTR(cont), 19001);
-    CHECK(((poly_p+1)->flags.type) == 2, 19001);
+    CHECK(IS_PTR(poly_p) && IS_PTR(cont));
+    CHECK(((poly_p+1)->flags.type) == 2);
 
     const int32_t n = poly_p->e.poly.nedge + 2;
     mat__cont_rec_t *made = nullptr;
@@ -156,8 +157,8 @@ struct islands_t {
 int32_t mat__cont_poly_dup(mat__cont_rec_t *cont_p, int32_t *npoly_p, uint8_t *too_many_p, uint8_t *inner_isls_p,
                            mat__cont_rec_t **poly_array, uint8_t *isls_array, int32_t array_dim) {
     CHECK(IS_PTR(cont_p) && IS_PTR(npoly_p) && IS_PTR(poly_array) && IS_PTR(too_many_p) && IS_PTR(inner_isls_p) &&
-          IS_PTR(isls_array), 19001);
-    CHECK(IS_CONT_OR_POLY(cont_p) && array_dim > 0, 19001);
+          IS_PTR(isls_array));
+    CHECK(IS_CONT_OR_POLY(cont_p) && array_dim > 0);
 
     *npoly_p = 0;
     *too_many_p = 0;
@@ -168,7 +169,7 @@ int32_t mat__cont_poly_dup(mat__cont_rec_t *cont_p, int32_t *npoly_p, uint8_t *t
     const auto add = [&](const mat__cont_rec_t *poly) {
         const bool is_island = poly->e.poly.flags.is_island;
         bool inner = false;
-        if (!is_island && IS_CONT(cont_p)) TRY(islands.any_in(poly[1].e.lim.limits, &inner));
+        if (!is_island && IS_CONT(cont_p)) TRY(islands.any_in(box_of(poly), &inner));
         *inner_isls_p = inner;
         *too_many_p = !inner && made == array_dim;
         if (*inner_isls_p || *too_many_p) return 0;

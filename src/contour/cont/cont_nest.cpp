@@ -13,13 +13,14 @@
 #include <utility>
 
 #include "contour/cont/cont_internal.h"
-#include "contour/later.h"
 #include "contour/cont/cont_order.h"
 #include "contour/cont/cont_prepared.h"
+#include "contour/later.h"
+#include "kernel/base/holders.h"
 #include "mat/poly.h"
 
 mat__cont_poly_hdl_t mat_cont_poly_hdl(mat__cont_rec_t *poly, uint8_t owned) {
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const double area = (static_cast<double>(box.y_max) - box.y_min) * (static_cast<double>(box.x_max) - box.x_min);
     return {area, 0, -1, poly, box, owned, 0};
 }
@@ -95,11 +96,11 @@ nesting_t::~nesting_t() {
 
 int32_t nesting_t::load(mat__cont_rec_t **poly_list, int32_t num_polys) {
     hdls = NEW_ARRAY(hdl_t, num_polys);
-    CHECK_AS(hdls, "((ullong)(_new_buf) > 1000)", 19002);
+    CHECK_AS(hdls, "((ullong)(_new_buf) > 1000)", MAT_CONT_ERR_MEMORY);
     for (int32_t i = 0; i < num_polys; ++i) {
         mat__cont_rec_t *poly = poly_list[i];
-        CHECK(IS_PTR(poly), 19001);
-        CHECK(IS_CHECKED_POLY(poly) && ((poly)->e.poly.flags.is_island), 19001);
+        CHECK(IS_PTR(poly));
+        CHECK(IS_CHECKED_POLY(poly) && ((poly)->e.poly.flags.is_island));
         hdls[num++] = mat_cont_poly_hdl(poly, 0);
     }
     return 0;
@@ -160,12 +161,12 @@ int32_t measure(mat__cont_rec_t *poly1, mat__cont_rec_t *poly2, mat__dist_t *d) 
 int32_t may_cross_itself(const char *number) {
     vez__log_write("WARNING", "@$@#mat_cont@$@#GENERAL@$@#%s@$@#Contour may contain illegal self intersection\n",
                    number);
-    return 19001;
+    return MAT_CONT_ERR_ARGUMENT;
 }
 
 int32_t nesting_t::add_piece(const mat__cont_rec_t *poly) {
     mat__cont_rec_t **_new_buf = RESIZE_ARRAY(pieces.polys, pieces.num + 1);
-    CHECK(IS_PTR(_new_buf), 19002);
+    CHECK_ALLOC(IS_PTR(_new_buf));
     pieces.polys = _new_buf;
     TRY(mat__cont_dup_fn(poly, &pieces.polys[pieces.num], MAT_MODULE, __LINE__));
     ++pieces.num;
@@ -353,7 +354,7 @@ int32_t nesting_t::build(mat__cont_rec_t **cont_p) const {
 int32_t nesting_t::hand_over(mat__cont_rec_t ***polys, int32_t *num_p) {
     poly_set_t all;
     all.polys = NEW_ARRAY(mat__cont_rec_t *, int64_t{num} + pieces.num);
-    CHECK_AS(all.polys, "((ullong)(_new_buf) > 1000)", 19002);
+    CHECK_AS(all.polys, "((ullong)(_new_buf) > 1000)", MAT_CONT_ERR_MEMORY);
     for (int32_t i = 0; i < num; ++i) {
         all.polys[i] = hdls[i].poly;
         if (!hdls[i].owned) TRY(mat__cont_dup_fn(hdls[i].poly, &all.polys[i], MAT_MODULE, __LINE__));
@@ -371,15 +372,15 @@ int32_t nesting_t::hand_over(mat__cont_rec_t ***polys, int32_t *num_p) {
 
 int32_t mat_cont_nest_polys(mat__cont_rec_t **poly_list, int32_t num_polys, int32_t max_shrink,
                             mat__cont_rec_t **cont_p, mat__cont_rec_t ***alt_poly_list_pt, int32_t *alt_num_p) {
-    CHECK(IS_PTR(poly_list), 19001);
-    CHECK(IS_PTR(*poly_list), 19001);
-    CHECK(num_polys > 0, 19001);
-    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(poly_list));
+    CHECK(IS_PTR(*poly_list));
+    CHECK(num_polys > 0);
+    CHECK(IS_PTR(cont_p));
     if (IS_PTR(alt_num_p)) {
-        CHECK(IS_PTR(alt_poly_list_pt), 19001);
+        CHECK(IS_PTR(alt_poly_list_pt));
         *alt_num_p = 0;
     }
-    return mat_at_door(19002, [&]() -> int32_t {
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
         nesting_t nesting(max_shrink);
         nesting.wants_pieces = IS_PTR(alt_num_p);
         TRY(nesting.load(poly_list, num_polys));
@@ -406,13 +407,13 @@ int32_t mat__cont_create_from_npoly(mat__cont_rec_t **poly_list, int32_t num_pol
 
 int32_t mat__cont_create_from_npoly_int(mat__cont_rec_t **poly_list, uint32_t num_polys, uint8_t keep_crossing,
                                         mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(poly_list), 19001);
-    CHECK(IS_PTR(*poly_list), 19001);
-    CHECK(num_polys > 0, 19001);
-    CHECK(num_polys <= INT32_MAX, 19001);
-    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(poly_list));
+    CHECK(IS_PTR(*poly_list));
+    CHECK(num_polys > 0);
+    CHECK(num_polys <= INT32_MAX);
+    CHECK(IS_PTR(cont_p));
 
-    return mat_at_door(19002, [&]() -> int32_t {
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
         nesting_t nesting(0);
         TRY(nesting.load(poly_list, static_cast<int32_t>(num_polys)));
         if (!keep_crossing) TRY(nesting.merge_crossing());
@@ -423,17 +424,17 @@ int32_t mat__cont_create_from_npoly_int(mat__cont_rec_t **poly_list, uint32_t nu
 }
 
 int32_t mat__cont_make_inh_by_nesting(mat__cont_rec_t **cont_p) {
-    CHECK_AS(IS_PTR(cont_p), "((ullong)(cont) > 1000)", 21001);
+    CHECK_AS(IS_PTR(cont_p), "((ullong)(cont) > 1000)", MAT_COP_ERR_ARGUMENT);
     mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(cont), 21001);
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont), MAT_COP_ERR_ARGUMENT);
+    CHECK(IS_CONT_OR_POLY(cont));
 
     int32_t n = 0;
     TRY(mat__cont_count_poly(cont, &n));
     if (n == 0) return 0;
     poly_set_t copies;
     copies.polys = NEW_ARRAY(mat__cont_rec_t *, n);
-    CHECK_AS(copies.polys, "(poly_list) != ((void *)0)", 21002);
+    CHECK_AS(copies.polys, "(poly_list) != ((void *)0)", MAT_COP_ERR_MEMORY);
     int32_t status = 0;
     const auto copy = [&](const mat__cont_rec_t *poly) {
         mat__cont_rec_t *&made = copies.polys[copies.num];

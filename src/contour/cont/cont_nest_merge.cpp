@@ -8,8 +8,9 @@
 #include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_nest.h"
 #include "contour/cont/cont_order.h"
-#include "contour/poly/poly_internal.h"
 #include "contour/cont/cont_prepared.h"
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/holders.h"
 #include "mat/cop.h"
 
 namespace {
@@ -132,7 +133,7 @@ int32_t merger_t::lies_in(int32_t i, int32_t other, bool *inside) {
 int32_t merger_t::unite() {
     const int32_t count = static_cast<int32_t>(group.size());
     mat_array<mat__cop_shape_t> cont_op(NEW_ARRAY(mat__cop_shape_t, count));
-    CHECK_AS(cont_op, "((ullong)(cont_op) > 1000)", 19002);
+    CHECK_AS(cont_op, "((ullong)(cont_op) > 1000)", MAT_CONT_ERR_MEMORY);
     for (int32_t k = 0; k < count; ++k) {  // the first entry comes last
         cont_op[k] = {cont_shape(hdls[group[(k + 1) % count]].poly), MAT_COP_OP_UNION};
     }
@@ -170,7 +171,7 @@ int32_t merger_t::write(hdl_t **hdls_p, int32_t *num_p) {
     if (std::none_of(hdls, hdls + num, is_dead)) return 0;
 
     hdl_t *new_hdl_arr = NEW_ARRAY(hdl_t, int64_t{num} + static_cast<int64_t>(made.size()));
-    CHECK(IS_PTR(new_hdl_arr), 19002);
+    CHECK_ALLOC(IS_PTR(new_hdl_arr));
     hdl_t *end = std::remove_copy_if(hdls, hdls + num, new_hdl_arr, is_dead);
     end = std::copy(made.begin(), made.end(), end);
     made.clear();
@@ -183,10 +184,10 @@ int32_t merger_t::write(hdl_t **hdls_p, int32_t *num_p) {
 }  // namespace
 
 int32_t mat_cont_merge_poly_hdls(mat__cont_poly_hdl_t **poly_hdl_arr_p, int32_t *num_hdls_p) {
-    CHECK(IS_PTR(poly_hdl_arr_p) && IS_PTR(*poly_hdl_arr_p), 19001);
-    CHECK(IS_PTR(num_hdls_p), 19001);
+    CHECK(IS_PTR(poly_hdl_arr_p) && IS_PTR(*poly_hdl_arr_p));
+    CHECK(IS_PTR(num_hdls_p));
 
-    return mat_at_door(19002, [&]() -> int32_t {
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
         merger_t merger(*poly_hdl_arr_p, *num_hdls_p);
         TRY(merger.merge());
         return merger.write(poly_hdl_arr_p, num_hdls_p);

@@ -8,9 +8,10 @@
 
 #include <utility>
 
-#include "contour/cont/cont_point_index.h"
 #include "contour/cont/cont_internal.h"
+#include "contour/cont/cont_point_index.h"
 #include "contour/later.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "mat/query.h"
@@ -20,22 +21,8 @@ constexpr int32_t FEW_HOLES = 10;  // so many are looked through faster than loo
 
 // ---- Cell tables ----
 
-int32_t mat_cell_table::create(int64_t polys) {
-    const int32_t params[4] = {30, 30, sat_i32(polys + 500), 30};
-    TRY(vez__2d_create(0, 0, params, &id));
-    return 0;
-}
-
-int32_t mat_cell_table::release() {
-    return std::exchange(id, -1);
-}
-
-mat_cell_table::~mat_cell_table() {
-    if (id != -1) vez__2d_delete(id);
-}
-
 int32_t mat_cont_enter_poly(int32_t index_id, const mat__cont_rec_t *poly, int32_t key) {
-    const mat_cells_t cells = cells_of(poly[1].e.lim.limits);
+    const mat_cells_t cells = cells_of(box_of(poly));
     TRY(vez__2d_update(index_id, cells.x1, cells.y1, cells.x2, cells.y2, key));
     return 0;
 }
@@ -56,19 +43,19 @@ int32_t mat_cont_link_islands(mat__cont_rec_t *cont) {
         last_isl = at;
     });
     const int32_t nrec = cont->e.hdr.nrec;
-    CHECK(last_isl > 0 && last_isl < nrec, 19001);
+    CHECK(last_isl > 0 && last_isl < nrec);
     cont[last_isl].e.poly.next_isl = -1;
     mat_cont_forget_island(cont);
     return 0;
 }
 
 int32_t mat_cont_fill_hole_index(mat__cont_rec_t *cont, int32_t index_id) {
-    CHECK(IS_PTR(cont) && IS_CONT(cont) && ((cont)->e.hdr.flags.is_inh), 19001);
-    CHECK(((cont)->e.hdr.h_ind_id) == index_id || ((cont)->e.hdr.h_ind_id) == (-1), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT(cont) && ((cont)->e.hdr.flags.is_inh));
+    CHECK(((cont)->e.hdr.h_ind_id) == index_id || ((cont)->e.hdr.h_ind_id) == (-1));
 
     int32_t status = 0;
     const auto enter = [&](const mat__cont_rec_t *hole, int32_t at) {
-        CHECK(IS_CHECKED_POLY(hole) && !((hole)->e.poly.flags.is_island), 19001);
+        CHECK(IS_CHECKED_POLY(hole) && !((hole)->e.poly.flags.is_island));
         return mat_cont_enter_poly(index_id, hole, at);
     };
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t at) {
@@ -85,7 +72,7 @@ int32_t mat_cont_fill_hole_index(mat__cont_rec_t *cont, int32_t index_id) {
 }
 
 static int32_t build_hole_index(mat__cont_rec_t *cont, int64_t polys) {
-    CHECK(((cont)->e.hdr.h_ind_id) == (-1), 19001);
+    CHECK(((cont)->e.hdr.h_ind_id) == (-1));
     mat_cell_table table;
     TRY(table.create(polys));
     TRY(mat_cont_fill_hole_index(cont, table.release()));
@@ -93,7 +80,7 @@ static int32_t build_hole_index(mat__cont_rec_t *cont, int64_t polys) {
 }
 
 int32_t mat_cont_compact_deleted(mat__cont_rec_t *cont, int32_t start) {
-    CHECK(IS_PTR(cont) && IS_CONT(cont) && start < ((cont)->e.hdr.nrec), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT(cont) && start < ((cont)->e.hdr.nrec));
 
     mat__cont_rec_t *end = std::remove_if(cont + start, cont + cont->e.hdr.nrec, is_deleted_rec);
     cont->e.hdr.nrec = static_cast<int32_t>(end - cont);
@@ -103,11 +90,11 @@ int32_t mat_cont_compact_deleted(mat__cont_rec_t *cont, int32_t start) {
 }
 
 int32_t mat_cont_compact_ind_inh(mat__cont_rec_t *cont) {
-    CHECK(IS_PTR(cont) && IS_CONT(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT(cont));
 
     const int32_t index_id = cont->e.hdr.h_ind_id;
     if (index_id != -1) {
-        CHECK(((&cont[2])->e.poly.next_isl) == (-1), 19001);
+        CHECK(((&cont[2])->e.poly.next_isl) == (-1));
         TRY(vez__2d_clear(index_id));
     }
     const int32_t first_end = has_poly_at(cont, 2) ? cont[2].e.poly.nedge + 4 : 2;
@@ -118,7 +105,7 @@ int32_t mat_cont_compact_ind_inh(mat__cont_rec_t *cont) {
 }
 
 int32_t mat_cont_clear_inh(mat__cont_rec_t *cont) {
-    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(cont));
     if (!IS_CONT(cont)) return 0;
 
     mat_cont_forget_island(cont);
@@ -145,12 +132,12 @@ struct entry_t {
     int32_t next;      // the next hole of the same island, -1 ends
     int32_t island;    // its place among the islands, -1 for a hole
     bool is_island() const { return poly->e.poly.flags.is_island; }
-    const mat__limits_t &box() const { return poly[1].e.lim.limits; }
+    const mat__limits_t &box() const { return box_of(poly); }
 };
 
 // Where a polygon begins; one without edges has only its box.
 mat__point_t start_of(const mat__cont_rec_t *poly) {
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     return poly->e.poly.nedge > 0 ? poly[2].e.seg.ps : mat__point_t{box.x_min, box.y_min};
 }
 
@@ -174,7 +161,7 @@ private:
 // From the left to the right: what holds a hole begins left of it and has been passed. Holes come out backwards.
 int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        const mat__limits_t &box = poly[1].e.lim.limits;
+        const mat__limits_t &box = box_of(poly);
         entries.push_back({poly, {box.x_min, box.y_min}, -1, -1});
     });
     std::sort(entries.begin(), entries.end(), [](const entry_t &a, const entry_t &b) {
@@ -309,7 +296,7 @@ int32_t rebuild_in_order(mat__cont_rec_t **cont_p, int32_t polys, int32_t island
 }  // namespace
 
 int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p), 19001);
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p));
     mat__cont_rec_t *cont = *cont_p;
     if (!IS_CONT(cont) || cont->e.hdr.flags.is_inh || cont->e.hdr.nrec == 2) return 0;
 
@@ -318,14 +305,14 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
         ++poly_num;
         n_isl += poly->e.poly.flags.is_island;
     });
-    CHECK_AS(poly_num > 0, "poly_num > 0 && n_isl > 0", 19001);
+    CHECK_AS(poly_num > 0, "poly_num > 0 && n_isl > 0");
     if (n_isl == 0) {
         cont->e.hdr.nrec = 2;
         cont->e.hdr.ndel = 0;
         return 0;
     }
     if (cont[2].flags.type == MAT_CONT_TYPE_DEL) TRY(mat_cont_compact_deleted(cont, 2));  // the chain begins there
-    return mat_at_door(19002, [&]() -> int32_t {
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
         bool in_place = n_isl == poly_num;
         if (n_isl == 1 && cont[2].e.poly.flags.is_island) TRY(holes_in_first(cont, &in_place));
         if (!in_place) return rebuild_in_order(cont_p, poly_num, n_isl);
@@ -343,7 +330,7 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
 template <class Visit>
 static int32_t along_chain(const mat__cont_rec_t *cont, Visit &&visit) {
     for (int32_t nr = 2, last = 0; nr != -1;) {
-        CHECK_AS(nr > last && has_poly_at(cont, nr), MAT_TEXT(nr > 0 && nr < nrec && IS_CHECKED_POLY(cont+nr)), 19001);
+        CHECK_AS(nr > last && has_poly_at(cont, nr), MAT_TEXT(nr > 0 && nr < nrec && IS_CHECKED_POLY(cont+nr)));
         visit(nr);
         last = nr + cont[nr].e.poly.nedge + 1;
         nr = cont[nr].e.poly.next_isl;
@@ -356,16 +343,16 @@ int32_t mat_cont_check_chain(const mat__cont_rec_t *cont) {
 }
 
 int32_t mat__cont_get_nislands(const mat__cont_rec_t *cont, uint32_t *nisl) {
-    CHECK(IS_PTR(cont) && IS_PTR(nisl) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(nisl) && IS_CONT_OR_POLY(cont));
 
     *nisl = !IS_CONT(cont);
     if (!IS_CONT(cont) || cont->e.hdr.nrec == 2) return 0;
-    CHECK(((cont)->e.hdr.flags.is_inh), 19001);
+    CHECK(((cont)->e.hdr.flags.is_inh));
     return along_chain(cont, [&](int32_t) { ++*nisl; });
 }
 
 int32_t mat__cont_get_ntrailing(const mat__cont_rec_t *cont, uint32_t *n) {
-    CHECK(IS_PTR(cont) && IS_PTR(n) && IS_IND_INH(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(n) && IS_IND_INH(cont));
 
     uint32_t islands = 0;
     TRY(along_chain(cont, [&](int32_t) { ++islands; }));
@@ -374,12 +361,12 @@ int32_t mat__cont_get_ntrailing(const mat__cont_rec_t *cont, uint32_t *n) {
 }
 
 int32_t mat__cont_del_trailing(mat__cont_rec_t *cont) {
-    CHECK(IS_PTR(cont) && IS_IND_INH(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_IND_INH(cont));
 
     const int32_t next = cont[2].e.poly.next_isl;
     if (next != -1) {
-        CHECK(((&cont[2])->e.poly.next_isl) < ((cont)->e.hdr.nrec), 19001);
-        CHECK(next > 2, 19001);
+        CHECK(((&cont[2])->e.poly.next_isl) < ((cont)->e.hdr.nrec));
+        CHECK(next > 2);
         cont->e.hdr.ndel -= static_cast<int32_t>(std::count_if(cont + next, cont + cont->e.hdr.nrec, is_deleted_rec));
         cont->e.hdr.nrec = next;
         cont[2].e.poly.next_isl = -1;
@@ -409,7 +396,7 @@ static int32_t find_island(const mat__cont_rec_t *cont, int32_t n, int32_t *isl_
     last_asked.cont = nullptr;
     *isl_start = *inh_end = -1;
     for (int32_t last = 0; nr != -1 && left >= 0; --left) {
-        CHECK(nr > last && has_poly_at(cont, nr) && ((cont+nr)->e.poly.flags.is_island), 19001);
+        CHECK(nr > last && has_poly_at(cont, nr) && ((cont+nr)->e.poly.flags.is_island));
         if (left == 0) *isl_start = nr;
         last = nr + cont[nr].e.poly.nedge + 1;
         nr = cont[nr].e.poly.next_isl;
@@ -419,18 +406,18 @@ static int32_t find_island(const mat__cont_rec_t *cont, int32_t n, int32_t *isl_
 }
 
 int32_t mat__cont_get_island(mat__cont_rec_t *cont, int32_t n, mat__cont_rec_t **island_cont) {
-    CHECK(IS_PTR(cont) && IS_PTR(island_cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(island_cont) && IS_CONT_OR_POLY(cont));
     if (!IS_CONT(cont)) {
-        CHECK(n == 0, 19001);
+        CHECK(n == 0);
         return mat__cont_dup_fn(cont, island_cont, MAT_MODULE, __LINE__);
     }
-    CHECK(((cont)->e.hdr.flags.is_inh), 19001);
-    CHECK(n >= 0, 19001);
+    CHECK(((cont)->e.hdr.flags.is_inh));
+    CHECK(n >= 0);
 
     const int32_t nrec = cont->e.hdr.nrec;
     int32_t isl_start = -1, inh_end = -1;
     if (nrec > 2) TRY(find_island(cont, n, &isl_start, &inh_end));
-    CHECK(isl_start > 0 && inh_end > isl_start && inh_end <= nrec && isl_start < nrec - 2, 19001);
+    CHECK(isl_start > 0 && inh_end > isl_start && inh_end <= nrec && isl_start < nrec - 2);
 
     const int32_t count = inh_end - isl_start;
     mat_cont_holder made;
@@ -449,7 +436,7 @@ int32_t mat__cont_get_island(mat__cont_rec_t *cont, int32_t n, mat__cont_rec_t *
             ++holes;
             islands += poly->e.poly.flags.is_island;
         });
-        CHECK_AS(islands == 1, "!((&(*island_cont_p)[nr])->e.poly.flags.is_island)", 19001);
+        CHECK_AS(islands == 1, "!((&(*island_cont_p)[nr])->e.poly.flags.is_island)");
         if (holes > FEW_HOLES) TRY(build_hole_index(made, holes));
     }
     last_asked = {cont, n, isl_start};
@@ -488,20 +475,20 @@ static int32_t append_main_islands(const mat__cont_rec_t *cont, mat__cont_rec_t 
 }
 
 int32_t mat__cont_get_main_islands(mat__cont_rec_t *cont, uint32_t *nisl, mat__cont_rec_t **main_cont) {
-    CHECK(IS_PTR(cont) && IS_PTR(nisl) && IS_PTR(main_cont), 19001);
-    CHECK(IS_CONT(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(nisl) && IS_PTR(main_cont));
+    CHECK(IS_CONT(cont));
 
     *nisl = 0;
     *main_cont = nullptr;
     if (cont->e.hdr.nrec == 2) return 0;
-    CHECK(((cont)->e.hdr.flags.is_inh), 19001);
+    CHECK(((cont)->e.hdr.flags.is_inh));
     const mat__cont_rec_t *poly = cont + 2;
-    CHECK_AS(has_poly_at(cont, 2) && poly->e.poly.flags.is_island, MAT_TEXT(((poly)->e.poly.flags.is_island)), 19001);
+    CHECK_AS(has_poly_at(cont, 2) && poly->e.poly.flags.is_island, MAT_TEXT(((poly)->e.poly.flags.is_island)));
 
     mat_cont_holder made;
     uint32_t n = 0;
     TRY(mat__cont_create_fn(cont->e.hdr.nrec, &made, MAT_MODULE, __LINE__));
-    TRY(mat_at_door(19002, [&] { return append_main_islands(cont, &made, &n); }));
+    TRY(mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return append_main_islands(cont, &made, &n); }));
     TRY(mat__cont_make_inh(&made));
     *main_cont = made.release();
     *nisl = n;
@@ -511,7 +498,7 @@ int32_t mat__cont_get_main_islands(mat__cont_rec_t *cont, uint32_t *nisl, mat__c
 // ---- Counts and the hole index ----
 
 int32_t mat__cont_holes_isls(const mat__cont_rec_t *cont, int32_t *nholes, int32_t *nisls, int32_t *nedges) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
     int32_t holes = 0, islands = 0, edges = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
@@ -525,7 +512,7 @@ int32_t mat__cont_holes_isls(const mat__cont_rec_t *cont, int32_t *nholes, int32
 }
 
 int32_t mat__cont_is_ind_inh(const mat__cont_rec_t *cont, uint8_t *is_ind_inh) {
-    CHECK(IS_PTR(cont) && IS_PTR(is_ind_inh) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(is_ind_inh) && IS_CONT_OR_POLY(cont));
 
     *is_ind_inh = IS_IND_INH(cont);
     return 0;
@@ -533,8 +520,8 @@ int32_t mat__cont_is_ind_inh(const mat__cont_rec_t *cont, uint8_t *is_ind_inh) {
 
 int32_t mat__cont_get_touching_rough(const mat__cont_rec_t *cont, const mat__limits_t *limits,
                                      vez__sort_ind_list_t *touch_list) {
-    CHECK(IS_PTR(cont) && IS_PTR(limits) && IS_PTR(touch_list), 19001);
-    CHECK(IS_IND_INH(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(limits) && IS_PTR(touch_list));
+    CHECK(IS_IND_INH(cont));
 
     return find_near(cont->e.hdr.h_ind_id, *limits, touch_list);
 }
@@ -562,7 +549,7 @@ int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont
         const int32_t status = mat_cont_enter_poly(id, cont + nrec, at);
         if (status) {  // out again: the index must know every hole
             cont->e.hdr.nrec = nrec;
-            cont[1].e.lim.limits = box;
+            box_of(cont) = box;
         }
         TRY(status);
     }
@@ -573,7 +560,7 @@ int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont
 // The innermost island that holds a vertex of a hole, the first one if possible. One whose box doesn't hold the hole's
 // counts only when there is no other; a hole beside all islands goes to the last.
 static int32_t find_island_of(const mat__cont_rec_t *cont, const mat__cont_rec_t *hole, int32_t *isl) {
-    const mat__limits_t &box = hole[1].e.lim.limits;
+    const mat__limits_t &box = box_of(hole);
     for (const bool over_edge : {false, true}) {
         for (const mat__cont_rec_t &edge : edges_of(hole)) {
             *isl = -1;
@@ -596,13 +583,13 @@ static int32_t find_island_of(const mat__cont_rec_t *cont, const mat__cont_rec_t
 }
 
 int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(shape), 19001);
-    CHECK(IS_CONT(*cont_p), 19001);
-    CHECK(((*cont_p)->e.hdr.flags.is_inh), 19001);
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_PTR(shape));
+    CHECK(IS_CONT(*cont_p));
+    CHECK(((*cont_p)->e.hdr.flags.is_inh));
 
     mat_cont_holder hole;
     TRY(mat__cont_shape(shape, &hole));
-    CHECK(boxes_meet(hole[1].e.lim.limits, (*cont_p)[1].e.lim.limits), 19001);
+    CHECK(boxes_meet(box_of(hole), (*cont_p)[1].e.lim.limits));
     TRY(mat__poly_change_dir(hole));
     TRY(mat_cont_check_chain(*cont_p));
     int32_t isl = 2;
@@ -628,9 +615,9 @@ static int32_t unchain_island(mat__cont_rec_t *cont, int32_t isl) {
 }
 
 int32_t mat__cont_del_hole(mat__cont_rec_t *cont, int32_t h_ind) {
-    CHECK(IS_PTR(cont) && IS_CONT(cont) && ((cont)->e.hdr.flags.is_inh), 19001);
-    CHECK(h_ind < ((cont)->e.hdr.nrec), 19001);
-    CHECK(has_poly_at(cont, h_ind), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT(cont) && ((cont)->e.hdr.flags.is_inh));
+    CHECK(h_ind < ((cont)->e.hdr.nrec));
+    CHECK(has_poly_at(cont, h_ind));
     mat__cont_rec_t *hole = cont + h_ind;
     const int32_t n = hole->e.poly.nedge + 2;
 

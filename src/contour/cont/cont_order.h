@@ -7,7 +7,7 @@
 
 int32_t mat_cont_link_islands(mat__cont_rec_t *cont);
 
-// 19001 when the chain leaves the contour or turns back.
+// MAT_CONT_ERR_ARGUMENT when the chain leaves the contour or turns back.
 int32_t mat_cont_check_chain(const mat__cont_rec_t *cont);
 
 // Takes deleted records out from a record index on; the second form keeps the hole index true.

@@ -1,7 +1,7 @@
 // Boxes for the parts of a pin that stand out of a component's body.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/later.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
@@ -13,11 +13,7 @@ namespace {
 constexpr int32_t NEAR = 100;  // units: a pin that stays farther from the body is all visible
 constexpr int64_t PROBE = 10;  // a point so far beyond the pin's side tells whether the body lies there
 
-const mat__limits_t &box_of(const mat__cont_rec_t *poly) {
-    return poly[1].e.lim.limits;
-}
-
-bool is_empty(const mat__limits_t &box) {
+bool has_no_area(const mat__limits_t &box) {
     return box.x_min >= box.x_max || box.y_min >= box.y_max;
 }
 
@@ -109,7 +105,7 @@ int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits
         if (facing == LEFT && q.x_max >= box.x_max) straight.x_max = q.x_min;
         if (facing == RIGHT && q.x_min <= box.x_min) straight.x_min = q.x_max;
     });
-    if (is_empty(straight)) return 0;
+    if (has_no_area(straight)) return 0;
 
     const bool is_upright = facing == BOTTOM || facing == TOP;
     const int32_t dx = is_upright ? NEAR : 0, dy = is_upright ? 0 : NEAR;
@@ -130,9 +126,9 @@ int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits
 
 int32_t mat__cont_edge_pin_approx(mat__cont_rec_t *body_poly, mat__cont_rec_t *pin_poly, uint32_t size_tol,
                                   uint32_t enlarge, mat__limits_t *output_limits) {
-    CHECK(IS_PTR(body_poly) && IS_PTR(pin_poly) && IS_PTR(output_limits), 19001);
-    CHECK(IS_CHECKED_POLY(body_poly), 19001);
-    CHECK(IS_CHECKED_POLY(pin_poly), 19001);
+    CHECK(IS_PTR(body_poly) && IS_PTR(pin_poly) && IS_PTR(output_limits));
+    CHECK(IS_CHECKED_POLY(body_poly));
+    CHECK(IS_CHECKED_POLY(pin_poly));
 
     *output_limits = box_of(pin_poly);
     mat__dist_t d = {};
@@ -192,16 +188,16 @@ int32_t find_parts(mat__cont_rec_t *pin_poly, const mat__limits_t &body, boxes_t
 
 int32_t mat__cont_corner_pin_approx(mat__cont_rec_t *body_poly, mat__cont_rec_t *pin_poly,
                                     mat__limits_t **limits_array_p, int32_t *num_limits_p) {
-    CHECK(IS_PTR(body_poly) && IS_PTR(pin_poly) && IS_PTR(limits_array_p) && IS_PTR(num_limits_p), 19001);
-    CHECK(IS_CHECKED_POLY(body_poly), 19001);
-    CHECK(IS_CHECKED_POLY(pin_poly), 19001);
+    CHECK(IS_PTR(body_poly) && IS_PTR(pin_poly) && IS_PTR(limits_array_p) && IS_PTR(num_limits_p));
+    CHECK(IS_CHECKED_POLY(body_poly));
+    CHECK(IS_CHECKED_POLY(pin_poly));
 
-    return mat_at_door(19002, [&]() -> int32_t {
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
         boxes_t boxes;
         TRY(find_parts(pin_poly, box_of(body_poly), boxes));
         if (boxes.empty()) return 0;
         mat__limits_t *_new_buf = NEW_ARRAY(mat__limits_t, boxes.size());
-        CHECK(IS_PTR(_new_buf), 19002);
+        CHECK_ALLOC(IS_PTR(_new_buf));
         std::copy(boxes.begin(), boxes.end(), _new_buf);
         *limits_array_p = _new_buf;
         *num_limits_p = static_cast<int32_t>(boxes.size());

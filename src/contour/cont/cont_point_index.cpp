@@ -28,7 +28,7 @@ span_t span_of(const mat__cont_rec_t &edge, const mat__limits_t &box) {
 }  // namespace
 
 void mat_poly_bands::sort_edges() {
-    const mat__limits_t box = poly[1].e.lim.limits;
+    const mat__limits_t box = box_of(poly);
     const int64_t nedge = poly->e.poly.nedge;
     const int64_t size = int64_t{box.y_max} - box.y_min + 1;
     if (size < 1) return;
@@ -74,7 +74,7 @@ void mat_poly_bands::sort_edges() {
 
 int32_t mat_poly_bands::holds(const mat__point_t &point, int32_t *inside) {
     if (poly->e.poly.nedge > FEW_EDGES && asked <= FEW_POINTS && ++asked > FEW_POINTS) sort_edges();
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const mat__cont_rec_t *edges = poly;
     if (height > 0 && point.y >= box.y_min && point.y <= box.y_max) {
         edges = &bands[starts[(int64_t{point.y} - box.y_min) / height]];

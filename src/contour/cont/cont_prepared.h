@@ -4,6 +4,7 @@
 
 #include "contour/cont/cont_point_index.h"
 #include "kernel/base/box_tree.h"
+#include "kernel/base/records.h"
 #include "mat/dist.h"
 
 class mat_region {
@@ -11,7 +12,7 @@ public:
     explicit mat_region(mat__cont_rec_t *of) : cont(of) {}
 
     mat__cont_rec_t *cont;
-    const mat__limits_t &box() const { return cont[1].e.lim.limits; }
+    const mat__limits_t &box() const { return box_of(cont); }
 
     // The answer of mat__query_point_in_cont.
     int32_t holds(const mat__point_t &point, int32_t *inside);

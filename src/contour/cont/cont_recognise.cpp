@@ -7,9 +7,10 @@
 #define MAT_MODULE "mat/mat_cont"
 #include <utility>
 
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 
 namespace {
@@ -58,8 +59,8 @@ int32_t fit_envelope(const mat__cont_rec_t *cont, bool is_stadium, envelope_t *f
     const double l = std::fabs(m.w - m.h), radius = r;
     const double perim = is_stadium ? 2 * (MAT_PI * radius + l) : 2 * (m.w + m.h);
     const double envelop_surf = is_stadium ? 2 * l * radius + MAT_PI * radius * radius : m.w * m.h;
-    CHECK(perim > 1.0, 19001);
-    CHECK(envelop_surf > 1.0, 19001);
+    CHECK(perim > 1.0);
+    CHECK(envelop_surf > 1.0);
     *fit = {{start, end}, r, round_i32((envelop_surf - m.area) / perim), 1 - m.area / envelop_surf};
     return 0;
 }
@@ -67,10 +68,10 @@ int32_t fit_envelope(const mat__cont_rec_t *cont, bool is_stadium, envelope_t *f
 }  // namespace
 
 int32_t mat__cont_is_rect(const mat__cont_rec_t *cont, double *diff_p, int32_t *avr_dist_p, mat__rect_t *rect_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(diff_p), 19001);
-    CHECK(IS_PTR(avr_dist_p), 19001);
-    CHECK(IS_PTR(rect_p), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(diff_p));
+    CHECK(IS_PTR(avr_dist_p));
+    CHECK(IS_PTR(rect_p));
 
     *rect_p = {};
     *avr_dist_p = MAT_FAR;
@@ -90,11 +91,11 @@ int32_t mat__cont_is_rect(const mat__cont_rec_t *cont, double *diff_p, int32_t *
 
 int32_t mat__cont_is_oval(const mat__cont_rec_t *cont, double *diff_p, int32_t *avr_dist_p, int32_t *r_p,
                           mat__seg_t *seg_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(diff_p), 19001);
-    CHECK(IS_PTR(avr_dist_p), 19001);
-    CHECK(IS_PTR(r_p), 19001);
-    CHECK(IS_PTR(seg_p), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(diff_p));
+    CHECK(IS_PTR(avr_dist_p));
+    CHECK(IS_PTR(r_p));
+    CHECK(IS_PTR(seg_p));
 
     *seg_p = {};
     *avr_dist_p = MAT_FAR;
@@ -110,8 +111,8 @@ int32_t mat__cont_is_oval(const mat__cont_rec_t *cont, double *diff_p, int32_t *
 }
 
 int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8_t *result) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(result), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(result));
 
     *result = 0;
     const double tol = tolerance == -1.0 ? 0.01 : tolerance;
@@ -143,7 +144,7 @@ int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t
     TRY(mat__cont_rect_rounded(&centre, trunc_i32(m.w + 4.0 * t), trunc_i32(m.h + 4.0 * t), sat_i32(r0 + 2 * t),
                                &made));
     const mat__shape_t container = cont_shape(made), shape = cont_shape(cont);
-    CHECK(container.s.cont != ((void *)0), 19001);
+    CHECK(container.s.cont != ((void *)0));
     TRY(mat__dist(&container, &shape, d, DIST_MODE_BOUNDED));
     *outer = d->inclusion == MAT_DIST_INC_2_IN_1 ? std::abs(d->dist + 2 * t) : 2 * t;
     return 0;
@@ -153,11 +154,11 @@ int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t
 
 int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, int32_t *avr_dist_p, int32_t *r_p,
                                 int32_t *w_p, int32_t *h_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(avr_dist_p), 19001);
-    CHECK(IS_PTR(r_p), 19001);
-    CHECK(IS_PTR(w_p), 19001);
-    CHECK(IS_PTR(h_p), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(avr_dist_p));
+    CHECK(IS_PTR(r_p));
+    CHECK(IS_PTR(w_p));
+    CHECK(IS_PTR(h_p));
 
     *avr_dist_p = MAT_FAR;
     *r_p = *w_p = *h_p = 0;
@@ -168,7 +169,7 @@ int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, 
     if (m.is_tiny()) return 0;
 
     const double radius2 = (m.w * m.h - m.area) / CORNER_LOSS;
-    CHECK(radius2 >= 0, 19001);
+    CHECK(radius2 >= 0);
     const int32_t r0 = round_i32(std::min(std::min(std::sqrt(radius2), m.h / 2), m.w / 2));
     const int64_t t = tolerance;
     const int64_t rr = std::max<int64_t>(t + 1, r0);
@@ -313,13 +314,13 @@ int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_co
 
 int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t tolerance, uint8_t *round_p,
                                     int32_t *avr_dist_p, int32_t *r_p, int32_t *w_p, int32_t *h_p, int32_t *corners_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(round_p), 19001);
-    CHECK(IS_PTR(avr_dist_p), 19001);
-    CHECK(IS_PTR(r_p), 19001);
-    CHECK(IS_PTR(w_p), 19001);
-    CHECK(IS_PTR(h_p), 19001);
-    CHECK(IS_PTR(corners_p), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(round_p));
+    CHECK(IS_PTR(avr_dist_p));
+    CHECK(IS_PTR(r_p));
+    CHECK(IS_PTR(w_p));
+    CHECK(IS_PTR(h_p));
+    CHECK(IS_PTR(corners_p));
 
     *round_p = 0;
     std::fill_n(corners_p, 4, 0);
@@ -367,13 +368,13 @@ int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t toleran
 int32_t mat__cont_is_asymmetric_chamfered_rect_gen(const mat__cont_rec_t *cont, uint32_t tolerance, int32_t *avr_dist_p,
                                                    int32_t *dx_p, int32_t *dy_p, int32_t *w_p, int32_t *h_p,
                                                    int32_t *corners_p) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(avr_dist_p), 19001);
-    CHECK(IS_PTR(dx_p), 19001);
-    CHECK(IS_PTR(dy_p), 19001);
-    CHECK(IS_PTR(w_p), 19001);
-    CHECK(IS_PTR(h_p), 19001);
-    CHECK(IS_PTR(corners_p), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(avr_dist_p));
+    CHECK(IS_PTR(dx_p));
+    CHECK(IS_PTR(dy_p));
+    CHECK(IS_PTR(w_p));
+    CHECK(IS_PTR(h_p));
+    CHECK(IS_PTR(corners_p));
 
     std::fill_n(corners_p, 4, 0);
     *avr_dist_p = *dx_p = *dy_p = MAT_FAR;

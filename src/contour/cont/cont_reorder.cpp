@@ -7,9 +7,10 @@
 #include <utility>
 
 #include "contour/cont/cont_internal.h"
-#include "contour/later.h"
 #include "contour/cont/cont_order.h"
 #include "contour/cont/cont_prepared.h"
+#include "contour/later.h"
+#include "kernel/base/holders.h"
 #include "mat/cop.h"
 #include "mat/poly.h"
 
@@ -66,8 +67,8 @@ int32_t ordering_t::load(mat__cont_rec_t **polys, int32_t n) {
     TRY(near.empty(1000, 1000));
     for (int32_t i = 0; i < n; ++i) {
         mat__cont_rec_t *poly = polys[i];
-        CHECK(IS_PTR(poly), 19001);
-        CHECK(IS_CHECKED_POLY(poly) && ((poly)->e.poly.flags.is_island), 19001);
+        CHECK(IS_PTR(poly));
+        CHECK(IS_CHECKED_POLY(poly) && ((poly)->e.poly.flags.is_island));
         entries.push_back({mat_region(poly)});
         TRY(mat_cont_enter_poly(table.id, poly, i));
     }
@@ -145,7 +146,7 @@ int32_t ordering_t::combine_inside(int32_t island, const mat_vector<int32_t> &in
 // Joins what stands at an even level, cuts out what stands at an odd one.
 int32_t ordering_t::combine(const mat_vector<operand_t> &operands, mat__cont_rec_t **cont_p) const {
     const mat_array<mat__cop_shape_t> ops(NEW_ARRAY(mat__cop_shape_t, operands.size()));
-    CHECK_AS(ops, "((ullong)(_new_buf) > 1000)", 19002);
+    CHECK_AS(ops, "((ullong)(_new_buf) > 1000)", MAT_CONT_ERR_MEMORY);
     for (size_t i = 0; i < operands.size(); ++i) {
         const bool is_odd = operands[i].level % 2 != 0;
         ops[i] = {cont_shape(entries[operands[i].id].cont()), is_odd ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION};
@@ -168,15 +169,15 @@ int32_t ordering_t::unite(mat__cont_rec_t **cont_p) {
 }  // namespace
 
 int32_t mat__cont_order_poly_to_cont(mat__cont_rec_t **polys, int32_t n, mat__cont_rec_t **cont) {
-    CHECK(n >= 0, 19001);
+    CHECK(n >= 0);
     if (n == 0) return 0;
-    CHECK(IS_PTR(polys), 19001);
-    CHECK(IS_PTR(cont), 19001);
+    CHECK(IS_PTR(polys));
+    CHECK(IS_PTR(cont));
     if (n == 1) {
-        CHECK(IS_PTR(*polys), 19001);
+        CHECK(IS_PTR(*polys));
         return mat__cont_dup_fn(*polys, cont, MAT_MODULE, __LINE__);
     }
-    return mat_at_door(19002, [&]() -> int32_t {
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
         ordering_t ordering;
         TRY(ordering.load(polys, n));
         TRY(ordering.combine_all_insides());

@@ -5,7 +5,7 @@
 #include <functional>
 
 #include "contour/cont/cont_order.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "mat/poly.h"
@@ -18,30 +18,30 @@ static mat__cont_rec_t *new_records(int32_t n, const char *file, int32_t line) {
 }
 
 int32_t mat__cont_create_fn(int32_t nalloc, mat__cont_rec_t **contour_p, const char *file, int32_t line) {
-    CHECK(IS_PTR(contour_p), 19001);
-    CHECK_AS(nalloc >= 2, "nalloc >=2", 19001);
+    CHECK(IS_PTR(contour_p));
+    CHECK_AS(nalloc >= 2, "nalloc >=2");
 
     mat__cont_rec_t *contour = new_records(nalloc, file, line);
-    CHECK(IS_PTR(contour), 19002);
+    CHECK_ALLOC(IS_PTR(contour));
     contour[0] = {};
     contour[0].e.hdr.nrec = 2;
     contour[0].e.hdr.nalloc = nalloc;
     contour[0].e.hdr.h_ind_id = -1;
     contour[1] = {};
     contour[1].flags.type = MAT_CONT_TYPE_LIM;
-    contour[1].e.lim.limits = MAT_NO_LIMITS;
+    box_of(contour) = MAT_NO_LIMITS;
     *contour_p = contour;
     return 0;
 }
 
 int32_t mat__cont_dup_fn(const mat__cont_rec_t *contour, mat__cont_rec_t **dup_cont_p, const char *file, int32_t line) {
-    CHECK(IS_PTR(contour), 19001);
-    CHECK(IS_PTR(dup_cont_p), 19001);
-    CHECK(IS_CONT_OR_POLY(contour), 19001);
+    CHECK(IS_PTR(contour));
+    CHECK(IS_PTR(dup_cont_p));
+    CHECK(IS_CONT_OR_POLY(contour));
 
     const int32_t n = rec_count(contour);
     mat__cont_rec_t *dup_cont = new_records(n, file, line);
-    CHECK(IS_PTR(dup_cont), 19002);
+    CHECK_ALLOC(IS_PTR(dup_cont));
     std::copy_n(contour, n, dup_cont);
     if (!IS_CONT(contour)) {
         dup_cont->e.poly.nalloc = n;
@@ -81,7 +81,7 @@ int32_t mat__cont_free(mat__cont_rec_t *cont) {
 }
 
 int32_t mat__cont_link(mat__cont_rec_t *contour_p) {
-    CHECK(IS_PTR(contour_p) && IS_CONT_OR_POLY(contour_p), 19001);
+    CHECK(IS_PTR(contour_p) && IS_CONT_OR_POLY(contour_p));
 
     TRY(vez__mem_link_add(contour_p));
     return 0;
@@ -97,7 +97,7 @@ static int32_t grow_to(mat__cont_rec_t **cont_p, int64_t nalloc) {
         block = vez__mem_realloc(*cont_p, sizeof(mat__cont_rec_t) * nalloc, 0, MAT_MODULE, __LINE__);
     }
     mat__cont_rec_t *cont = static_cast<mat__cont_rec_t *>(block);
-    CHECK(IS_PTR(cont), 19002);
+    CHECK_ALLOC(IS_PTR(cont));
     cont->e.hdr.nalloc = static_cast<int32_t>(nalloc);
     *cont_p = cont;
     return 0;
@@ -126,7 +126,7 @@ static int32_t append_records(const mat__cont_rec_t *poly, mat__cont_rec_t **con
 }
 
 static int32_t append_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
-    const mat__limits_t box = poly[1].e.lim.limits;
+    const mat__limits_t box = box_of(poly);
     TRY(append_records(poly, cont_p));
     widen((*cont_p)[1].e.lim.limits, box);
     return 0;
@@ -139,33 +139,33 @@ static int32_t give_up_order(mat__cont_rec_t *cont) {
 }
 
 int32_t mat__cont_add_phys_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(poly) && IS_PTR(cont), 19001);
-    CHECK(IS_CONT(cont), 19001);
-    CHECK(IS_CHECKED_POLY(poly), 19001);
+    CHECK(IS_PTR(poly) && IS_PTR(cont));
+    CHECK(IS_CONT(cont));
+    CHECK(IS_CHECKED_POLY(poly));
 
     TRY(give_up_order(cont));
     return append_poly(poly, cont_p);
 }
 
 int32_t mat_cont_append_poly_keep(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(poly) && IS_PTR(cont), 19001);
-    CHECK(IS_CONT(cont), 19001);
-    CHECK(IS_CHECKED_POLY(poly), 19001);
+    CHECK(IS_PTR(poly) && IS_PTR(cont));
+    CHECK(IS_CONT(cont));
+    CHECK(IS_CHECKED_POLY(poly));
 
     return append_poly(poly, cont_p);
 }
 
 int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_CONT(cont) && poly_ind < ((cont)->e.hdr.nrec) && poly_ind > 0, 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_CONT(cont) && poly_ind < ((cont)->e.hdr.nrec) && poly_ind > 0);
     const mat__cont_rec_t *poly = cont + poly_ind;
-    CHECK_AS(has_poly_at(cont, poly_ind), MAT_TEXT(IS_CHECKED_POLY(poly)), 19001);
+    CHECK_AS(has_poly_at(cont, poly_ind), MAT_TEXT(IS_CHECKED_POLY(poly)));
 
     cont->e.hdr.flags.is_inh = 0;  // the index stays: the edits that copy polygons here keep it true
     return append_records(poly, cont_p);
@@ -182,7 +182,7 @@ static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p
         nrec += n;
         return legal = IS_CHECKED_POLY(poly);
     });
-    CHECK(legal, 19001);
+    CHECK(legal);
     if (nrec == (*cont_p)->e.hdr.nrec) return 0;
 
     TRY(give_up_order(*cont_p));
@@ -198,11 +198,11 @@ static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p
 }
 
 int32_t mat__cont_add_phys_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(cont) && IS_PTR(cont_p), 19001);
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_PTR(cont_p));
+    CHECK(IS_CONT_OR_POLY(cont));
 
     if (*cont_p) {
-        CHECK(IS_PTR(*cont_p) && IS_CONT(*cont_p), 19001);
+        CHECK(IS_PTR(*cont_p) && IS_CONT(*cont_p));
         return append_cont(cont, cont_p);
     }
     mat_cont_holder made;
@@ -215,9 +215,9 @@ int32_t mat__cont_add_phys_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **c
 // ---- Adding and subtracting as regions ----
 
 static int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, mat__cop_op_t op) {
-    CHECK(IS_PTR(poly) && IS_PTR(cont_p), 19001);
+    CHECK(IS_PTR(poly) && IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
     if (IS_CONT(cont)) TRY(give_up_order(cont));
     mat__cop_shape_t operands[2] = {};
@@ -242,14 +242,14 @@ int32_t mat__cont_subtract_poly(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p)
 // ---- Limits and index after a change in place ----
 
 int32_t mat_cont_poly_in_list(const mat__cont_rec_t *poly, mat__cont_rec_t **polys, int32_t n, uint8_t *found) {
-    CHECK(IS_PTR(found), 19001);
+    CHECK(IS_PTR(found));
 
     *found = !polys || std::find(polys, polys + std::max(n, 0), poly) != polys + std::max(n, 0);
     return 0;
 }
 
 int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, int32_t n) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
     // Listed polygons first, so that nobody looks for each polygon in the list.
     const std::less<> before;
@@ -261,16 +261,16 @@ int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, i
     mat__limits_t box = MAT_NO_LIMITS;
     each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
         if (!polys) status = mat__poly_recalc_limits(poly);
-        widen(box, poly[1].e.lim.limits);
+        widen(box, box_of(poly));
         return status == 0;
     });
     TRY(status);
-    cont[1].e.lim.limits = box;
+    box_of(cont) = box;
     return 0;
 }
 
 int32_t mat_cont_refill_hole_index(mat__cont_rec_t *cont) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
     if (!IS_IND_INH(cont)) return 0;
     if (cont[2].e.poly.next_isl != -1)

@@ -5,7 +5,7 @@
 #include "contour/cont/cont_internal.h"
 #include "contour/later.h"
 #include "kernel/base/check.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
 #include "mat/dist.h"
@@ -15,7 +15,7 @@
 // ---- Moving ----
 
 int32_t mat__cont_trans_edge(mat__cont_rec_t *edge, const mat__trans_t *trans, uint8_t variant) {
-    CHECK(IS_PTR(edge), 19001);
+    CHECK(IS_PTR(edge));
     if (!IS_PTR(trans)) return 0;
 
     const auto move = variant ? mat__trans_356_local2world_p : mat__trans_local2world_p;
@@ -36,7 +36,7 @@ int32_t mat__cont_trans_edge(mat__cont_rec_t *edge, const mat__trans_t *trans, u
         move(&edge->e.seg.pe, trans);
         return 0;
     default:
-        CHECK(((edge)->flags.type) & 0, 19001);
+        FAIL_CHECK("((edge)->flags.type) & 0");
         return 0;
     }
 }
@@ -54,7 +54,7 @@ static int32_t restore_directions(mat__cont_rec_t *cont) {
 }
 
 int32_t mat__cont_trans2(mat__cont_rec_t *cont, const mat__trans_t *trans, uint8_t variant) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
     if (!IS_PTR(trans)) return 0;
 
     const int32_t nrec = rec_count(cont);
@@ -108,7 +108,7 @@ int32_t compare_records(const mat__cont_rec_t &a, const mat__cont_rec_t &b, int3
                 near(a.e.curve.pc, b.e.curve.pc, tol) && a.e.curve.flags.cw == b.e.curve.flags.cw;
         return 0;
     default:
-        CHECK_AS(false, "type != type", 19001);
+        FAIL_CHECK("type != type");
         return 0;
     }
 }
@@ -116,9 +116,9 @@ int32_t compare_records(const mat__cont_rec_t &a, const mat__cont_rec_t &b, int3
 }  // namespace
 
 int32_t mat__cont_compare(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t tol, uint8_t *equal_p) {
-    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1), 19001);
-    CHECK(IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 19001);
-    CHECK(IS_PTR(equal_p), 19001);
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1));
+    CHECK(IS_PTR(cont2) && IS_CONT_OR_POLY(cont2));
+    CHECK(IS_PTR(equal_p));
 
     *equal_p = 0;
     const int32_t nrec = rec_count(cont1);
@@ -135,7 +135,7 @@ int32_t mat__cont_compare(const mat__cont_rec_t *cont1, const mat__cont_rec_t *c
 
 int32_t mat__cont_compare_tol(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t tol,
                               uint8_t *equal_p) {
-    CHECK(IS_PTR(equal_p), 19001);
+    CHECK(IS_PTR(equal_p));
 
     *equal_p = 0;
     mat__limits_t limits1, limits2;
@@ -154,9 +154,9 @@ int32_t mat__cont_compare_tol(const mat__cont_rec_t *cont1, const mat__cont_rec_
 
 int32_t mat__cont_check_inclusion(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t tol,
                                   uint8_t *equal_p) {
-    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1), 19001);
-    CHECK(IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 19001);
-    CHECK(IS_PTR(equal_p), 19001);
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1));
+    CHECK(IS_PTR(cont2) && IS_CONT_OR_POLY(cont2));
+    CHECK(IS_PTR(equal_p));
 
     *equal_p = 0;
     mat_cont_holder changed;
@@ -178,8 +178,8 @@ int32_t mat__cont_check_inclusion(const mat__cont_rec_t *cont1, const mat__cont_
 // ---- Checking ----
 
 int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, uint8_t *need_to_be_split) {
-    CHECK(IS_PTR(need_to_be_split), 19001);
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_PTR(need_to_be_split));
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
     *need_to_be_split = 0;
     int32_t status = 0;

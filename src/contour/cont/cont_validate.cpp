@@ -1,9 +1,11 @@
 // What is wrong with a contour: a list of marks, each a point or the rectangle of a polygon.
 #define MAT_MODULE "mat/mat_cont"
-#include "contour/poly/poly_internal.h"
 #include "contour/cont/cont_prepared.h"
+#include "contour/poly/poly_internal.h"
 #include "contour/poly/poly_repair.h"
+#include "kernel/base/records.h"
 #include "kernel/int/int.h"
+#include "mat/cont.h"
 
 // ---- Marks ----
 
@@ -123,7 +125,7 @@ int32_t inner_point(const mat__cont_rec_t *poly, mat__point_t *point) {
 }
 
 int32_t is_small(const mat__cont_rec_t *poly, uint32_t size, uint32_t mode, bool *small) {
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const bool narrow = int64_t{box.x_max} - box.x_min <= size;
     const bool low = int64_t{box.y_max} - box.y_min <= size;
     double area = 0;
@@ -146,7 +148,7 @@ int32_t is_small(const mat__cont_rec_t *poly, uint32_t size, uint32_t mode, bool
 
 // An island lies inside the contour when an odd number of polygons hold it, itself among them; a hole when it is even.
 int32_t check_place(const mat__cont_rec_t *poly, int32_t polys, mat_region &region, violations_t &found) {
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const bool is_island = poly->e.poly.flags.is_island;
     if (polys == 1) return is_island ? 0 : found.add(HOLE_OUTSIDE, box);
 
@@ -181,7 +183,7 @@ int32_t check_poly(mat__cont_rec_t *poly, int32_t polys, mat_region &region, con
     TRY(check_place(poly, polys, region, found));
     bool small = false;
     if (limits.size > 0) TRY(is_small(poly, limits.size, limits.size_mode, &small));
-    return small ? found.add(SMALL_POLY, poly[1].e.lim.limits) : 0;
+    return small ? found.add(SMALL_POLY, box_of(poly)) : 0;
 }
 
 int32_t validate(mat__cont_rec_t *cont, const limits_t &limits, violations_t &found) {
@@ -202,24 +204,24 @@ int32_t validate(mat__cont_rec_t *cont, const limits_t &limits, violations_t &fo
 int32_t mat__cont_validate_control(mat__cont_rec_t *cont, uint32_t first_only, uint32_t size_limit, uint32_t size_mode,
                                    int32_t spike_len, int32_t short_len, int32_t, uint32_t *num_violations,
                                    uint32_t **violation_type, mat__shape_t **violation_mark) {
-    CHECK(IS_PTR(cont), 19001);
-    CHECK(IS_PTR(num_violations), 19001);
-    CHECK(IS_PTR(violation_type), 19001);
-    CHECK(IS_PTR(violation_mark), 19001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(num_violations));
+    CHECK(IS_PTR(violation_type));
+    CHECK(IS_PTR(violation_mark));
     *num_violations = 0;
-    CHECK(IS_CONT_OR_POLY(cont), 19001);
+    CHECK(IS_CONT_OR_POLY(cont));
 
     violations_t found;
     const limits_t limits = {first_only != 0, size_limit, size_mode, spike_len, short_len};
-    TRY(mat_at_door(19002, [&] { return validate(cont, limits, found); }));
+    TRY(mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return validate(cont, limits, found); }));
     *violation_type = nullptr;
     *violation_mark = nullptr;
     if (found.count == 0) return 0;
 
     mat_array<uint32_t> v_t(NEW_ARRAY(uint32_t, found.count));
-    CHECK_AS(v_t, "((ullong)(v_t) > 1000)", 19002);
+    CHECK_AS(v_t, "((ullong)(v_t) > 1000)", MAT_CONT_ERR_MEMORY);
     mat_array<mat__shape_t> v_m(NEW_ARRAY(mat__shape_t, found.count));
-    CHECK_AS(v_m, "((ullong)(v_m) > 1000)", 19002);
+    CHECK_AS(v_m, "((ullong)(v_m) > 1000)", MAT_CONT_ERR_MEMORY);
     for (int32_t i = 0; i < found.count; ++i) {
         v_t[i] = found.marks[i].kind;
         v_m[i] = found.marks[i].mark;
@@ -234,17 +236,17 @@ int32_t mat__cont_validate_control(mat__cont_rec_t *cont, uint32_t first_only, u
 
 int32_t mat__cont_points2conv_hull(const mat__point_t *points, int32_t npoints, mat__point_t **ch_points_p,
                                    int32_t *num_ch_points_p) {
-    CHECK(IS_PTR(points), 19001);
-    CHECK(IS_PTR(ch_points_p) && IS_PTR(num_ch_points_p), 19001);
-    CHECK(npoints > 0, 19001);
+    CHECK(IS_PTR(points));
+    CHECK(IS_PTR(ch_points_p) && IS_PTR(num_ch_points_p));
+    CHECK(npoints > 0);
 
     const mat_array<const mat__point_t *> ch_points(NEW_ARRAY(const mat__point_t *, int64_t{npoints} + 1));
-    CHECK_AS(ch_points, "((ullong)(ch_points) > 1000)", 19002);
+    CHECK_AS(ch_points, "((ullong)(ch_points) > 1000)", MAT_CONT_ERR_MEMORY);
     for (int32_t i = 0; i < npoints; ++i)
         ch_points[i] = points + i;
     const int32_t n = mat_cont_conv_hull(ch_points.get(), npoints);
     mat__point_t *hull = NEW_ARRAY(mat__point_t, n);
-    CHECK_AS(IS_PTR(hull), "((ullong)(*ch_points_p) > 1000)", 19002);
+    CHECK_AS(IS_PTR(hull), "((ullong)(*ch_points_p) > 1000)", MAT_CONT_ERR_MEMORY);
     for (int32_t i = 0; i < n; ++i)
         hull[i] = *ch_points[i];
     *ch_points_p = hull;

@@ -8,15 +8,16 @@
 #include "kernel/base/check.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/trans.h"
 
 int32_t mat__poly_create_fn(int32_t n, mat__cont_rec_t **poly_p, const char *file, int32_t line) {
-    CHECK(IS_PTR(poly_p), 20001);
+    CHECK(IS_PTR(poly_p));
 
     const int32_t nalloc = n < 2 ? std::max(n, 0) + 2 : n;
     auto *poly = static_cast<mat__cont_rec_t *>(vez__mem_malloc(nalloc * sizeof(mat__cont_rec_t), 0, file, line));
-    CHECK(IS_PTR(poly), 20002);
+    CHECK_ALLOC(IS_PTR(poly));
 
     poly[0] = {};
     poly[0].flags.type = MAT_CONT_TYPE_POLY;
@@ -27,7 +28,7 @@ int32_t mat__poly_create_fn(int32_t n, mat__cont_rec_t **poly_p, const char *fil
     poly[0].e.poly.flags.is_island = 1;
     poly[1] = {};
     poly[1].flags.type = MAT_CONT_TYPE_LIM;
-    poly[1].e.lim.limits = MAT_NO_LIMITS;
+    box_of(poly) = MAT_NO_LIMITS;
     *poly_p = poly;
     return 0;
 }
@@ -40,25 +41,25 @@ int32_t mat__poly_free(mat__cont_rec_t *poly) {
 // ---- Access ----
 
 int32_t mat__poly_get_limits(const mat__cont_rec_t *poly, mat__limits_t *limits) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 20001);
-    CHECK(IS_PTR(limits), 20001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(limits));
 
-    *limits = poly[1].e.lim.limits;
+    *limits = box_of(poly);
     return 0;
 }
 
 int32_t mat__poly_get_nedges(const mat__cont_rec_t *poly, int32_t *nedge_p) {
-    CHECK(IS_PTR(poly) && IS_PTR(nedge_p), 20001);
-    CHECK(IS_POLY(poly), 20001);
+    CHECK(IS_PTR(poly) && IS_PTR(nedge_p));
+    CHECK(IS_POLY(poly));
 
     *nedge_p = poly->e.poly.nedge;
     return 0;
 }
 
 int32_t mat__poly_get_edge(mat__cont_rec_t *poly, int32_t ne, mat__cont_rec_t **edge_p) {
-    CHECK(IS_PTR(poly) && IS_PTR(edge_p), 20001);
-    CHECK(IS_POLY(poly), 20001);
-    CHECK(((ne) >= 0 && (ne) < (((poly)->e.poly.nedge))), 20001);
+    CHECK(IS_PTR(poly) && IS_PTR(edge_p));
+    CHECK(IS_POLY(poly));
+    CHECK(((ne) >= 0 && (ne) < (((poly)->e.poly.nedge))));
 
     *edge_p = poly + 2 + ne;
     return 0;
@@ -81,7 +82,7 @@ static mat__limits_t upright_arc_limits(const mat__dcurve_t &c) {
 // Its ends come by value: a processor waits when it reads an edge at once whose end was written just before.
 static int32_t edge_limits(mat__cont_rec_t *edge, mat__point_t ps, mat__point_t pe, uint8_t round,
                            mat__limits_t *limits) {
-    CHECK(IS_EDGE(edge), 20001);
+    CHECK(IS_EDGE(edge));
     if (edge->flags.type == MAT_CONT_TYPE_SEG) {
         *limits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
         return 0;
@@ -118,7 +119,7 @@ int32_t mat_poly_end_edge(mat__cont_rec_t *edge, const mat__point_t *end, uint8_
 // Whether two edges that reach the height ytop are two tops, not one that runs from edge to edge.
 static int32_t mat_poly_top_tie(const mat__cont_rec_t *poly, int32_t nedge1, int32_t nedge2, int32_t ytop,
                                 bool *separate) {
-    CHECK(nedge1 > nedge2, 20001);
+    CHECK(nedge1 > nedge2);
     const mat__cont_rec_t *later = poly + 2 + nedge1, *top = poly + 2 + nedge2;
     if (nedge1 - nedge2 == 2 && same_point(later->e.seg.ps, top->e.seg.pe)) {
         *separate = true;
@@ -152,7 +153,7 @@ static int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
         ++next->e.seg.ps.y;
         head.ntop = head.nedge - 1;
         ++head.ytop;
-        ++poly[1].e.lim.limits.y_max;
+        ++box_of(poly).y_max;
     } else if (last->flags.type == MAT_CONT_TYPE_CURVE) {
         mat__curve_t &arc = last->e.curve;
         if (arc.ps.y == arc.pe.y && arc.pc.y == arc.ps.y) arc.pc.y = sat_i32(int64_t{arc.pc.y} - 10);
@@ -164,7 +165,7 @@ static int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
 static int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, uint8_t round, uint8_t tie) {
     auto &head = poly->e.poly;
     mat__cont_rec_t *edge = poly + 1 + head.nedge;
-    CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) != ((edge)->flags.type)", 20001);
+    CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) != ((edge)->flags.type)");
     mat__limits_t box;
     TRY(mat_poly_end_edge(edge, &next->e.seg.ps, round, &box));
 
@@ -172,7 +173,7 @@ static int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, ui
     if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > std::max(candidate, edge->e.seg.pe.y)) {
         candidate = box.y_max;
     }
-    widen(poly[1].e.lim.limits, box);
+    widen(box_of(poly), box);
     if (candidate > head.ytop) {
         head.ntop = head.nedge - 1;
         head.ytop = candidate;
@@ -188,13 +189,13 @@ static int32_t make_room(mat__cont_rec_t **poly_p, mat__cont_rec_t **edges, int3
     const int64_t wanted = int64_t{poly->e.poly.nedge} + n;
     const int32_t nalloc = poly->e.poly.nalloc;
     if (wanted + 2 <= nalloc) return 0;
-    CHECK_AS(wanted + 10 <= INT32_MAX, "((ullong)(poly) > 1000)", 20002);
+    CHECK_AS(wanted + 10 <= INT32_MAX, "((ullong)(poly) > 1000)", MAT_POLY_ERR_MEMORY);
 
     const bool inside = *edges >= poly && *edges < poly + nalloc;
     const ptrdiff_t place = inside ? *edges - poly : 0;
     poly = static_cast<mat__cont_rec_t *>(
         vez__mem_realloc(poly, (wanted + 10) * sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__));
-    CHECK(IS_PTR(poly), 20002);
+    CHECK_ALLOC(IS_PTR(poly));
     poly->e.poly.nalloc = static_cast<int32_t>(wanted + 10);
     *poly_p = poly;
     if (inside) *edges = poly + place;
@@ -210,7 +211,7 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
 
     // Kept aside until every edge is in: after a failure the polygon's top is still one of its own edges.
     int32_t ntop = poly->e.poly.ntop, ytop = poly->e.poly.ytop;
-    mat__limits_t limits = poly[1].e.lim.limits;
+    mat__limits_t limits = box_of(poly);
     for (int32_t i = 0; i < n; ++i) {
         mat__cont_rec_t *edge = edges + i;
         if (edge->e.seg.ps.y > ytop) {
@@ -219,7 +220,7 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
         }
         if (i == n - 1) break;
 
-        CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) & 0", 20001);
+        CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) & 0");
         mat__limits_t box;
         TRY(mat_poly_end_edge(edge, &edge[1].e.seg.ps, round, &box));
         if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > ytop) {
@@ -233,7 +234,7 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
     poly->e.poly.nedge = nedge + n;
     poly->e.poly.ntop = ntop;
     poly->e.poly.ytop = ytop;
-    poly[1].e.lim.limits = limits;
+    box_of(poly) = limits;
     return 0;
 }
 
@@ -241,7 +242,7 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
 static int32_t append_split(mat__cont_rec_t **poly_p, const mat__cont_rec_t *edges, uint8_t round, uint8_t tie,
                             int32_t n, int64_t total) {
     mat__cont_rec_t *l_edges = total <= INT32_MAX ? NEW_ARRAY(mat__cont_rec_t, total) : nullptr;
-    CHECK_AS(l_edges, "(l_edges) != ((void *)0)", 20002);
+    CHECK_AS(l_edges, "(l_edges) != ((void *)0)", MAT_POLY_ERR_MEMORY);
 
     int32_t status = 0;
     mat__cont_rec_t *to = l_edges;
@@ -258,12 +259,12 @@ static int32_t append_split(mat__cont_rec_t **poly_p, const mat__cont_rec_t *edg
 
 int32_t mat__poly_add_edges_round(mat__cont_rec_t **poly_p, mat__cont_rec_t *edges, uint8_t round, uint8_t tie,
                                   int32_t num_edges) {
-    CHECK(IS_PTR(poly_p), 20001);
-    CHECK(num_edges > 0, 20001);
+    CHECK(IS_PTR(poly_p));
+    CHECK(num_edges > 0);
     const mat__cont_rec_t *poly = *poly_p;
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_POLY(poly), 20001);
-    CHECK(IS_PTR(edges), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
+    CHECK(IS_PTR(edges));
 
     // The last edge has no end yet, so it is never split: a full circle is one edge.
     int64_t total = num_edges;
@@ -289,15 +290,15 @@ int32_t mat_poly_add_edge_tie(mat__cont_rec_t **poly_p, mat__cont_rec_t *edge) {
 // ---- Lists ----
 
 int32_t mat_poly_list_add(mat__poly_list_t *poly_list, mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly_list), 20001);
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_CONT_OR_POLY(poly), 20001);
-    if (poly_list->num != 0) CHECK(poly_list->magic == 260306, 20001);
+    CHECK(IS_PTR(poly_list));
+    CHECK(IS_PTR(poly));
+    CHECK(IS_CONT_OR_POLY(poly));
+    if (poly_list->num != 0) CHECK(poly_list->magic == 260306);
 
     if (poly_list->num >= poly_list->num_alloc) {
         const int32_t room = grown(poly_list->num, poly_list->num_alloc, 100);
         mat__cont_rec_t **polys = RESIZE_ARRAY(poly_list->polys, room);
-        CHECK_AS(polys, "((ullong)(_new_buf) > 1000)", 20002);
+        CHECK_AS(polys, "((ullong)(_new_buf) > 1000)", MAT_POLY_ERR_MEMORY);
         poly_list->polys = polys;
         poly_list->num_alloc = room;
     }
@@ -307,10 +308,10 @@ int32_t mat_poly_list_add(mat__poly_list_t *poly_list, mat__cont_rec_t *poly) {
 }
 
 int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *poly_list) {
-    CHECK(IS_PTR(poly_list), 20001);
-    CHECK(poly_list->num == 0 || IS_PTR(poly_list->polys), 20001);
-    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306, 20001);
-    CHECK(start >= 0 && start <= poly_list->num, 20001);
+    CHECK(IS_PTR(poly_list));
+    CHECK(poly_list->num == 0 || IS_PTR(poly_list->polys));
+    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306);
+    CHECK(start >= 0 && start <= poly_list->num);
 
     // The entry may be a contour: with it goes its hole index.
     while (poly_list->num > start)
@@ -319,8 +320,8 @@ int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *poly_list) {
 }
 
 int32_t mat__poly_list_free(mat__poly_list_t *poly_list, uint8_t free_polys) {
-    CHECK(IS_PTR(poly_list), 20001);
-    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306, 20001);
+    CHECK(IS_PTR(poly_list));
+    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306);
 
     if (free_polys) TRY(mat_poly_list_truncate(0, poly_list));
     FREE_ARRAY(poly_list->polys);

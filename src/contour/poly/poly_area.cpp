@@ -7,6 +7,7 @@
 
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 #include "mat/query.h"
 #include "mat/trans.h"
 
@@ -67,10 +68,10 @@ int32_t mat_poly_circle_quarters(const mat__cont_rec_t *edge, mat__cont_rec_t *c
 }
 
 int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_rec_t *curves, int32_t *n_curve_p) {
-    CHECK(IS_PTR(edge_in), 20001);
-    CHECK(IS_PTR(curves), 20001);
-    CHECK(IS_PTR(n_curve_p), 20001);
-    CHECK(((edge_in)->flags.type) == 4, 20001);
+    CHECK(IS_PTR(edge_in));
+    CHECK(IS_PTR(curves));
+    CHECK(IS_PTR(n_curve_p));
+    CHECK(((edge_in)->flags.type) == 4);
 
     curves[0] = *edge_in;
     *n_curve_p = 0;
@@ -89,7 +90,7 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
 
     if (ang < 0) ang += 2 * MAT_PI;
     if (!(ang >= 0.0)) mat_poly_log_edge(edge_in);
-    CHECK(ang >= 0.0, 20001);
+    CHECK(ang >= 0.0);
 
     // Cut at each axis direction that lies ahead, until the end.
     const bool ccw = sweep > 0;
@@ -101,7 +102,7 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
         double piece = cut - ang;
         if (ccw ? piece <= 1e-6 : piece >= -1e-6) continue;
         if (n_seg >= 5) mat_poly_log_edge(edge_in);
-        CHECK_AS(n_seg < 5, ccw ? "n_seg<5" : "n_seg < 5", 20001);
+        CHECK_AS(n_seg < 5, ccw ? "n_seg<5" : "n_seg < 5");
         curves[n_seg] = *edge_in;
         TRY(mat__trans_curve_representation(1, &curves[n_seg].e.curve, &w, &ang, &piece));
         ang = cut;
@@ -122,7 +123,7 @@ int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
         *term = seg_term(edge->e.seg.ps, edge->e.seg.pe);
         return 0;
     }
-    CHECK_AS(edge->flags.type == MAT_CONT_TYPE_CURVE, "((edge)->flags.type) == -1", 20001);
+    CHECK_AS(edge->flags.type == MAT_CONT_TYPE_CURVE, "((edge)->flags.type) == -1");
 
     mat__cont_rec_t pieces[5];
     int32_t n_curve = 0;
@@ -137,7 +138,7 @@ int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
         const double turn = std::fabs(sweep);
         const double cap_area = (turn - std::sin(turn)) * (w * w) / 8;
         if (cap_area < 0.0) mat_poly_log_edge(edge);
-        CHECK(cap_area >= 0.0, 20001);
+        CHECK(cap_area >= 0.0);
         const double chord = seg_term(piece.ps, piece.pe);
         sum += lies_right(piece.ps, piece.pe, piece.pc) ? chord + cap_area : chord - cap_area;
     }
@@ -169,15 +170,15 @@ int32_t mat_poly_signed_area(const mat__cont_rec_t *poly, uint8_t exact, double 
 }
 
 int32_t mat__poly_calc_area(const mat__cont_rec_t *poly, double *area_p) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(area_p), 20001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(area_p));
 
     TRY(mat_poly_signed_area(poly, 1, area_p));
     return 0;
 }
 
 int32_t mat__poly_calc_circumference(const mat__cont_rec_t *poly, double *circumference_p) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 20001);
-    CHECK(IS_PTR(circumference_p), 20001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(circumference_p));
 
     double sum = 0.0;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {

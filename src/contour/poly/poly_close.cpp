@@ -14,7 +14,7 @@
 static int32_t chain_last_to_first(mat__cont_rec_t *poly, uint8_t round) {
     auto &head = poly->e.poly;
     mat__cont_rec_t *edge = poly + 1 + head.nedge;
-    CHECK(IS_EDGE(edge), 20001);
+    CHECK(IS_EDGE(edge));
     mat__limits_t box;
     TRY(mat_poly_end_edge(edge, &poly[2].e.seg.ps, round, &box));
 
@@ -23,15 +23,15 @@ static int32_t chain_last_to_first(mat__cont_rec_t *poly, uint8_t round) {
         head.ntop = head.nedge - 1;
         head.ytop = box.y_max;
     }
-    widen(poly[1].e.lim.limits, box);
+    widen(box_of(poly), box);
     return 0;
 }
 
 int32_t mat_poly_close_limits(mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_POLY(poly), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
     const int32_t nedge = poly->e.poly.nedge;
-    CHECK(nedge > 0, 20001);
+    CHECK(nedge > 0);
 
     return chain_last_to_first(poly, 1);
 }
@@ -48,10 +48,10 @@ static bool mat_poly_orient_by_curves(const mat__cont_rec_t *poly) {
 }
 
 int32_t mat__poly_close_round(mat__cont_rec_t *poly, uint8_t round) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_POLY(poly), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
     const int32_t nedge = poly->e.poly.nedge;
-    CHECK(nedge > 0, 20001);
+    CHECK(nedge > 0);
 
     TRY(chain_last_to_first(poly, round));
     const bool is_island = nedge == 1 ? mat_poly_orient_by_curves(poly) : mat_poly_orient_by_area(poly);
@@ -73,7 +73,7 @@ void mat__poly_reverse_edge(mat__cont_rec_t *edge) {
 }
 
 int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly), 20001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly));
 
     auto &head = poly->e.poly;
     for (mat__cont_rec_t &edge : edges_of(poly))
@@ -88,7 +88,7 @@ int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
 
 int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
     // clang-format off
-    CHECK(IS_PTR(poly)&&IS_POLY(poly), 19001);
+    CHECK(IS_PTR(poly)&&IS_POLY(poly), MAT_CONT_ERR_ARGUMENT);
     // clang-format on
 
     // Below every coordinate but the lowest two, which then belong to the first edge.
@@ -116,7 +116,7 @@ int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
     }
     poly->e.poly.ntop = ntop;
     poly->e.poly.ytop = ytop;
-    poly[1].e.lim.limits = limits;
+    box_of(poly) = limits;
     return 0;
 }
 
@@ -140,8 +140,8 @@ static bool nearly_meet(const mat__point_t &a, const mat__point_t &b) {
 // The edge kept last is dropped when it is a segment that hardly leaves its start: the edge behind it starts there
 // instead. Edge 0 comes again at the end, behind the last one.
 int32_t mat__poly_filter_zero_length(mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_POLY(poly), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
     const int32_t nedge = poly->e.poly.nedge;
     if (nedge < 2) return 0;
 

@@ -5,14 +5,15 @@
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 
 namespace {
 
 int32_t fill_points(const mat__cont_rec_t *poly, uint8_t relative, const mat__trans_t *trans,
                     const mat__limits_t *limits, double ratio, mat__point_t **points, int32_t *num, int32_t *alloc) {
-    CHECK(IS_PTR(poly) && IS_PTR(points) && IS_PTR(num) && IS_PTR(alloc), 20001);
-    CHECK(IS_POLY(poly), 20001);
-    CHECK(ratio > 0, 20001);
+    CHECK(IS_PTR(poly) && IS_PTR(points) && IS_PTR(num) && IS_PTR(alloc));
+    CHECK(IS_POLY(poly));
+    CHECK(ratio > 0);
 
     const double dev = 0.5 / ratio;
     *num = 0;
@@ -20,7 +21,7 @@ int32_t fill_points(const mat__cont_rec_t *poly, uint8_t relative, const mat__tr
         if (edge.flags.type == MAT_CONT_TYPE_SEG) {
             TRY(mat_poly_gui_add_point(relative, trans, dev, points, num, alloc, &edge.e.seg.ps));
         } else {
-            CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "0", 20001);
+            CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "0");
             TRY(mat_poly_gui_add_arc(relative, trans, limits, dev, points, num, alloc, &edge));
         }
     }
@@ -49,7 +50,7 @@ int32_t mat__poly_gui_arraylim(const mat__cont_rec_t *poly, uint8_t relative, co
 }
 
 static int32_t to_simple(const mat__cont_rec_t *poly, double ratio, mat__simple_t *simple_p) {
-    CHECK(IS_PTR(simple_p), 20001);
+    CHECK(IS_PTR(simple_p));
 
     *simple_p = {};
     int32_t alloc = 0;
@@ -71,9 +72,9 @@ int32_t mat__poly_cont2simple_tol(const mat__cont_rec_t *poly, mat__simple_t *si
 }
 
 int32_t mat__poly_break_curves(const mat__cont_rec_t *poly, double ratio, mat__cont_rec_t **seg_poly_p) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_POLY(poly), 20001);
-    CHECK(IS_PTR(seg_poly_p), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
+    CHECK(IS_PTR(seg_poly_p));
 
     *seg_poly_p = nullptr;
     if (is_straight(poly)) return mat__cont_dup_fn(poly, seg_poly_p, MAT_MODULE, __LINE__);
@@ -84,8 +85,8 @@ int32_t mat__poly_break_curves(const mat__cont_rec_t *poly, double ratio, mat__c
     for (int32_t i = 0; edges && i < num_p; ++i)
         edges[i] = seg_rec(simple.p[i], simple.p[i]);
     FREE_ARRAY(simple.p);
-    CHECK(num_p > 0, 20002);
-    CHECK_AS(edges, "(edges) != ((void *)0)", 20002);
+    CHECK_ALLOC(num_p > 0);
+    CHECK_AS(edges, "(edges) != ((void *)0)", MAT_POLY_ERR_MEMORY);
     const int32_t status = mat_poly_from_edges(edges, num_p, seg_poly_p);
     FREE_ARRAY(edges);
     TRY(status);

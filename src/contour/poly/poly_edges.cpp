@@ -22,8 +22,8 @@ static bool folds_back(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
 }
 
 int32_t mat_poly_merge_foldbacks(mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_POLY(poly), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
     const int32_t nedge = poly->e.poly.nedge;
     if (nedge < 2) return 0;
 
@@ -57,7 +57,7 @@ static bool scale_point(const mat__point_t &p, double sx, double sy, const mat__
 }
 
 int32_t mat_poly_set_arc_radius(mat__dcurve_t *dcurve, double old_r, double new_r) {
-    CHECK(IS_PTR(dcurve) && old_r > 0 && new_r > 0, 20001);
+    CHECK(IS_PTR(dcurve) && old_r > 0 && new_r > 0);
 
     const mat__dpoint_t m = {(dcurve->ps.x + dcurve->pe.x) / 2, (dcurve->ps.y + dcurve->pe.y) / 2};
     const double half_chord = point_dist(m, dcurve->ps);
@@ -83,14 +83,14 @@ static int32_t widen_scaled_arc(const mat__curve_t &from, double sx, double sy, 
 
 static int32_t scale_edge(const mat__cont_rec_t *edge, double sx, double sy, const mat__point_t &about, bool mirror,
                           mat__cont_rec_t *out) {
-    CHECK(IS_EDGE(edge), 20001);
+    CHECK(IS_EDGE(edge));
     const bool is_curve = edge->flags.type == MAT_CONT_TYPE_CURVE;
     const mat__curve_t &from = edge->e.curve;
     mat__cont_rec_t scaled = *edge;
     mat__curve_t &to = scaled.e.curve;
     CHECK_AS(scale_point(from.ps, sx, sy, about, &to.ps) && scale_point(from.pe, sx, sy, about, &to.pe) &&
                  (!is_curve || scale_point(from.pc, sx, sy, about, &to.pc)),
-             "(((_xx)>0 ? (_xx) : -(_xx)) < 0x7fffffff) && (((_yy)>0 ? (_yy) : -(_yy)) < 0x7fffffff)", 20001);
+             "(((_xx)>0 ? (_xx) : -(_xx)) < 0x7fffffff) && (((_yy)>0 ? (_yy) : -(_yy)) < 0x7fffffff)");
 
     if (is_curve) {
         to.flags.cw ^= mirror;

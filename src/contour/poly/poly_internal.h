@@ -17,6 +17,9 @@ int32_t mat_poly_edge_limits(mat__cont_rec_t *edge, uint8_t round, mat__limits_t
 // The same after the edge got its end.
 int32_t mat_poly_end_edge(mat__cont_rec_t *edge, const mat__point_t *end, uint8_t round, mat__limits_t *limits);
 
+// A quick test without angles: true only for an arc that surely sweeps less than half a turn.
+bool mat_poly_is_plainly_narrow(const mat__curve_t &arc);
+
 // Whether an arc sweeps more than half a turn, and its two halves (e2 may be null: only the count is wanted).
 bool mat_poly_is_wide_arc(const mat__curve_t &arc);
 int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e1, mat__cont_rec_t *e2, int32_t *ne);

@@ -3,8 +3,9 @@
 #include "contour/poly/poly_internal.h"
 
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
 #include "kernel/base/records.h"
+#include "kernel/query/query_inside.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/trans.h"
 #include "mat/vec.h"
@@ -32,12 +33,12 @@ static bool is_full_circle(const mat__cont_rec_t &edge) {
 //        \ /         straight polygon has pi there, one that turns the wrong way a negative angle.
 //
 int32_t mat__poly_get_internal_angle(mat__cont_rec_t *poly, int32_t cur_edge_num, double tol, double *angle_p) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_CHECKED_POLY(poly), 20001);
-    CHECK(IS_PTR(angle_p), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(angle_p));
     const int32_t nedges = poly->e.poly.nedge;
-    CHECK(cur_edge_num < nedges, 20001);
-    CHECK(cur_edge_num >= 0, 20001);
+    CHECK(cur_edge_num < nedges);
+    CHECK(cur_edge_num >= 0);
 
     *angle_p = 0;
     const mat__cont_rec_t *edge = mat_poly_next_solid_edge(poly, nedges, cur_edge_num, 1);
@@ -64,9 +65,9 @@ int32_t mat__poly_get_internal_angle(mat__cont_rec_t *poly, int32_t cur_edge_num
 }
 
 int32_t mat__poly_is_convex_tol(mat__cont_rec_t *poly, double tol, uint8_t *is_convex) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_CHECKED_POLY(poly), 20001);
-    CHECK(IS_PTR(is_convex), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(is_convex));
 
     *is_convex = 1;
     for (int32_t i = 0; i < poly->e.poly.nedge; ++i) {
@@ -96,16 +97,16 @@ int32_t mat__poly_is_convex(mat__cont_rec_t *poly, uint8_t *is_convex) {
 // ---- Thin polygons ----
 
 int32_t mat_poly_shape_inside(const mat__shape_t *shape, mat__cont_rec_t *poly, uint8_t *ok_p) {
-    CHECK(IS_PTR(shape), 20001);
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_PTR(ok_p), 20001);
-    CHECK_AS(poly->e.poly.nedge >= -1, "nedge > 0", 20001);
+    CHECK(IS_PTR(shape));
+    CHECK(IS_PTR(poly));
+    CHECK(IS_PTR(ok_p));
+    CHECK_AS(poly->e.poly.nedge >= -1, "nedge > 0");
 
     *ok_p = poly->e.poly.nedge <= 0;
     if (*ok_p) return 0;
     for (const mat__cont_rec_t &rec : edges_of(poly)) {
         const mat__cont_rec_t *edge = &rec;
-        CHECK(IS_EDGE(edge), 20001);
+        CHECK(IS_EDGE(edge));
         mat__shape_t edge_shape;
         mat__dist_t found = {};
         TRY(mat__cont_edge2shape(edge, &edge_shape, nullptr));
@@ -117,11 +118,11 @@ int32_t mat_poly_shape_inside(const mat__shape_t *shape, mat__cont_rec_t *poly, 
 }
 
 int32_t mat__poly_invisible(mat__cont_rec_t *poly, int32_t tol, uint8_t *ok_p) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_PTR(ok_p), 20001);
-    CHECK(tol > 0, 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_PTR(ok_p));
+    CHECK(tol > 0);
 
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     mat__shape_t diagonal = {};
     diagonal.type = MAT_SHAPE_LINE;
     diagonal.s.line = {{{box.x_min, box.y_min}, {box.x_max, box.y_max}}, {MAT_CAP_ROUND, static_cast<uint32_t>(tol)}};

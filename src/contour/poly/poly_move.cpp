@@ -4,9 +4,10 @@
 
 #include "contour/later.h"
 #include "contour/poly/poly_internal.h"
-#include "kernel/trans/trans_arc.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "kernel/trans/trans_arc.h"
+#include "mat/cont.h"
 #include "mat/trans.h"
 
 // clang-format off
@@ -33,13 +34,13 @@ int32_t scale_edges(mat__cont_rec_t *poly, double scale_x, double scale_y, int32
 // ---- Offsets ----
 
 int32_t mat__poly_enlarge(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist > 0, 20001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist > 0);
 
     return mat_vec_resize_engine(poly, dist, 1, out_poly_p);
 }
 
 int32_t mat__poly_shrink(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist < 0, 20001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist < 0);
 
     return mat_vec_resize_engine(poly, dist, 1, out_poly_p);
 }
@@ -49,7 +50,7 @@ int32_t mat_poly_shrink_10(mat__cont_rec_t *poly, mat__cont_rec_t **out_poly_p) 
 }
 
 int32_t mat_poly_shrink_nosimp(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p) {
-    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist < 0, 20001);
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly) && IS_PTR(out_poly_p) && dist < 0);
 
     return mat_vec_resize_nosimp_engine(poly, dist, 1, out_poly_p);
 }
@@ -57,14 +58,14 @@ int32_t mat_poly_shrink_nosimp(mat__cont_rec_t *poly, int32_t dist, mat__cont_re
 // ---- Rotation, clockwise ----
 
 int32_t mat_poly_rotate_sincos(mat__cont_rec_t *poly, const mat__point_t *pc, double sin_fi, double cos_fi) {
-    CHECK(IS_PTR(poly) && IS_PTR(pc), 20001);
-    CHECK(IS_CHECKED_POLY(poly), 20001);
+    CHECK(IS_PTR(poly) && IS_PTR(pc));
+    CHECK(IS_CHECKED_POLY(poly));
     // clang-format off
-    CHECK(fabs(sin_fi*sin_fi+cos_fi*cos_fi-1) < 0.000001, 20001);
+    CHECK(fabs(sin_fi*sin_fi+cos_fi*cos_fi-1) < 0.000001);
     // clang-format on
 
     for (mat__cont_rec_t &edge : edges_of(poly)) {
-        CHECK_AS(is_edge_rec(edge), "type != type", 20001);
+        CHECK_AS(is_edge_rec(edge), "type != type");
         if (edge.flags.type == MAT_CONT_TYPE_SEG) {
             TRY(mat__trans_rotate_seg(&edge.e.seg, pc, sin_fi, cos_fi, &edge.e.seg));
         } else {
@@ -72,7 +73,7 @@ int32_t mat_poly_rotate_sincos(mat__cont_rec_t *poly, const mat__point_t *pc, do
         }
     }
     TRY(mat__poly_recalc_limits(poly));
-    const mat__limits_t limits = poly[1].e.lim.limits;  // of the arcs as they were turned
+    const mat__limits_t limits = box_of(poly);  // of the arcs as they were turned
     // Each edge starts where the one before it ends.
     const mat__cont_rec_t *previous = poly + 1 + poly->e.poly.nedge;
     for (mat__cont_rec_t &edge : edges_of(poly)) {
@@ -81,7 +82,7 @@ int32_t mat_poly_rotate_sincos(mat__cont_rec_t *poly, const mat__point_t *pc, do
         previous = &edge;
     }
     TRY(mat__poly_recalc_limits(poly));
-    poly[1].e.lim.limits = limits;
+    box_of(poly) = limits;
     return 0;
 }
 
@@ -91,7 +92,7 @@ int32_t mat__poly_rotate_fi(mat__cont_rec_t *poly, const mat__point_t *pc, doubl
 
 int32_t mat_poly_rotate_dir(mat__cont_rec_t *poly, const mat__point_t *pc, const mat__seg_t *seg) {
     const double len = point_dist(seg->ps, seg->pe);
-    CHECK(len > 0.000001, 20001);
+    CHECK(len > 0.000001);
 
     return mat_poly_rotate_sincos(poly, pc, (double(seg->pe.y) - seg->ps.y) / len,
                                   (double(seg->pe.x) - seg->ps.x) / len);
@@ -100,10 +101,10 @@ int32_t mat_poly_rotate_dir(mat__cont_rec_t *poly, const mat__point_t *pc, const
 // ---- Scaling about (x, y) ----
 
 int32_t mat_poly_scale(mat__cont_rec_t *poly, double scale_x, double scale_y, int32_t x, int32_t y) {
-    CHECK(IS_POLY_TO_SCALE(poly), 20001);
-    CHECK(scale_x > 0 && scale_y > 0, 20001);
+    CHECK(IS_POLY_TO_SCALE(poly));
+    CHECK(scale_x > 0 && scale_y > 0);
 
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const double w = double(box.x_max) - box.x_min, h = double(box.y_max) - box.y_min;
     const double growth = std::max(std::fabs(scale_x - 1) * w, std::fabs(scale_y - 1) * h);
     if (growth >= SMALL_GROWTH) return scale_edges(poly, scale_x, scale_y, x, y, mat_poly_scale_edge);
@@ -115,7 +116,7 @@ int32_t mat_poly_scale(mat__cont_rec_t *poly, double scale_x, double scale_y, in
 }
 
 int32_t mat__poly_scale_surface(mat__cont_rec_t *poly, double scale_x, double scale_y, int32_t x, int32_t y) {
-    CHECK(IS_POLY_TO_SCALE(poly), 20001);
+    CHECK(IS_POLY_TO_SCALE(poly));
 
     TRY(scale_edges(poly, scale_x, scale_y, x, y, mat_poly_scale_edge_mirror));
     return poly->e.poly.flags.is_island ? 0 : mat__poly_change_dir(poly);
@@ -124,23 +125,23 @@ int32_t mat__poly_scale_surface(mat__cont_rec_t *poly, double scale_x, double sc
 // ---- Relation ----
 
 int32_t mat_poly_relation(mat__cont_rec_t *poly1, mat__cont_rec_t *poly2, int32_t *relation) {
-    CHECK(IS_CHECKED_POLY(poly1), 20001);
-    CHECK(IS_CHECKED_POLY(poly2), 20001);
+    CHECK(IS_CHECKED_POLY(poly1));
+    CHECK(IS_CHECKED_POLY(poly2));
 
     *relation = 4;
-    if (!boxes_meet(poly1[1].e.lim.limits, poly2[1].e.lim.limits)) return 0;
+    if (!boxes_meet(box_of(poly1), box_of(poly2))) return 0;
     const bool first_has_more = poly1->e.poly.nedge >= poly2->e.poly.nedge;
     mat__cont_rec_t *a = first_has_more ? poly1 : poly2;
     mat__cont_rec_t *b = first_has_more ? poly2 : poly1;
     int32_t bv;
     TRY(mat_cop_edge_position(a + 2, b, &bv));
-    CHECK(bv == 0 || bv == 1, 20001);
+    CHECK(bv == 0 || bv == 1);
     if (bv == 0) {
         *relation = b == poly2 ? 1 : 2;
         return 0;
     }
     TRY(mat_cop_edge_position(b + 2, a, &bv));
-    CHECK(bv == 0 || bv == 1, 20001);
+    CHECK(bv == 0 || bv == 1);
     if (bv == 0) *relation = a == poly2 ? 1 : 2;
     return 0;
 }

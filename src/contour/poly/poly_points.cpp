@@ -19,7 +19,7 @@ int32_t mat_poly_gui_add_point(uint8_t relative, const mat__trans_t *trans, doub
             *points = nullptr;
             *num = *alloc = 0;
         }
-        CHECK_AS(grown_points, "((ullong)(points) > 1000)", 20001);
+        CHECK_AS(grown_points, "((ullong)(points) > 1000)");
         *points = grown_points;
         *alloc = room;
     }

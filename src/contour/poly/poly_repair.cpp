@@ -7,9 +7,10 @@
 
 #include "contour/poly/poly_internal.h"
 #include "contour/poly/poly_strips.h"
-#include "kernel/dist/dist.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/dist/dist.h"
+#include "mat/cont.h"
 #include "mat/query.h"
 #include "mat/trans.h"
 #include "mat/vec.h"
@@ -100,8 +101,8 @@ int32_t mat_poly_arc_to_chords(const mat__curve_t &arc, int32_t tol, mat_vector<
     mat__curve_t half = arc;
     double w, ang, sweep;
     TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
-    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001, 20001);
-    if (std::fabs(sweep) >= MAT_PI) TRY(20001);
+    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
+    if (std::fabs(sweep) >= MAT_PI) TRY(MAT_POLY_ERR_ARGUMENT);
 
     const mat__dpoint_t pc = to_dpoint(arc.pc);
     const mat__dseg_t chord = {to_dpoint(arc.ps), to_dpoint(arc.pe)};
@@ -114,7 +115,8 @@ int32_t mat_poly_arc_to_chords(const mat__curve_t &arc, int32_t tol, mat_vector<
         edges.push_back(seg_rec(arc.ps, arc.pe));
         return 0;
     }
-    if (is_at_end_of_range(half.pe)) TRY(20001);  // the arc runs beyond 32 bits: its halves would never get shorter
+    if (is_at_end_of_range(half.pe))
+        TRY(MAT_POLY_ERR_ARGUMENT);  // the arc runs beyond 32 bits: its halves would never get shorter
     TRY(mat_poly_arc_to_chords(half, tol, edges));
     ang += sweep;
     TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
@@ -123,14 +125,14 @@ int32_t mat_poly_arc_to_chords(const mat__curve_t &arc, int32_t tol, mat_vector<
 
 int32_t mat_poly_rebuild_far_arcs(mat__cont_rec_t **poly_p, int32_t tol) {
     const int32_t nedges = (*poly_p)->e.poly.nedge;
-    CHECK(nedges > 0, 20002);
+    CHECK_ALLOC(nedges > 0);
 
     mat_vector<mat__cont_rec_t> edges;
     edges.reserve(nedges);
     mat__point_t at = (*poly_p)[2].e.seg.ps;
     for (const mat__cont_rec_t &edge : edges_of(*poly_p)) {
-        CHECK_AS(is_edge_rec(edge), "0", 20001);
-        if (!is_in_range(at) || !is_in_range(edge.e.seg.pe)) return 20001;
+        CHECK_AS(is_edge_rec(edge), "0");
+        if (!is_in_range(at) || !is_in_range(edge.e.seg.pe)) return MAT_POLY_ERR_ARGUMENT;
         if (edge.flags.type == MAT_CONT_TYPE_CURVE && !is_in_range(edge.e.curve.pc)) {
             TRY(mat_poly_arc_to_chords(edge.e.curve, tol, edges));
         } else {
@@ -148,7 +150,7 @@ int32_t mat_poly_rebuild_far_arcs(mat__cont_rec_t **poly_p, int32_t tol) {
 }
 
 int32_t mat_poly_round_point(mat__point_t *pt, double tol) {
-    CHECK(tol >= 1, 20001);
+    CHECK(tol >= 1);
 
     *pt = {round_i32(round_i32(pt->x / tol) * tol), round_i32(round_i32(pt->y / tol) * tol)};
     return 0;
@@ -158,7 +160,7 @@ int32_t mat_poly_round_point(mat__point_t *pt, double tol) {
 
 int32_t mat_poly_validate_spikes(mat__cont_rec_t *poly_in, uint32_t first_only, int32_t maxlen, int32_t tol,
                                  mat__cont_violation_list_t *violations) {
-    CHECK(IS_PTR(poly_in) && IS_CHECKED_POLY(poly_in), 20001);
+    CHECK(IS_PTR(poly_in) && IS_CHECKED_POLY(poly_in));
 
     if (poly_in->e.poly.nedge < 4) return 0;
     for (int32_t i = 0; i < poly_in->e.poly.nedge; ++i) {
@@ -175,7 +177,7 @@ int32_t mat_poly_validate_spikes(mat__cont_rec_t *poly_in, uint32_t first_only, 
 
 int32_t mat_poly_validate_short_edges(mat__cont_rec_t *poly_in, uint32_t first_only, int32_t min_len,
                                       mat__cont_violation_list_t *violations) {
-    CHECK(IS_PTR(poly_in) && IS_CHECKED_POLY(poly_in), 20001);
+    CHECK(IS_PTR(poly_in) && IS_CHECKED_POLY(poly_in));
 
     for (const mat__cont_rec_t &edge : edges_of(poly_in)) {
         if (!is_edge_rec(edge)) continue;
@@ -195,7 +197,7 @@ int32_t mat_poly_check_coord_range(mat__cont_rec_t *poly, uint8_t *valid_segs, u
     if (poly->e.poly.nedge <= 0) return 0;
     mat__point_t at = poly[2].e.seg.ps;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        CHECK_AS(is_edge_rec(edge), "0", 20001);
+        CHECK_AS(is_edge_rec(edge), "0");
         const bool ends_in_range = is_in_range(at) && is_in_range(edge.e.seg.pe);
         const bool is_arc = edge.flags.type == MAT_CONT_TYPE_CURVE;
         if (!ends_in_range || (is_arc && !is_in_range(edge.e.curve.pc))) {
@@ -208,24 +210,24 @@ int32_t mat_poly_check_coord_range(mat__cont_rec_t *poly, uint8_t *valid_segs, u
 }
 
 int32_t mat__poly_fix_poly_with_illegal_segments(mat__cont_rec_t **poly_p, int32_t tol, uint8_t *is_fixed_p) {
-    CHECK(IS_PTR(poly_p), 20001);
-    CHECK(IS_PTR(*poly_p), 20001);
-    CHECK(IS_PTR(is_fixed_p), 20001);
-    CHECK(IS_POLY(*poly_p), 20001);
+    CHECK(IS_PTR(poly_p));
+    CHECK(IS_PTR(*poly_p));
+    CHECK(IS_PTR(is_fixed_p));
+    CHECK(IS_POLY(*poly_p));
 
     *is_fixed_p = 0;
     uint8_t valid_segs, valid_curves;
     TRY(mat_poly_check_coord_range(*poly_p, &valid_segs, &valid_curves));
-    if (!valid_segs) TRY(20001);
+    if (!valid_segs) TRY(MAT_POLY_ERR_ARGUMENT);
     if (valid_curves) return 0;
-    TRY(mat_at_door(20002, [&] { return mat_poly_rebuild_far_arcs(poly_p, tol); }));
+    TRY(mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return mat_poly_rebuild_far_arcs(poly_p, tol); }));
     *is_fixed_p = 1;
     return 0;
 }
 
 int32_t mat__poly_round_coord(mat__cont_rec_t *poly, double tol) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_POLY(poly), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
 
     for (mat__cont_rec_t &edge : edges_of(poly)) {
         if (!is_edge_rec(edge)) continue;

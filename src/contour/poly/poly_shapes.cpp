@@ -5,9 +5,9 @@
 #include <bit>
 
 #include "kernel/base/check.h"
-#include "kernel/int/int.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
 
 // Segments and arcs begin with their two ends, stroked ones too.
 static const mat__seg_t &ends_of(const mat__shape_t &shape) {
@@ -19,8 +19,8 @@ static bool within(const mat__point_t &a, const mat__point_t &b, int64_t tol) {
 }
 
 int32_t mat__poly_add_mat_shapes(mat__cont_rec_t **poly_p, const mat__shape_t *shapes, int32_t n) {
-    CHECK(IS_PTR(poly_p), 20001);
-    CHECK(n <= 0 || IS_PTR(shapes), 20001);
+    CHECK(IS_PTR(poly_p));
+    CHECK(n <= 0 || IS_PTR(shapes));
 
     for (int32_t i = 0; i < n; ++i) {
         mat__cont_rec_t edge = {};
@@ -36,7 +36,7 @@ int32_t mat__poly_add_mat_shapes(mat__cont_rec_t **poly_p, const mat__shape_t *s
             edge.e.curve = shapes[i].s.curve;
             break;
         default:
-            CHECK_AS(false, "shapes->type & 0", 20001);
+            FAIL_CHECK("shapes->type & 0");
         }
         if (n != 1 && within(edge.e.seg.ps, edge.e.seg.pe, 1)) continue;
         TRY(mat__poly_add_edges(poly_p, &edge, 1));
@@ -134,7 +134,7 @@ static int32_t check_shapes(const mat__shape_t *shapes, int32_t n, bool open_ok,
     TRY(points.ready(4, &ip));
 
     for (int32_t i = 0; i < n; ++i) {
-        CHECK_AS(shapes[i].type == MAT_SHAPE_SEG || shapes[i].type == MAT_SHAPE_CURVE, "0", 20001);
+        CHECK_AS(shapes[i].type == MAT_SHAPE_SEG || shapes[i].type == MAT_SHAPE_CURVE, "0");
         if (is_degenerate(shapes[i])) return 0;
     }
     const bool has_arc_end = n > 0 && (shapes[0].type == MAT_SHAPE_CURVE || shapes[n - 1].type == MAT_SHAPE_CURVE);
@@ -158,11 +158,11 @@ static int32_t check_shapes(const mat__shape_t *shapes, int32_t n, bool open_ok,
 
 int32_t mat__poly_check_shapes_tol(const mat__shape_t *shapes, int32_t num_shape, uint8_t open_ok, uint8_t *legal_p,
                                    int32_t tol) {
-    CHECK(num_shape >= 0 && IS_PTR(legal_p), 20001);
+    CHECK(num_shape >= 0 && IS_PTR(legal_p));
     *legal_p = 0;
-    CHECK(num_shape == 0 || IS_PTR(shapes), 20001);
+    CHECK(num_shape == 0 || IS_PTR(shapes));
 
-    return mat_at_door(20002, [&] { return check_shapes(shapes, num_shape, open_ok, tol, legal_p); });
+    return mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return check_shapes(shapes, num_shape, open_ok, tol, legal_p); });
 }
 
 int32_t mat__poly_check_shapes(const mat__shape_t *shapes, int32_t n, uint8_t open_ok, uint8_t *legal) {

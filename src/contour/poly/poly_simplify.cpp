@@ -5,8 +5,10 @@
 
 #include "contour/poly/poly_internal.h"
 #include "contour/poly/poly_smooth.h"
-#include "kernel/int/int.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
+#include "mat/cont.h"
 #include "mat/vec.h"
 
 namespace {
@@ -99,7 +101,7 @@ struct joins_within {
 // Walks the edges once; `joins` says whether the next one goes into the open run.
 template <class Joins>
 int32_t join_runs(mat__cont_rec_t **poly_p, Joins &&joins) {
-    CHECK(IS_PTR(poly_p) && IS_PTR(*poly_p) && IS_CHECKED_POLY(*poly_p), 20001);
+    CHECK(IS_PTR(poly_p) && IS_PTR(*poly_p) && IS_CHECKED_POLY(*poly_p));
 
     mat_cont_holder joined;
     TRY(mat__poly_create_fn((*poly_p)->e.poly.nedge, &joined, MAT_MODULE, __LINE__));
@@ -107,7 +109,7 @@ int32_t join_runs(mat__cont_rec_t **poly_p, Joins &&joins) {
     if (edges.first == edges.last) return 0;
     run_t run(*edges.first);
     for (const mat__cont_rec_t &edge : edges) {
-        CHECK_AS(is_edge_rec(edge), "((edge)->flags.type) != ((edge)->flags.type)", 20001);
+        CHECK_AS(is_edge_rec(edge), "((edge)->flags.type) != ((edge)->flags.type)");
         if (&edge == edges.first) continue;
         bool goes_on;
         TRY(joins(run, edge, &goes_on));
@@ -127,7 +129,7 @@ int32_t join_runs(mat__cont_rec_t **poly_p, Joins &&joins) {
 // The circle that a polygon is within tol.
 int32_t mat_poly_near_circle(const mat__cont_rec_t *poly, int32_t tol, mat__circle_t *circle, bool *ok) {
     *ok = false;
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
     const double ratio = std::fabs(double(w) / double(h));
     if (std::abs(w - h) > int64_t{2} * tol || !(ratio >= 0.8 && ratio <= 1.25) || poly->e.poly.nedge < 4) return 0;
@@ -175,7 +177,7 @@ int32_t smoothen(mat__cont_rec_t **poly_p, const mat_smooth_how_t &how) {
         if (num_ignored == 0) return 0;
         TRY(mat_poly_from_edge_array(edges, &l_poly));
         const bool same_kind = SOFT_CHECK(((l_poly)->e.poly.flags.is_island) == ((*poly_p)->e.poly.flags.is_island));
-        if (!same_kind) return 20001;
+        if (!same_kind) return MAT_POLY_ERR_ARGUMENT;
     }
     mat__poly_free(*poly_p);
     *poly_p = l_poly.release();
@@ -223,14 +225,14 @@ int32_t mat__poly_simplify_dev_based(mat__cont_rec_t **poly_p, int32_t dev) {
 
 int32_t mat__poly_simplify_and_smoothen(mat__cont_rec_t **poly_p, int32_t tol, int32_t factor, int32_t max_radius,
                                         int32_t mode) {
-    CHECK(IS_PTR(poly_p) && IS_PTR(*poly_p) && IS_CHECKED_POLY(*poly_p), 20001);
+    CHECK(IS_PTR(poly_p) && IS_PTR(*poly_p) && IS_CHECKED_POLY(*poly_p));
 
-    return mat_at_door(20002, [&] { return smoothen(poly_p, {tol, factor, max_radius, mode}); });
+    return mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return smoothen(poly_p, {tol, factor, max_radius, mode}); });
 }
 
 int32_t mat__poly_simplify_lines(mat__shape_t **shapes_p, int32_t *nshapes_p, int32_t dev) {
-    CHECK(IS_PTR(shapes_p) && IS_PTR(nshapes_p), 20001);
+    CHECK(IS_PTR(shapes_p) && IS_PTR(nshapes_p));
 
     if (*nshapes_p < 2) return 0;
-    return mat_at_door(20002, [&] { return smoothen_lines(shapes_p, nshapes_p, dev); });
+    return mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return smoothen_lines(shapes_p, nshapes_p, dev); });
 }

@@ -10,8 +10,10 @@
 #include <cmath>
 
 #include "contour/poly/poly_internal.h"
-#include "kernel/int/int.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/trans.h"
 
@@ -88,7 +90,7 @@ int32_t line_band(mat_strips &input, int32_t first, int32_t last, const mat__seg
 // ---- Extraction ----
 
 int32_t extract(const mat__cont_rec_t *poly, mat_smooth_edges &edges) {
-    CHECK(IS_PTR(poly), 20001);
+    CHECK(IS_PTR(poly));
 
     edges.assign(poly->e.poly.nedge, {});
     for (size_t i = 0; i < edges.size(); ++i) {
@@ -231,7 +233,7 @@ int32_t join_pass(mat_strips &input, const mat_smooth_how_t &how, mat_smooth_edg
                 const bool there_and_back = same_point(cur.ps, prev.pe) && same_point(cur.pe, prev.ps);
                 if (!there_and_back) {
                     mat_check_failed_softly("edges[ne].cw == edges[prv_valid].cw", MAT_MODULE, __LINE__);
-                    return 20001;
+                    return MAT_POLY_ERR_ARGUMENT;
                 }
                 if (how.is_path) {  // drawn twice, but drawn
                     at = i;

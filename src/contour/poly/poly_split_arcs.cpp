@@ -7,13 +7,13 @@
 #include "contour/poly/poly_internal.h"
 
 #include "kernel/base/check.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/trans.h"
 
 // Arcs that are plainly no more than half a turn are told by the side of their end, without angles: the sine of the
 // sweep stands above anything that rounding, or the tolerance for full circles, could make of it.
-static bool is_plainly_narrow(const mat__curve_t &arc) {
+bool mat_poly_is_plainly_narrow(const mat__curve_t &arc) {
     const double sx = static_cast<double>(arc.ps.x) - arc.pc.x, sy = static_cast<double>(arc.ps.y) - arc.pc.y;
     const double ex = static_cast<double>(arc.pe.x) - arc.pc.x, ey = static_cast<double>(arc.pe.y) - arc.pc.y;
     const double cross = sx * ey - sy * ex;
@@ -22,14 +22,14 @@ static bool is_plainly_narrow(const mat__curve_t &arc) {
 }
 
 bool mat_poly_is_wide_arc(const mat__curve_t &arc) {
-    if (is_plainly_narrow(arc)) return false;
+    if (mat_poly_is_plainly_narrow(arc)) return false;
     mat__curve_t copy = arc;
     double w, ang, sweep;
     return mat__trans_curve_representation(0, &copy, &w, &ang, &sweep) == 0 && std::fabs(sweep) > MAT_PI;
 }
 
 int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e1, mat__cont_rec_t *e2, int32_t *ne) {
-    CHECK(IS_PTR(edge) && IS_PTR(e1) && IS_PTR(ne), 20001);
+    CHECK(IS_PTR(edge) && IS_PTR(e1) && IS_PTR(ne));
     *e1 = *edge;
     *ne = 1;
     if (edge->flags.type != MAT_CONT_TYPE_CURVE || !mat_poly_is_wide_arc(edge->e.curve)) return 0;
@@ -56,9 +56,9 @@ bool mat_poly_arcs_joinable(const mat__cont_rec_t *arc1, const mat__cont_rec_t *
 }
 
 int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to_be_split) {
-    CHECK(IS_PTR(poly), 20001);
-    CHECK(IS_CHECKED_POLY(poly), 20001);
-    CHECK(IS_PTR(need_to_be_split), 20001);
+    CHECK(IS_PTR(poly));
+    CHECK(IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(need_to_be_split));
 
     *need_to_be_split = 0;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
@@ -70,9 +70,9 @@ int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to
 }
 
 int32_t mat__poly_split_curve(const mat__cont_rec_t *in_poly, mat__cont_rec_t **out_poly, uint8_t *fixed_p) {
-    CHECK(IS_PTR(in_poly) && IS_CHECKED_POLY(in_poly), 20001);
-    CHECK(IS_PTR(out_poly), 20001);
-    CHECK(IS_PTR(fixed_p), 20001);
+    CHECK(IS_PTR(in_poly) && IS_CHECKED_POLY(in_poly));
+    CHECK(IS_PTR(out_poly));
+    CHECK(IS_PTR(fixed_p));
 
     *out_poly = nullptr;
     *fixed_p = 0;
@@ -91,43 +91,5 @@ int32_t mat__poly_split_curve(const mat__cont_rec_t *in_poly, mat__cont_rec_t **
     TRY(mat__poly_close(poly));
     *fixed_p = 1;
     *out_poly = poly.release();
-    return 0;
-}
-
-// ---- Contours ----
-
-#undef MAT_MODULE
-#define MAT_MODULE "mat/mat_cont"
-
-int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p) && IS_PTR(split_p), 19001);
-
-    *split_p = 0;
-    uint8_t need = 0;
-    TRY(mat_cont_needs_curve_split(*cont_p, &need));
-    if (!need) return 0;
-
-    // Memory for all pieces at once, behind the room that the contour knows of: a large contour would move many times.
-    const int64_t nrec = rec_count(*cont_p);
-    int64_t more = 0;
-    each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
-        for (const mat__cont_rec_t &edge : edges_of(poly))
-            more += edge.flags.type == MAT_CONT_TYPE_CURVE && !is_plainly_narrow(edge.e.curve);
-    });
-    mat_cont_holder whole;
-    TRY(mat__cont_create_fn(sat_i32(nrec + 100 + more + more / 8), &whole, MAT_MODULE, __LINE__));
-    whole->e.hdr.nalloc = sat_i32(nrec + 100);
-    int32_t status = 0;
-    each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
-        mat_cont_holder split;
-        uint8_t fixed = 0;
-        status = mat__poly_split_curve(poly, &split, &fixed);
-        if (status == 0) status = mat__cont_add_phys_poly(fixed ? split.cont : poly, &whole);
-        return status == 0;
-    });
-    TRY(status);
-    mat__cont_free(*cont_p);
-    *cont_p = whole.release();
-    *split_p = 1;
     return 0;
 }

@@ -1,18 +1,20 @@
-// Checks at the door of a function, and the trace after a failed callee.
+// Argument checks of exported functions, and the trace after a failed callee.
 //
-// A source file names its module before it includes anything:
+// A source file names its module before it includes anything; modules.h gives the module's two usual statuses.
 //
 //     #define MAT_MODULE "mat/mat_cont"
 //     #include "kernel/base/check.h"
 //
 // The logged text of a check is its own condition with its macros expanded, so that nobody types it twice. An exported
-// function checks what it was given, one condition a line; behind the door functions trust each other and use assert.
+// function checks its arguments, one condition a line; inner functions trust their callers and use assert.
 #pragma once
 
+#include <cassert>
 #include <cstdint>
 #include <new>
 
-#include "mat/cont.h"
+#include "kernel/base/modules.h"
+#include "mat/records.h"
 #include "vez/lowlevel.h"
 
 #ifndef MAT_MODULE
@@ -36,26 +38,27 @@ using ullong = unsigned long long;
 #define MAT_TEXT(...) MAT_TEXT_AS_IS(__VA_ARGS__)
 #define MAT_TEXT_AS_IS(...) #__VA_ARGS__
 
-// Returns `result` (a status code, or whatever the function returns) when the condition fails: logged and sounded.
-#define CHECK(condition, result)                                         \
-    do {                                                                 \
-        if (!(condition)) {                                              \
-            mat_check_failed(MAT_TEXT(condition), MAT_MODULE, __LINE__); \
-            return result;                                               \
-        }                                                                \
-    } while (0)
+// The status that a check names, or else the module's usual one.
+#define MAT_STATUS_OR_USUAL(...) MAT_FIRST(__VA_ARGS__ __VA_OPT__(, ) int32_t{mat_module(MAT_MODULE).check_status}, )
+#define MAT_FIRST(first, ...) first
 
-// The same in a function that returns nothing.
-#define CHECK_VOID(condition) CHECK(condition, )
+// FAIL_CHECK(text) or FAIL_CHECK(text, result): logs the text as a failed check, sounds the error signal and returns.
+#define FAIL_CHECK(text, ...) return mat_check_failed(text, MAT_MODULE, __LINE__), MAT_STATUS_OR_USUAL(__VA_ARGS__)
+
+// CHECK(condition) or CHECK(condition, result): fails in that way unless the condition holds.
+#define CHECK(condition, ...) CHECK_AS(condition, MAT_TEXT(condition), __VA_ARGS__)
 
 // The same where the log says something else than the condition.
-#define CHECK_AS(condition, text, result)                 \
-    do {                                                  \
-        if (!(condition)) {                               \
-            mat_check_failed(text, MAT_MODULE, __LINE__); \
-            return result;                                \
-        }                                                 \
+#define CHECK_AS(condition, text, ...)                   \
+    do {                                                 \
+        if (!(condition)) FAIL_CHECK(text, __VA_ARGS__); \
     } while (0)
+
+// The same for the result of an allocation: it returns the module's status for lack of memory.
+#define CHECK_ALLOC(condition) CHECK(condition, int32_t{mat_module(MAT_MODULE).memory_status})
+
+// The same in a function that returns nothing.
+#define CHECK_VOID(condition) CHECK(condition, void())
 
 // A soft check: the condition's value. A failure is logged without console and signal, and the caller goes on.
 #define SOFT_CHECK(condition) \
@@ -75,10 +78,10 @@ void mat_check_failed_softly(const char *condition, const char *module, int32_t 
 
 // Runs the body of an exported function that uses containers: no exception leaves, running out of memory above all.
 template <class Body>
-int32_t mat_at_door(int32_t alloc_code, Body &&body) noexcept {
+int32_t mat_no_throw(int32_t memory_status, Body &&body) noexcept {
     try {
         return body();
     } catch (...) {
-        return alloc_code;
+        return memory_status;
     }
 }

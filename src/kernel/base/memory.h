@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kernel/base/check.h"
+#include "kernel/base/num.h"
 
 // A block's address is above 1000; these return null instead of a failed allocation.
 template <class T>
@@ -25,7 +26,7 @@ T *mem_resize(T *array, size_t count, const char *module, int32_t line) {
 // Zeroed array of `count` entries, charged to this line; null when there is no memory.
 #define NEW_ARRAY(T, count) mem_array<T>(static_cast<size_t>(count), MAT_MODULE, __LINE__)
 
-// The array moved to room for `count` entries, new ones not cleared; null leaves the old array valid.
+// The array with a capacity of `count` entries, new ones not cleared; null leaves the old array valid.
 #define RESIZE_ARRAY(array, count) mem_resize((array), static_cast<size_t>(count), MAT_MODULE, __LINE__)
 #define FREE_ARRAY(array) vez__mem_free((array), 1, MAT_MODULE, __LINE__)
 
@@ -37,7 +38,7 @@ template <class T>
 using mat_array = std::unique_ptr<T[], mat_array_free>;
 
 // Containers that live inside one call take their memory from the support library too, so that its limits, counts and
-// failures hold for them. They throw std::bad_alloc: use mat_at_door around them.
+// failures hold for them. They throw std::bad_alloc: use mat_no_throw around them.
 template <class T>
 struct mat_allocator {
     using value_type = T;
@@ -57,24 +58,26 @@ struct mat_allocator {
 template <class T>
 using mat_vector = std::vector<T, mat_allocator<T>>;
 
-// Holds a contour or polygon and frees it at the end of the scope, unless it is released to somebody.
-struct mat_cont_holder {
-    mat__cont_rec_t *cont = nullptr;
-    mat_cont_holder() = default;
-    explicit mat_cont_holder(mat__cont_rec_t *owned) : cont(owned) {}
-    mat_cont_holder(const mat_cont_holder &) = delete;
-    mat_cont_holder &operator=(const mat_cont_holder &) = delete;
-    ~mat_cont_holder() { reset(); }
-    void reset(mat__cont_rec_t *next = nullptr) {
-        if (cont) mat__cont_free(cont);
-        cont = next;
+// Appends to an array that hosts see, growing it by at least `min_growth` entries when it is full. The result is false
+// when there is no memory, and the array is then as it was.
+template <class T>
+[[nodiscard]] bool append_to_array(T *&array, int32_t &count, int32_t &capacity, T entry, int32_t min_growth) {
+    if (count >= capacity) {
+        const int32_t larger = grown(count, capacity, min_growth);
+        T *moved = larger > count ? mem_resize(array, static_cast<size_t>(larger), "mat/containers", 0) : nullptr;
+        if (!moved) return false;
+        array = moved;
+        capacity = larger;
     }
-    mat__cont_rec_t *release() {
-        mat__cont_rec_t *given = cont;
-        cont = nullptr;
-        return given;
-    }
-    mat__cont_rec_t **operator&() { return &cont; }
-    operator mat__cont_rec_t *() const { return cont; }
-    mat__cont_rec_t *operator->() const { return cont; }
-};
+    array[count++] = entry;
+    return true;
+}
+
+// A copy of a vector as an array that the host frees; null for an empty vector. Throws when there is no memory.
+template <class T>
+T *host_array_of(const mat_vector<T> &entries) {
+    if (entries.empty()) return nullptr;
+    T *array = mat_allocator<T>().allocate(entries.size());
+    std::copy(entries.begin(), entries.end(), array);
+    return array;
+}

@@ -78,7 +78,7 @@ inline int32_t sat_i32(int64_t v) {
     return static_cast<int32_t>(std::clamp<int64_t>(v, INT32_MIN, INT32_MAX));
 }
 
-// Entries that an array of `old` entries has room for after it was found full at `count`.
+// The new capacity of an array of capacity `old` that was found full at `count` entries; it grows by `least` or more.
 inline int32_t grown(int32_t count, int32_t old, int32_t least) {
     const int64_t more = std::max<int64_t>(least, std::min<int64_t>(int64_t{2} * old, 1000000));
     return sat_i32(count + more);
@@ -98,33 +98,6 @@ inline int32_t cell_of(int64_t v) {
 inline mat_cells_t cells_of(const mat__limits_t &box) {
     return {cell_of(int64_t{box.x_min} - 1), cell_of(int64_t{box.y_min} - 1), cell_of(int64_t{box.x_max} + 1),
             cell_of(int64_t{box.y_max} + 1)};
-}
-
-// Closed boxes: touching is meeting.
-inline bool boxes_meet(const mat__limits_t &a, const mat__limits_t &b) {
-    return std::max(a.x_min, b.x_min) <= std::min(a.x_max, b.x_max) &&
-           std::max(a.y_min, b.y_min) <= std::min(a.y_max, b.y_max);
-}
-
-inline bool box_holds(const mat__limits_t &outer, const mat__limits_t &inner) {
-    return outer.x_min <= inner.x_min && outer.y_min <= inner.y_min && outer.x_max >= inner.x_max &&
-           outer.y_max >= inner.y_max;
-}
-
-inline void widen(mat__limits_t &box, const mat__limits_t &by) {
-    box.x_min = std::min(box.x_min, by.x_min);
-    box.y_min = std::min(box.y_min, by.y_min);
-    box.x_max = std::max(box.x_max, by.x_max);
-    box.y_max = std::max(box.y_max, by.y_max);
-}
-
-inline void widen(mat__limits_t &box, const mat__point_t &by) {
-    widen(box, mat__limits_t{by.x, by.y, by.x, by.y});
-}
-
-// A box grown by d on each side, kept within 32 bits.
-inline mat__limits_t grown_box(const mat__limits_t &box, int64_t d) {
-    return {sat_i32(box.x_min - d), sat_i32(box.y_min - d), sat_i32(box.x_max + d), sat_i32(box.y_max + d)};
 }
 
 inline uint32_t width_word(mat__width_t w) {

@@ -3,8 +3,8 @@
 
 #include <concepts>
 
-#include "kernel/base/num.h"
-#include "mat/cont.h"
+#include "kernel/base/box.h"
+#include "mat/records.h"
 
 inline bool is_poly_rec(const mat__cont_rec_t &rec) {
     return rec.flags.type == MAT_CONT_TYPE_POLY;
@@ -16,6 +16,20 @@ inline bool is_edge_rec(const mat__cont_rec_t &rec) {
 
 inline bool is_deleted_rec(const mat__cont_rec_t &rec) {
     return rec.flags.type == MAT_CONT_TYPE_DEL;
+}
+
+// Whether a polygon is an island; otherwise it is a hole.
+inline bool is_island(const mat__cont_rec_t *poly) {
+    return poly->e.poly.flags.is_island;
+}
+
+// The stored limits of a polygon or of a whole contour.
+inline const mat__limits_t &box_of(const mat__cont_rec_t *poly) {
+    return poly[1].e.lim.limits;
+}
+
+inline mat__limits_t &box_of(mat__cont_rec_t *poly) {
+    return poly[1].e.lim.limits;
 }
 
 // The number of records of a contour or of a polygon alone.

@@ -1,7 +1,7 @@
 // A line with square caps as the shape that it covers.
 #pragma once
 
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "mat/trans.h"
 
 // A rectangle, or, for a slanted line, a polygon that lives as long as this does.

@@ -6,8 +6,9 @@
 #include <utility>
 
 #include "kernel/base/check.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
+#include "mat/cont.h"
 #include "mat/int.h"
 
 namespace {
@@ -148,7 +149,7 @@ int32_t measure_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode,
         return measure_cont(a, t.cont, mode, bound, d);
     }
     // clang-format on
-    CHECK(0, 15002);
+    CHECK_ALLOC(0);
 }
 
 // Brings what a routine found into the caller's order.
@@ -156,7 +157,7 @@ int32_t finish(int32_t dist_mode, bool exchanged, mat__dist_t *mat_dist) {
     if (dist_mode == DIST_MODE_INT_ONLY) {
         if (mat_dist->dist == 0) mat_dist->intersect = 1;
         if (mat_dist->inclusion == MAT_DIST_INC_NONE) return 0;
-        CHECK(mat_dist->dist <= 0, 15001);
+        CHECK(mat_dist->dist <= 0);
         mat_dist->intersect = 1;
         return 0;
     }
@@ -171,7 +172,7 @@ int32_t finish(int32_t dist_mode, bool exchanged, mat__dist_t *mat_dist) {
         vez__log_write("INTERNAL", "(%.4f,%.4f)\"->(%.4f,%.4f)\"", mat_dist->ps.x / UNITS_PER_INCH,
                        mat_dist->ps.y / UNITS_PER_INCH, mat_dist->pe.x / UNITS_PER_INCH,
                        mat_dist->pe.y / UNITS_PER_INCH);
-        return 15001;
+        return MAT_DIST_ERR_ARGUMENT;
     }
     if (exchanged) mat_dist->inclusion = -mat_dist->inclusion;
     return 0;
@@ -181,18 +182,18 @@ int32_t finish(int32_t dist_mode, bool exchanged, mat__dist_t *mat_dist) {
 
 int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist, int32_t dist_mode) {
     TRY(mat_dist_init_statics());
-    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(mat_dist), 15001);
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(mat_dist));
     int32_t bound = 0;
     if (dist_mode == DIST_MODE_BOUNDED) {
         bound = mat_dist->dist;
         dist_mode = DIST_MODE_FULL;
     }
-    CHECK(dist_mode == DIST_MODE_FULL || dist_mode == DIST_MODE_INT_ONLY || dist_mode == DIST_MODE_NON_INT, 15001);
+    CHECK(dist_mode == DIST_MODE_FULL || dist_mode == DIST_MODE_INT_ONLY || dist_mode == DIST_MODE_NON_INT);
 
     mat_dist->intersect = 0;
     mat_dist->inclusion = MAT_DIST_INC_NONE;
     mat_dist->dist = MAT_FAR;
-    CHECK_AS(std::has_single_bit(shape1->type) && std::has_single_bit(shape2->type), "0", 15002);
+    CHECK_AS(std::has_single_bit(shape1->type) && std::has_single_bit(shape2->type), "0", MAT_DIST_ERR_MEMORY);
 
     bool exchanged = place_of(shape1->type) > place_of(shape2->type);
     if (exchanged) std::swap(shape1, shape2);
@@ -207,7 +208,7 @@ int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__d
 
 int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t z_dim_dist, mat__dist_t *mat_dist,
                      int32_t dist_mode) {
-    CHECK(z_dim_dist >= 0, 15001);
+    CHECK(z_dim_dist >= 0);
 
     TRY(mat__dist(shape1, shape2, mat_dist, dist_mode));
     const double d = mat_dist->dist, z = z_dim_dist;
@@ -322,8 +323,7 @@ bool is_near_cont_pair(uint32_t pair) {
 
 int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t threshold, int32_t dist_mode,
                        uint8_t *near_p, int32_t *dist_p) {
-    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(near_p) && IS_PTR(dist_p) && dist_mode != DIST_MODE_INT_ONLY,
-          15001);
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(near_p) && IS_PTR(dist_p) && dist_mode != DIST_MODE_INT_ONLY);
     TRY(mat_dist_init_statics());
 
     if (dist_mode == DIST_MODE_BOUNDED) dist_mode = DIST_MODE_FULL;  // the threshold is the bound
@@ -344,7 +344,7 @@ int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *shape2, i
 }
 
 int32_t mat__dist_dist(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t *dist_p) {
-    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(dist_p), 15001);
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(dist_p));
     TRY(mat_dist_init_statics());
 
     int64_t d = 0;
@@ -364,7 +364,7 @@ int32_t mat__dist_dist(const mat__shape_t *shape1, const mat__shape_t *shape2, i
 int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist, uint8_t *virt1,
                        uint8_t *virt2) {
     TRY(mat_dist_init_statics());
-    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(mat_dist), 15001);
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(mat_dist));
 
     mat_dist->dist = MAT_FAR;
     mat_dist->intersect = 0;
@@ -383,7 +383,7 @@ int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, m
         *pe = shape2->s.point;
         TRY(mat_dist_pt2seg_virt(pe, &shape1->s.seg, ps, &mat_dist->dist, &beyond1));
     } else {
-        CHECK(0, 15002);
+        CHECK_ALLOC(0);
     }
     if (IS_PTR(virt1)) *virt1 = beyond1;
     if (IS_PTR(virt2)) *virt2 = beyond2;
@@ -392,7 +392,7 @@ int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, m
 
 int32_t mat__dist_pt2shape_virt(const mat__point_t *pt, const mat__shape_t *shape, mat__point_t *closest, int32_t *dist,
                                 uint8_t *virt) {
-    CHECK(IS_PTR(shape), 15001);
+    CHECK(IS_PTR(shape));
 
     if (shape->type == SEG) return mat_dist_pt2seg_virt(pt, &shape->s.seg, closest, dist, virt);
     if (shape->type == CURVE) return mat_dist_pt2curve_virt(pt, &shape->s.curve, closest, dist, virt);
@@ -403,10 +403,10 @@ int32_t mat__dist_pt2shape_virt(const mat__point_t *pt, const mat__shape_t *shap
 
 int32_t mat__dist_pt2cont(const mat__point_t *pt, const mat__cont_rec_t *cont, mat__dist_t *mat_dist,
                           mat__shape_t *closest_edge) {
-    CHECK(IS_PTR(pt), 15001);
-    CHECK(IS_PTR(cont), 15001);
-    CHECK(IS_PTR(mat_dist), 15001);
-    CHECK(IS_PTR(closest_edge), 15001);
+    CHECK(IS_PTR(pt));
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(mat_dist));
+    CHECK(IS_PTR(closest_edge));
     TRY(mat_dist_init_statics());
 
     TRY(mat_trans_point_outline(pt, &mat_dist_scratch.outline1));
@@ -432,10 +432,10 @@ static int32_t find_side(const mat__outline_t &outline, const mat__seg_t &edge) 
 
 int32_t mat__dist_pt2limits(const mat__point_t *pt, const mat__limits_t *limits, mat__dist_t *mat_dist,
                             mat__seg_t *closest_edge, int32_t *side) {
-    CHECK(IS_PTR(pt), 15001);
-    CHECK(IS_PTR(limits), 15001);
-    CHECK(IS_PTR(mat_dist), 15001);
-    CHECK(IS_PTR(closest_edge), 15001);
+    CHECK(IS_PTR(pt));
+    CHECK(IS_PTR(limits));
+    CHECK(IS_PTR(mat_dist));
+    CHECK(IS_PTR(closest_edge));
 
     mat__shape_t rect, edge = {};
     TRY(mat__trans_limits2rect(limits, &rect));
@@ -443,11 +443,11 @@ int32_t mat__dist_pt2limits(const mat__point_t *pt, const mat__limits_t *limits,
     TRY(mat__cont_shape(&rect, &cont));
     mat__dist_t found = {};
     TRY(mat__dist_pt2cont(pt, cont, &found, &edge));
-    if (edge.type != SEG) return 15001;
+    if (edge.type != SEG) return MAT_DIST_ERR_ARGUMENT;
     if (side) {
         TRY(mat_trans_rect_outline(&rect.s.rect, &mat_dist_scratch.outline1));
         const int32_t i = find_side(mat_dist_scratch.outline1, edge.s.seg);
-        if (i < 0) return 15001;
+        if (i < 0) return MAT_DIST_ERR_ARGUMENT;
         *side = i;
     }
     *mat_dist = found;
@@ -457,7 +457,7 @@ int32_t mat__dist_pt2limits(const mat__point_t *pt, const mat__limits_t *limits,
 
 int32_t mat__dist_cont2cont_direction(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
                                       int32_t dist_mode, int32_t direction, int32_t bound) {
-    CHECK(IS_PTR(mat_dist), 15001);
+    CHECK(IS_PTR(mat_dist));
 
     if (direction == 0 || direction == 180) {
         return mat_dist_cont2cont(cont1, cont2, mat_dist, dist_mode, direction, bound);
@@ -486,7 +486,7 @@ static int32_t conts_interlace(const mat__cont_rec_t *cont1, const mat__cont_rec
 
 int32_t mat__dist_interlace(const mat__shape_t *shape1, const mat__shape_t *shape2, uint8_t test_int,
                             uint8_t *interlace) {
-    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(interlace), 15001);
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(interlace));
     TRY(mat_dist_init_statics());
 
     *interlace = 0;
@@ -500,7 +500,7 @@ int32_t mat__dist_interlace(const mat__shape_t *shape1, const mat__shape_t *shap
         TRY(conts_interlace(shape1->s.cont, shape2->s.cont, &inter));
     } else {
         if (shape2->type == CONT) std::swap(shape1, shape2);
-        CHECK_AS(shape1->type == CONT, "shp1->type != shp1->type", 15001);
+        CHECK_AS(shape1->type == CONT, "shp1->type != shp1->type");
         int32_t n_poly = 0, in = 0;
         TRY(mat_dist_shape_outline(shape2, &scratch.outline1));
         TRY(mat_dist_count_polys(shape1->s.cont, &n_poly));

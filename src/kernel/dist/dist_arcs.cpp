@@ -10,11 +10,12 @@
 // a ring can overlap a shape all the same: one that covers its hole and ends in its band.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/base/holders.h"
+#include "kernel/base/records.h"
 #include "kernel/dist/dist.h"
 #include "kernel/int/int.h"
-#include "kernel/base/memory.h"
-#include "kernel/base/records.h"
+#include "kernel/query/query_inside.h"
+#include "mat/cont.h"
 #include "mat/int.h"
 #include "mat/query.h"
 
@@ -349,7 +350,7 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
 // centre line's farthest point tells how deep the stroke lies in the disc.
 int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, mat__point_t *p_on_arc,
                             mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK_AS(circle->r >= 0, "circle->r >=0", 15003);
+    CHECK_AS(circle->r >= 0, "circle->r >=0", MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
@@ -388,7 +389,7 @@ int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, 
 
 int32_t mat_dist_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__point_t *p_on_rect,
                           mat__point_t *p_on_arc, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0, 15003);
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
@@ -434,7 +435,7 @@ int32_t mat_dist_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__p
 
 int32_t mat_dist_square2arc(const mat__square_t *square, const mat__arc_t *arc, mat__point_t *p_on_square,
                             mat__point_t *p_on_arc, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(square->r >= 0, 15003);
+    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t rect = mat_dist_rect_of(*square);
     TRY(mat_dist_rect2arc(&rect, arc, p_on_square, p_on_arc, dist, intersect, inclusion));

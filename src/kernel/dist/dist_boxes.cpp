@@ -1,9 +1,9 @@
 // The distances of boxes from segments, boxes, circles and curves. Squares are measured as boxes.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
 #include "kernel/dist/dist.h"
 #include "kernel/int/int.h"
+#include "kernel/query/query_inside.h"
 #include "mat/int.h"
 #include "mat/query.h"
 
@@ -42,7 +42,7 @@ int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
 // The zone of q, the point of the segment nearest to the lower left corner, tells which corner or side faces it.
 int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_t mode, mat__point_t *p_on_seg,
                           mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0, 15003);
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
@@ -103,7 +103,7 @@ int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_
             *p_on_rect = q2;
             *dist = d2;
         }
-        CHECK(*dist <= 0, 15001);
+        CHECK(*dist <= 0);
         if (*dist == 0) {
             *inclusion = MAT_DIST_INC_NONE;
             *intersect = 1;
@@ -119,7 +119,7 @@ int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_
 
 int32_t mat_dist_seg2square(const mat__seg_t *seg, const mat__square_t *square, mat__point_t *p_on_seg,
                             mat__point_t *p_on_square, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(square->r >= 0, 15003);
+    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t rect = mat_dist_rect_of(*square);
     TRY(mat_dist_seg2rect(seg, &rect, DIST_MODE_FULL, p_on_seg, p_on_square, dist, intersect, inclusion));
@@ -130,7 +130,7 @@ int32_t mat_dist_seg2square(const mat__seg_t *seg, const mat__square_t *square, 
 
 int32_t mat_dist_rect2rect(const mat__rect_t *rect1, const mat__rect_t *rect2, int32_t mode, mat__point_t *p_on_rect1,
                            mat__point_t *p_on_rect2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0, 15003);
+    CHECK(rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t &a = *rect1, &b = *rect2;
     const double cx = (b.pll.x + b.w / 2.0) - (a.pll.x + a.w / 2.0);
@@ -166,7 +166,7 @@ int32_t mat_dist_rect2rect(const mat__rect_t *rect1, const mat__rect_t *rect2, i
 int32_t mat_dist_square2square(const mat__square_t *square1, const mat__square_t *square2, int32_t mode,
                                mat__point_t *p_on_square1, mat__point_t *p_on_square2, int32_t *dist,
                                int32_t *intersect, int32_t *inclusion) {
-    CHECK(square1->r >= 0 && square2->r >= 0, 15003);
+    CHECK(square1->r >= 0 && square2->r >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t rect1 = mat_dist_rect_of(*square1);
     const mat__rect_t rect2 = mat_dist_rect_of(*square2);
@@ -177,7 +177,7 @@ int32_t mat_dist_square2square(const mat__square_t *square1, const mat__square_t
 int32_t mat_dist_square2rect(const mat__square_t *square, const mat__rect_t *rect, int32_t mode,
                              mat__point_t *p_on_square, mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect,
                              int32_t *inclusion) {
-    CHECK(square->r >= 0, 15003);
+    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t rect1 = mat_dist_rect_of(*square);
     TRY(mat_dist_rect2rect(&rect1, rect, mode, p_on_square, p_on_rect, dist, intersect, inclusion));
@@ -189,7 +189,7 @@ int32_t mat_dist_square2rect(const mat__square_t *square, const mat__rect_t *rec
 int32_t mat_dist_rect2circle(const mat__rect_t *rect, const mat__circle_t *circle, int32_t mode,
                              mat__point_t *p_on_rect, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
                              int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0 && circle->r >= 0, 15003);
+    CHECK(rect->w >= 0 && rect->h >= 0 && circle->r >= 0, MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
@@ -223,7 +223,7 @@ int32_t mat_dist_rect2circle(const mat__rect_t *rect, const mat__circle_t *circl
 int32_t mat_dist_square2circle(const mat__square_t *square, const mat__circle_t *circle, int32_t mode,
                                mat__point_t *p_on_square, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
                                int32_t *inclusion) {
-    CHECK(square->r >= 0, 15003);
+    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t rect = mat_dist_rect_of(*square);
     TRY(mat_dist_rect2circle(&rect, circle, mode, p_on_square, p_on_circle, dist, intersect, inclusion));
@@ -236,7 +236,7 @@ int32_t mat_dist_square2circle(const mat__square_t *square, const mat__circle_t 
 // the curve and a corner of the box, or, with the curve in the box, where it bulges toward a side.
 int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, mat__point_t *p_on_rect,
                             mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0, 15003);
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
@@ -313,7 +313,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
 
 int32_t mat_dist_square2curve(const mat__square_t *square, const mat__curve_t *curve, mat__point_t *p_on_square,
                               mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(square->r >= 0, 15003);
+    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t rect = mat_dist_rect_of(*square);
     TRY(mat_dist_rect2curve(&rect, curve, p_on_square, p_on_curve, dist, intersect, inclusion));

@@ -15,7 +15,7 @@ struct mat_sides_t {
         const int32_t status = polys.each([&](const mat__cont_rec_t *poly) {
             if (asked == most || differ) return DONE;
             if (poly->e.poly.nedge < 1) return 0;
-            CHECK_AS(is_edge_rec(poly[2]), "((rec)->flags.type) != ((rec)->flags.type)", 15001);
+            CHECK_AS(is_edge_rec(poly[2]), "((rec)->flags.type) != ((rec)->flags.type)", MAT_DIST_ERR_ARGUMENT);
             int32_t inside;
             TRY(is_inside(poly[2].e.seg.ps, &inside));
             if (asked++ == 0) first = inside;

@@ -9,9 +9,10 @@
 
 #include <optional>
 
-#include "kernel/query/query_inside.h"
 #include "kernel/base/box_tree.h"
+#include "kernel/base/records.h"
 #include "kernel/dist/dist_containment.h"
+#include "kernel/query/query_inside.h"
 
 namespace {
 
@@ -191,7 +192,7 @@ int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
     const mat__point_t m = middle_of(ps, pe);
     const int32_t r = std::max(int_len(point_dist(ps, pc)), int_len(point_dist(pe, pc)));
     const int32_t dist = int_len(point_dist(m, pc));
-    CHECK(dist >= 0 && dist <= int64_t{r} + 2, 15001);
+    CHECK(dist >= 0 && dist <= int64_t{r} + 2);
 
     const bool cw = flags.cw;
     const double sx = static_cast<double>(ps.x) - pc.x, sy = static_cast<double>(ps.y) - pc.y;
@@ -231,7 +232,7 @@ int32_t first_edge_in_cont(const mat_polys_t &polys, const mat__cont_rec_t *cont
         if (!point && poly->e.poly.nedge > 0) point = poly + 2;
         return 0;
     });
-    CHECK(point != ((void *)0), 15001);
+    CHECK(point != ((void *)0));
     TRY(edge_point_in_cont(*point, cont, in));
     return 0;
 }
@@ -376,7 +377,7 @@ int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t
     *result = {};
     *decided = true;
     for (const int32_t h_ind : holes) {
-        CHECK(h_ind > 2 && h_ind < ((indinh)->e.hdr.nrec), 15001);
+        CHECK(h_ind > 2 && h_ind < ((indinh)->e.hdr.nrec));
         if (!is_poly_rec(indinh[h_ind])) continue;
 
         found_t found;
@@ -430,11 +431,11 @@ int32_t measure_without_far_holes(const question_t &q, const mat__cont_rec_t *co
     do {
         mat_polys_t polys1 = {cont1}, polys2 = {cont2};
         if (has_hole_index(cont1)) {
-            TRY(holes1.find(cont1, grown_box(cont2[1].e.lim.limits, around)));
+            TRY(holes1.find(cont1, grown_box(box_of(cont2), around)));
             polys1.near_holes = &holes1;
         }
         if (has_hole_index(cont2)) {
-            TRY(holes2.find(cont2, grown_box(cont1[1].e.lim.limits, around)));
+            TRY(holes2.find(cont2, grown_box(box_of(cont1), around)));
             polys2.near_holes = &holes2;
         }
         mat_edge_set side1(polys1), side2(polys2);
@@ -473,12 +474,12 @@ int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__co
 
 int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
                            int32_t mode, int32_t direction, int32_t bound) {
-    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 15001);
-    CHECK(IS_PTR(mat_dist), 15001);
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2));
+    CHECK(IS_PTR(mat_dist));
     TRY(mat_dist_init_statics());
 
-    if (mode == DIST_MODE_INT_ONLY && !boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;
-    TRY(mat_at_door(15001, [&] {
+    if (mode == DIST_MODE_INT_ONLY && !boxes_meet(box_of(cont1), box_of(cont2))) return 0;
+    TRY(mat_no_throw(MAT_DIST_ERR_ARGUMENT, [&] {
         found_t result;
         TRY(measure({mode, direction, bound}, cont1, cont2, &result));
         *mat_dist = result;
@@ -501,13 +502,14 @@ int32_t mat_dist_count_polys(const mat__cont_rec_t *cont, int32_t *n) {
 
 int32_t mat_dist_polys_vs_cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t n_poly,
                                int32_t *inter_p, int32_t *in) {
-    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2), 15001);
-    CHECK(IS_PTR(inter_p), 15001);
-    CHECK(n_poly > 0, 15001);
+    CHECK(IS_PTR(cont1) && IS_CONT_OR_POLY(cont1) && IS_PTR(cont2) && IS_CONT_OR_POLY(cont2));
+    CHECK(IS_PTR(inter_p));
+    CHECK(n_poly > 0);
 
     mat_sides_t sides;
-    TRY(mat_at_door(15001, [&] { return sides.ask({cont1}, point_finder_t({cont2}, n_poly), n_poly); }));
-    CHECK_AS(sides.asked > 0, "pt != ((void *)0)", 15001);
+    TRY(mat_no_throw(MAT_DIST_ERR_ARGUMENT,
+                     [&] { return sides.ask({cont1}, point_finder_t({cont2}, n_poly), n_poly); }));
+    CHECK_AS(sides.asked > 0, "pt != ((void *)0)");
     *inter_p = sides.differ;
     *in = sides.differ ? 0 : sides.first;
     return 0;
@@ -515,16 +517,16 @@ int32_t mat_dist_polys_vs_cont(const mat__cont_rec_t *cont1, const mat__cont_rec
 
 int32_t mat_dist_polys_vs_outline(const mat__cont_rec_t *cont, const mat__outline_t *outline, int32_t n_poly,
                                   int32_t *inter_p, int32_t *rel_p) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 15001);
-    CHECK(IS_PTR(outline), 15001);
-    CHECK(IS_PTR(inter_p), 15001);
-    CHECK(n_poly > 0, 15001);
-    CHECK(IS_PTR(rel_p), 15001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
+    CHECK(IS_PTR(outline));
+    CHECK(IS_PTR(inter_p));
+    CHECK(n_poly > 0);
+    CHECK(IS_PTR(rel_p));
 
     mat_sides_t sides;
     auto in_outline = [&](const mat__point_t &p, int32_t *in) { return mat_query_point_in_outline(outline, &p, in); };
     TRY(sides.ask({cont}, in_outline, n_poly));
-    CHECK_AS(sides.asked > 0, "pt != ((void *)0)", 15001);
+    CHECK_AS(sides.asked > 0, "pt != ((void *)0)");
     *inter_p = sides.differ;
     *rel_p = sides.differ ? 0 : sides.first;
     return 0;

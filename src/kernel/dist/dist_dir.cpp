@@ -7,8 +7,9 @@
 // Other directions, in degrees clockwise, turn both edges first; the points come back turned.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
-#include "kernel/dist/dist.h"
 #include "kernel/base/records.h"
+#include "kernel/dist/dist.h"
+#include "mat/cont.h"
 #include "mat/int.h"
 #include "mat/query.h"
 
@@ -233,8 +234,8 @@ int32_t mat_dist_curve2curve_dir(const mat__curve_t *curve1, const mat__curve_t 
 // ---- Turning ----
 
 int32_t mat_dist_rotate_shape(const mat__shape_t *s, const mat__point_t *pc, double angle, mat__shape_t *rot_s) {
-    CHECK(IS_PTR(s) && IS_PTR(pc), 15001);
-    CHECK(IS_PTR(rot_s), 15001);
+    CHECK(IS_PTR(s) && IS_PTR(pc));
+    CHECK(IS_PTR(rot_s));
 
     rot_s->type = s->type;
     switch (s->type) {
@@ -248,12 +249,12 @@ int32_t mat_dist_rotate_shape(const mat__shape_t *s, const mat__point_t *pc, dou
         TRY(mat__trans_rotate_curve_fi(&s->s.curve, pc, angle, &rot_s->s.curve));
         return 0;
     }
-    return 15001;
+    return MAT_DIST_ERR_ARGUMENT;
 }
 
 int32_t mat_dist_cont_pair_pivot(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, mat__point_t *pt) {
-    CHECK(IS_PTR(c1) && IS_PTR(c2), 15001);
-    CHECK(IS_PTR(pt), 15001);
+    CHECK(IS_PTR(c1) && IS_PTR(c2));
+    CHECK(IS_PTR(pt));
 
     mat__limits_t limits1, limits2;
     TRY(mat__cont_get_cont_limits(c1, &limits1));

@@ -1,8 +1,8 @@
 // The distances of segments, curves and circles among themselves.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
 #include "kernel/dist/dist.h"
+#include "kernel/query/query_inside.h"
 #include "mat/int.h"
 #include "mat/query.h"
 
@@ -47,7 +47,7 @@ int32_t mat_dist_seg2seg_int(const mat__seg_t *seg1, const mat__seg_t *seg2, int
         *intersect = ip.num > 0;
         return 0;
     }
-    CHECK(ip.num <= 2, 15001);
+    CHECK(ip.num <= 2);
     mat_dist_met(p_on_seg1, p_on_seg2, dist, intersect);
     return 0;
 }
@@ -178,7 +178,7 @@ int32_t mat_dist_curve2curve(const mat__curve_t *curve1, const mat__curve_t *cur
 // The start in the disc: the end nearer to the circle decides. Else the point of the segment nearest to the centre does.
 int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, int32_t mode, mat__point_t *p_on_seg,
                             mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(circle->r >= 0, 15003);
+    CHECK(circle->r >= 0, MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
@@ -203,8 +203,7 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
         if (d1 < 0 && d2 > 0) {  // one end on the circle but for rounding, or a crossing that nobody looked for
             CHECK_AS(std::min(size1, size2) <= 1,
                      "((((dist_1)>0 ? (dist_1) : -(dist_1)))<(((*dist)>0 ? (*dist) : -(*dist)))?(((dist_1)>0 ? "
-                     "(dist_1) : -(dist_1))):(((*dist)>0 ? (*dist) : -(*dist)))) <= 1",
-                     15001);
+                     "(dist_1) : -(dist_1))):(((*dist)>0 ? (*dist) : -(*dist)))) <= 1");
             *p_on_seg = *p_on_circle = size2 < size1 ? ends.pe : ends.ps;
             *dist = 0;
             *intersect = 1;
@@ -217,7 +216,7 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
         *inclusion = is_end ? inc2 : inc1;
         if (*inclusion == MAT_DIST_INC_1_IN_2) return 0;
         *intersect = 1;
-        CHECK(*dist == 0, 15001);
+        CHECK(*dist == 0);
         return 0;
     }
 
@@ -235,7 +234,7 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
 int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *circle, int32_t mode,
                               mat__point_t *p_on_curve, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
                               int32_t *inclusion) {
-    CHECK(circle->r >= 0, 15003);
+    CHECK(circle->r >= 0, MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;
@@ -287,7 +286,7 @@ int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *ci
 int32_t mat_dist_circle2circle(const mat__circle_t *circle1, const mat__circle_t *circle2, int32_t mode,
                                mat__point_t *p_on_circle1, mat__point_t *p_on_circle2, int32_t *dist,
                                int32_t *intersect, int32_t *inclusion) {
-    CHECK(circle1->r >= 0 && circle2->r >= 0, 15003);
+    CHECK(circle1->r >= 0 && circle2->r >= 0, MAT_DIST_ERR_SHAPE);
 
     *intersect = 0;
     *inclusion = MAT_DIST_INC_NONE;

@@ -8,11 +8,11 @@
 #include <utility>
 
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
-#include "kernel/int/int.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
 #include "kernel/base/square_cap.h"
+#include "kernel/int/int.h"
+#include "kernel/query/query_inside.h"
 
 namespace {
 
@@ -204,7 +204,7 @@ int32_t seg_to_round_line(const mat__seg_t &seg, const mat__line_t &line, int32_
         } else if (d->dist == 0) {
             d->intersect = 1;
         } else {
-            CHECK_AS(mode != DIST_MODE_NON_INT, "*dist == 0", 15001);
+            CHECK_AS(mode != DIST_MODE_NON_INT, "*dist == 0");
             return find_exit(seg, line, std::min(d->dist, -pe.dist), d);
         }
         return 0;
@@ -264,7 +264,8 @@ int32_t wide_line_to_circle(const mat__line_t &line, const mat__circle_t &circle
     if (d->dist > 0 || (d->dist < 0 && d->inclusion == MAT_DIST_INC_2_IN_1)) return 0;
     if (d->dist < -1 && mode == DIST_MODE_NON_INT) {
         const int32_t *inclusion = &d->inclusion;
-        if (!SOFT_CHECK(*inclusion == MAT_DIST_INC_2_IN_1)) return 15001;  // they cross, and nobody looked for that
+        if (!SOFT_CHECK(*inclusion == MAT_DIST_INC_2_IN_1))
+            return MAT_DIST_ERR_ARGUMENT;  // they cross, and nobody looked for that
     }
     touch_at(d->pe, d);
     return 0;
@@ -433,7 +434,7 @@ int32_t round_line_to_rect(const mat__line_t &line, const mat__rect_t &rect, int
             meet_at(std::min_element(at, at + 4, least)->pe, d);
             return 0;
         }
-        CHECK(all_outside || all_inside, 18001);
+        CHECK(all_outside || all_inside, MAT_TRANS_ERR_ARGUMENT);
     }
     if (all_inside) {
         for (int i = 1; i < 4; ++i) {
@@ -519,7 +520,7 @@ int32_t wide_to_narrow(const mat__line_t &wide, const mat__line_t &narrow, int32
             *d = crossing;
             return 0;
         }
-        CHECK_AS(mode != DIST_MODE_NON_INT, "int1", 15001);
+        CHECK_AS(mode != DIST_MODE_NON_INT, "int1");
         meet_at(d->pe, d);
         return 0;
     }
@@ -703,7 +704,7 @@ int32_t round_line_to_arc(const mat__line_t &line, const mat__arc_t &arc, mat__d
     if (hw < 2 * arc_hw && d->dist < 2 * arc_hw) {
         const mat__point_t on_line = d->ps;
         TRY(mat_dist_pt2arc(&on_line, &arc, &d->pe, &d->dist, &d->inclusion));
-        CHECK(d->dist >= 0 || d->inclusion == MAT_DIST_INC_1_IN_2, 15001);
+        CHECK(d->dist >= 0 || d->inclusion == MAT_DIST_INC_1_IN_2);
         if (d->dist == 0) d->intersect = 1;
     }
     if (hw > arc_hw && d->dist < hw && d->dist > 0) {
@@ -722,15 +723,14 @@ int32_t round_line_to_arc(const mat__line_t &line, const mat__arc_t &arc, mat__d
 // ---- The kernels ----
 
 int32_t mat_dist_pt2line(const mat__point_t *point, const mat__line_t *line, int32_t mode, mat__dist_t *mat_dist_p) {
-    CHECK(IS_PTR(point) && IS_PTR(line) && IS_PTR(mat_dist_p), 15001);
+    CHECK(IS_PTR(point) && IS_PTR(line) && IS_PTR(mat_dist_p));
     return point_to_line(*point, *line, mode, mat_dist_p);
 }
 
 int32_t mat_dist_seg2line(const mat__seg_t *seg, const mat__line_t *line, int32_t mode, mat__point_t *p_on_seg,
                           mat__point_t *p_on_line, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     CHECK(IS_PTR(line) && IS_PTR(seg) && IS_PTR(p_on_line) && IS_PTR(p_on_seg) && IS_PTR(dist) && IS_PTR(intersect) &&
-              IS_PTR(inclusion),
-          15001);
+              IS_PTR(inclusion));
     mat__dist_t d = NOTHING_FOUND;
     TRY(seg_to_line(*seg, *line, mode, &d));
     give(d, p_on_seg, p_on_line, dist, intersect, inclusion);
@@ -740,8 +740,7 @@ int32_t mat_dist_seg2line(const mat__seg_t *seg, const mat__line_t *line, int32_
 int32_t mat_dist_line2line(const mat__line_t *line1, const mat__line_t *line2, int32_t mode, mat__point_t *p_on_line1,
                            mat__point_t *p_on_line2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     CHECK(IS_PTR(line1) && IS_PTR(line2) && IS_PTR(p_on_line1) && IS_PTR(p_on_line2) && IS_PTR(dist) &&
-              IS_PTR(intersect) && IS_PTR(inclusion),
-          15001);
+              IS_PTR(intersect) && IS_PTR(inclusion));
     mat__dist_t d = NOTHING_FOUND;
     TRY(line_to_line(*line1, *line2, mode, &d));
     give(d, p_on_line1, p_on_line2, dist, intersect, inclusion);
@@ -751,8 +750,8 @@ int32_t mat_dist_line2line(const mat__line_t *line1, const mat__line_t *line2, i
 int32_t mat_dist_line2circle(const mat__line_t *line, const mat__circle_t *circle, int32_t mode,
                              mat__point_t *p_on_line, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
                              int32_t *inclusion) {
-    CHECK(IS_PTR(line) && IS_PTR(circle) && IS_PTR(p_on_circle) && IS_PTR(p_on_line) && IS_PTR(dist), 15001);
-    CHECK(circle->r >= 0, 15003);
+    CHECK(IS_PTR(line) && IS_PTR(circle) && IS_PTR(p_on_circle) && IS_PTR(p_on_line) && IS_PTR(dist));
+    CHECK(circle->r >= 0, MAT_DIST_ERR_SHAPE);
     mat__dist_t d = NOTHING_FOUND;
     // Logged by the kernel itself where lines that cross are asked for their distance all the same.
     if (const int32_t status = line_to_circle(*line, *circle, mode, &d)) return status;
@@ -762,8 +761,8 @@ int32_t mat_dist_line2circle(const mat__line_t *line, const mat__circle_t *circl
 
 int32_t mat_dist_line2rect(const mat__line_t *line, const mat__rect_t *rect, int32_t mode, mat__point_t *p_on_line,
                            mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(IS_PTR(line) && IS_PTR(rect) && IS_PTR(p_on_rect) && IS_PTR(p_on_line) && IS_PTR(dist), 15001);
-    CHECK(rect->w >= 0 && rect->h >= 0, 15003);
+    CHECK(IS_PTR(line) && IS_PTR(rect) && IS_PTR(p_on_rect) && IS_PTR(p_on_line) && IS_PTR(dist));
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
     mat__dist_t d = NOTHING_FOUND;
     TRY(line_to_rect(*line, *rect, mode, &d));
     give(d, p_on_line, p_on_rect, dist, intersect, inclusion);
@@ -773,14 +772,14 @@ int32_t mat_dist_line2rect(const mat__line_t *line, const mat__rect_t *rect, int
 int32_t mat_dist_line2square(const mat__line_t *line, const mat__square_t *square, int32_t mode,
                              mat__point_t *p_on_line, mat__point_t *p_on_square, int32_t *dist, int32_t *intersect,
                              int32_t *inclusion) {
-    CHECK(IS_PTR(square), 15001);
+    CHECK(IS_PTR(square));
     const mat__rect_t rect = mat_dist_rect_of(*square);
     return mat_dist_line2rect(line, &rect, mode, p_on_line, p_on_square, dist, intersect, inclusion);
 }
 
 int32_t mat_dist_line2curve(const mat__line_t *line, const mat__curve_t *curve, mat__point_t *p_on_curve,
                             mat__point_t *p_on_line, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(IS_PTR(line) && IS_PTR(curve) && IS_PTR(p_on_curve) && IS_PTR(p_on_line) && IS_PTR(dist), 15001);
+    CHECK(IS_PTR(line) && IS_PTR(curve) && IS_PTR(p_on_curve) && IS_PTR(p_on_line) && IS_PTR(dist));
     mat__dist_t d = NOTHING_FOUND;
     TRY(line_to_curve(*line, *curve, &d));
     give(d, p_on_line, p_on_curve, dist, intersect, inclusion);
@@ -789,7 +788,7 @@ int32_t mat_dist_line2curve(const mat__line_t *line, const mat__curve_t *curve, 
 
 int32_t mat_dist_line2arc(const mat__line_t *line, const mat__arc_t *arc, mat__point_t *p_on_arc,
                           mat__point_t *p_on_line, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(IS_PTR(line) && IS_PTR(arc) && IS_PTR(p_on_arc) && IS_PTR(p_on_line) && IS_PTR(dist), 15001);
+    CHECK(IS_PTR(line) && IS_PTR(arc) && IS_PTR(p_on_arc) && IS_PTR(p_on_line) && IS_PTR(dist));
     mat__dist_t d = NOTHING_FOUND;
     TRY(has_square_caps(*line) ? square_line_to_arc(*line, *arc, &d) : round_line_to_arc(*line, *arc, &d));
     give(d, p_on_line, p_on_arc, dist, intersect, inclusion);

@@ -6,9 +6,11 @@
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/dist/dist.h"
 
-#include "kernel/query/query_inside.h"
 #include "kernel/base/box_tree.h"
+#include "kernel/base/holders.h"
 #include "kernel/dist/dist_containment.h"
+#include "kernel/query/query_inside.h"
+#include "mat/cont.h"
 
 namespace {
 
@@ -156,7 +158,7 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t lim
         return 0;
     };
     const int32_t status = polys.each([&](const mat__cont_rec_t *poly) {
-        if (!boxes_meet(rough_box_of_poly(poly), reach) || !boxes_meet(poly[1].e.lim.limits, near)) return 0;
+        if (!boxes_meet(rough_box_of_poly(poly), reach) || !boxes_meet(box_of(poly), near)) return 0;
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             if (!is_edge_rec(edge)) continue;
             if (const int32_t ended = measure_edge(edge)) return ended;
@@ -182,7 +184,7 @@ int32_t a_point_of(const mat__outline_t &outline, mat__point_t *point) {
         *point = {sat_i32(int64_t{first.s.circle.pc.x} + first.s.circle.r), first.s.circle.pc.y};
         return 0;
     }
-    CHECK_AS(false, "outline->s[0].type != outline->s[0].type", 15001);
+    FAIL_CHECK("outline->s[0].type != outline->s[0].type");
     return 0;
 }
 
@@ -213,9 +215,9 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *be
 // Inside an island the outline may still cover a hole.
 int32_t find_covered_hole(const question_t &q, const mat_polys_t &polys, found_t *result) {
     const int32_t status = polys.each([&](const mat__cont_rec_t *poly) {
-        if (poly->e.poly.flags.is_island || !boxes_meet(poly[1].e.lim.limits, q.outline.limits)) return 0;
+        if (poly->e.poly.flags.is_island || !boxes_meet(box_of(poly), q.outline.limits)) return 0;
         if (poly->e.poly.nedge < 1) return 0;
-        CHECK_AS(is_edge_rec(poly[2]), "0", 15001);
+        CHECK_AS(is_edge_rec(poly[2]), "0");
         const mat__point_t vertex = poly[2].e.seg.ps;
         int32_t covered;
         TRY(mat_query_point_in_outline(&q.outline, &vertex, &covered));
@@ -268,7 +270,7 @@ int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_
     *result = nothing();
     *decided = false;
     for (const int32_t h_ind : holes) {
-        CHECK(h_ind > 2 && h_ind < ((cont)->e.hdr.nrec), 15001);
+        CHECK(h_ind > 2 && h_ind < ((cont)->e.hdr.nrec));
         if (!is_poly_rec(cont[h_ind])) continue;
         const mat__limits_t &box = cont[h_ind + 1].e.lim.limits;
         const bool one_in_other = within(box, q.outline.limits) || within(q.outline.limits, box);
@@ -294,7 +296,7 @@ int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_
 
 int32_t measure_indexed(const question_t &q, const mat__cont_rec_t *cont, found_t *result) {
     static mat_near_holes holes;
-    const mat__limits_t &box = q.outline.limits, &limits = cont[1].e.lim.limits;
+    const mat__limits_t &box = q.outline.limits, &limits = box_of(cont);
     const bool all_near = q.meets_only() || q.bound > 0;
     int32_t around = q.meets_only() ? 0 : q.bound > 0 ? q.bound : MAT_CELL;
 
@@ -336,15 +338,15 @@ int32_t measure_indexed(const question_t &q, const mat__cont_rec_t *cont, found_
 
 int32_t mat_dist_outline2cont(const mat__outline_t *outline, uint8_t has_area, const mat__cont_rec_t *cont,
                               int32_t mode, int32_t bound, mat__dist_t *mat_dist, mat__shape_t *closest_edge) {
-    CHECK(outline->num > 0 && IS_PTR(cont) && IS_CONT_OR_POLY(cont), 15001);
+    CHECK(outline->num > 0 && IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
-    if (mode == DIST_MODE_INT_ONLY && !boxes_meet(outline->limits, cont[1].e.lim.limits)) {
+    if (mode == DIST_MODE_INT_ONLY && !boxes_meet(outline->limits, box_of(cont))) {
         mat_dist->intersect = 0;
         mat_dist->inclusion = MAT_DIST_INC_NONE;
         return 0;
     }
     found_t result;
-    TRY(mat_at_door(15001, [&] {
+    TRY(mat_no_throw(MAT_DIST_ERR_ARGUMENT, [&] {
         static mat_vector<piece_t> pieces;
         pieces.clear();
         for (int32_t i = 0; i < outline->num; ++i)
@@ -397,7 +399,7 @@ static int32_t measure_pieces(const mat__shape_t &a, const mat__shape_t &b, mat_
     case CIRCLE:
         return mat_dist_circle2circle(&s.circle, &t.circle, mode, on_s, on_t, dist, meets, inc);
     }
-    CHECK(0, 15002);
+    CHECK_ALLOC(0);
 }
 
 static double gap_sqr(const mat__limits_t &a, const mat__limits_t &b) {
@@ -410,7 +412,7 @@ static double gap_sqr(const mat__limits_t &a, const mat__limits_t &b) {
 // are farther apart than that.
 int32_t mat_dist_outline2outline(const mat__outline_t *outline1, const mat__outline_t *outline2,
                                  mat__dist_t *mat_dist) {
-    CHECK(outline1 != ((void *)0) && outline2 != ((void *)0), 15001);
+    CHECK(outline1 != ((void *)0) && outline2 != ((void *)0));
 
     constexpr int32_t MOST = 8;  // pieces of a stroke or a box
     const int32_t n1 = outline1->num, n2 = outline2->num;
@@ -470,7 +472,7 @@ int32_t mat_dist_shape_outline(const mat__shape_t *shp, mat__outline_t *outline)
     case MAT_SHAPE_ARC:
         return outline_of(shp->s.arc, outline);
     }
-    CHECK_AS(false, "shp->type != shp->type", 15001);
+    FAIL_CHECK("shp->type != shp->type");
     return 0;
 }
 
@@ -478,7 +480,7 @@ int32_t mat_dist_shape_outline(const mat__shape_t *shp, mat__outline_t *outline)
 static int32_t write_ring(const mat__outline_t &outline, mat__cont_rec_t *ring) {
     const mat__circle_t outer = outline.s[0].s.circle, inner = outline.s[1].s.circle;
     const int64_t dr = int64_t{outer.r} - inner.r;
-    CHECK(dr > 0, 15001);
+    CHECK(dr > 0);
     TRY(mat_dist_ring_template_init(ring));
     auto circle = [&](int32_t r, bool cw) {
         const mat__point_t left = {sat_i32(int64_t{outer.pc.x} - r), outer.pc.y};
@@ -493,7 +495,7 @@ static int32_t write_ring(const mat__outline_t &outline, mat__cont_rec_t *ring) 
 
 int32_t mat_dist_arc_ring_cont(const mat__outline_t *outline, const mat__arc_t *arc, mat__cont_rec_t *ring,
                                int32_t *is_cont_p) {
-    CHECK(IS_PTR(outline) && IS_PTR(is_cont_p), 15001);
+    CHECK(IS_PTR(outline) && IS_PTR(is_cont_p));
 
     *is_cont_p = 0;
     if (outline->num == 2 && outline->s[0].type == MAT_SHAPE_CIRCLE && outline->s[1].type == MAT_SHAPE_CIRCLE) {

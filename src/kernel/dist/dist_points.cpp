@@ -1,8 +1,8 @@
 // The distance of a point from segments, curves, circles and boxes, and the scratch that all distance kernels share.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
 #include "kernel/dist/dist.h"
+#include "kernel/query/query_inside.h"
 #include "mat/int.h"
 #include "mat/query.h"
 
@@ -87,7 +87,7 @@ int32_t pt2dseg(const mat__point_t &point, const mat__seg_t &dseg, mat__point_t 
         return 0;
     }
     const double av = -1 / a;
-    CHECK(a != av, 15001);
+    CHECK(a != av);
     const double x = (ps.y - av * ps.x - b) / (a - av);
     take_end(point, round_point({x, a * x + b}), p_on_seg, dist);
     return 0;
@@ -96,7 +96,7 @@ int32_t pt2dseg(const mat__point_t &point, const mat__seg_t &dseg, mat__point_t 
 }  // namespace
 
 int32_t mat_dist_pt2seg_impl(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist) {
-    CHECK(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist), 15001);
+    CHECK(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist));
 
     const mat__point_t p = *point;
     if (seg->ps.x != seg->pe.x && seg->ps.y != seg->pe.y) return pt2dseg(p, *seg, p_on_seg, dist);
@@ -132,7 +132,7 @@ int32_t mat_dist_pt2circle_impl(const mat__point_t *point, const mat__circle_t *
 // Off the arc a tie of the ends takes pe, and the distance is cut, not rounded.
 int32_t mat_dist_pt2curve_impl(const mat__point_t *point, const mat__curve_t *curve, mat__point_t *p_on_curve,
                                int32_t *dist) {
-    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(p_on_curve) && IS_PTR(dist), 15001);
+    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(p_on_curve) && IS_PTR(dist));
 
     const mat__circle_t circle = mat_dist_circle_cut(*curve);
     mat__point_t on_circle;
@@ -153,7 +153,7 @@ int32_t mat_dist_pt2curve_impl(const mat__point_t *point, const mat__curve_t *cu
 
 int32_t mat_dist_pt2square(const mat__point_t *point, const mat__square_t *square, mat__point_t *p_on_square,
                            int32_t *dist, int32_t *inclusion) {
-    CHECK(square->r >= 0, 15003);
+    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
 
     const mat__rect_t rect = mat_dist_rect_of(*square);
     TRY(mat_dist_pt2rect(point, &rect, p_on_square, dist, inclusion));
@@ -164,7 +164,7 @@ int32_t mat_dist_pt2square(const mat__point_t *point, const mat__square_t *squar
 // sides that meet in the point's quarter; a tie takes the left or right side.
 int32_t mat_dist_pt2rect(const mat__point_t *point, const mat__rect_t *rect, mat__point_t *p_on_rect, int32_t *dist,
                          int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0, 15003);
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
 
     *inclusion = MAT_DIST_INC_NONE;
     const mat__point_t p = *point;
@@ -211,7 +211,7 @@ int32_t mat__dist_pt2curve(const mat__point_t *point, const mat__curve_t *curve,
 
 int32_t mat__dist_pt2circle(const mat__point_t *point, const mat__circle_t *circle, mat__point_t *p_on_circle,
                             int32_t *dist, int32_t *inclusion) {
-    CHECK(IS_PTR(point) && IS_PTR(circle) && IS_PTR(p_on_circle) && IS_PTR(dist) && IS_PTR(inclusion), 15001);
+    CHECK(IS_PTR(point) && IS_PTR(circle) && IS_PTR(p_on_circle) && IS_PTR(dist) && IS_PTR(inclusion));
 
     return mat_dist_pt2circle_impl(point, circle, p_on_circle, dist, inclusion);
 }

@@ -4,7 +4,7 @@
 #include "kernel/dist/dist.h"
 
 int32_t mat_dist_ring_template_init(mat__cont_rec_t *cont) {
-    CHECK(IS_PTR(cont), 15001);
+    CHECK(IS_PTR(cont));
 
     constexpr uint32_t types[] = {MAT_CONT_TYPE_HDR,   MAT_CONT_TYPE_LIM,  MAT_CONT_TYPE_POLY, MAT_CONT_TYPE_LIM,
                                   MAT_CONT_TYPE_CURVE, MAT_CONT_TYPE_POLY, MAT_CONT_TYPE_LIM,  MAT_CONT_TYPE_CURVE};

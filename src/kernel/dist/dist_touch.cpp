@@ -5,10 +5,10 @@
 #include <cmath>
 
 #include "kernel/base/check.h"
-#include "kernel/dist/dist.h"
-#include "kernel/int/int.h"
 #include "kernel/base/num.h"
 #include "kernel/base/square_cap.h"
+#include "kernel/dist/dist.h"
+#include "kernel/int/int.h"
 
 namespace {
 
@@ -79,7 +79,7 @@ int32_t mat_dist_seg2circle_touch(const mat__seg_t *seg, const mat__circle_t *ci
 }
 
 int32_t mat_dist_seg2square_touch(const mat__seg_t *seg, const mat__square_t *square, int32_t *touch_p) {
-    CHECK(IS_PTR(seg), 15001);
+    CHECK(IS_PTR(seg));
 
     const mat__line_t thin = as_line(*seg);
     return mat_dist_line2square_touch(&thin, square, touch_p);
@@ -114,8 +114,8 @@ int32_t mat_dist_line2circle_touch(const mat__line_t *line, const mat__circle_t 
 }
 
 int32_t mat_dist_line2rect_touch(const mat__line_t *line, const mat__rect_t *rect, int32_t *touch_p) {
-    CHECK(IS_PTR(line) && IS_PTR(rect) && IS_PTR(touch_p), 15001);
-    CHECK(rect->w >= 0 && rect->h >= 0, 15003);
+    CHECK(IS_PTR(line) && IS_PTR(rect) && IS_PTR(touch_p));
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
 
     if (has_square_caps(*line)) {
         mat_square_line square;
@@ -168,7 +168,7 @@ static int32_t touch_near_corner(const mat__line_t &line, const mat__square_t &s
         return 0;
     }
 
-    CHECK((dx != 0 || dy != 0), 15001);
+    CHECK((dx != 0 || dy != 0));
     mat__point_t foot;
     int32_t dist;
     TRY(mat_dist_pt2seg_impl(&corner, &line.seg, &foot, &dist));
@@ -222,8 +222,8 @@ int32_t mat_dist_square2square_touch(const mat__square_t *square1, const mat__sq
 }
 
 int32_t mat_dist_rect2circle_touch(const mat__rect_t *rect, const mat__circle_t *circle, int32_t *touch_p) {
-    CHECK(IS_PTR(circle) && IS_PTR(rect) && IS_PTR(touch_p), 15001);
-    CHECK(rect->w >= 0 && rect->h >= 0, 15003);
+    CHECK(IS_PTR(circle) && IS_PTR(rect) && IS_PTR(touch_p));
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
 
     const int64_t hx = rect->w / 2, hy = rect->h / 2, r = circle->r;
     const int64_t adx = std::abs(circle->pc.x - (rect->pll.x + hx)), ady = std::abs(circle->pc.y - (rect->pll.y + hy));

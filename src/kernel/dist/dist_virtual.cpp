@@ -1,9 +1,9 @@
 // Distances from endless lines and full circles, and from shapes in doubles, which are rounded and measured as integers.
 #define MAT_MODULE "mat/mat_dist"
-#include "kernel/trans/trans_arc.h"
 #include "kernel/base/check.h"
-#include "kernel/dist/dist.h"
 #include "kernel/base/records.h"
+#include "kernel/dist/dist.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/int.h"
 #include "mat/query.h"
 
@@ -79,7 +79,7 @@ mat__shape_t rounded(const mat__dshape_t &dshape) {
 
 int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist,
                              uint8_t *virt) {
-    CHECK(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist) && IS_PTR(virt), 15001);
+    CHECK(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist) && IS_PTR(virt));
 
     const auto [ps, pe] = *seg;
     const mat__point_t foot = foot_on_line(*point, *seg);
@@ -91,7 +91,7 @@ int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, m
 
 int32_t mat_dist_pt2curve_virt(const mat__point_t *point, const mat__curve_t *curve, mat__point_t *p_on_curve,
                                int32_t *dist, uint8_t *virt) {
-    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist) && IS_PTR(virt), 15001);
+    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist) && IS_PTR(virt));
 
     *dist = MAT_FAR;
     if (p_on_curve) *p_on_curve = {MAT_FAR, MAT_FAR};
@@ -156,7 +156,7 @@ int32_t mat_dist_dshape2dshape(const mat__dshape_t *dshape1, const mat__dshape_t
     } else if (shape1.type == MAT_SHAPE_SEG && shape2.type == MAT_SHAPE_CURVE) {
         TRY(mat_dist_seg2curve(&a.seg, &b.curve, DIST_MODE_FULL, &p1, &p2, &d, &intersect));
     } else {
-        CHECK(shape1.type == MAT_SHAPE_CURVE && shape2.type == MAT_SHAPE_CURVE, 15002);
+        CHECK_ALLOC(shape1.type == MAT_SHAPE_CURVE && shape2.type == MAT_SHAPE_CURVE);
         TRY(mat_dist_curve2curve(&a.curve, &b.curve, DIST_MODE_FULL, &p1, &p2, &d, &intersect));
     }
     if (dp1) *dp1 = to_dpoint(p1);

@@ -50,7 +50,7 @@ static int32_t meet_pair(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t
     case ARC | CONT: return mat_int_arc2cont(&a.s.arc, b.s.cont, ip, append);
     }
     // clang-format on
-    CHECK(0, 16003);
+    CHECK(0, MAT_INT_ERR_PAIR);
 }
 
 // A type of several bits could pass for a pair that it isn't.
@@ -59,10 +59,10 @@ static bool one_bit(uint32_t type) {
 }
 
 int32_t mat__int(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(shape1) && IS_PTR(shape2), 16001);
-    CHECK(IS_PTR(ip), 16001);
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2));
+    CHECK(IS_PTR(ip));
     mat_int_reset(ip, append);
-    CHECK_AS(one_bit(shape1->type) && one_bit(shape2->type), "0", 16003);
+    CHECK_AS(one_bit(shape1->type) && one_bit(shape2->type), "0", MAT_INT_ERR_PAIR);
 
     if (shape1->type > shape2->type) std::swap(shape1, shape2);
     TRY(meet_pair(*shape1, *shape2, ip, append));

@@ -23,14 +23,6 @@ int32_t mat_int_remove_duplicates(mat__ip_t *ip);
 // Moves the points from an index on: those that a routine found about another origin.
 void mat_int_move_points(mat__ip_t *ip, int32_t from, const mat__point_t &by, const mat__dpoint_t &dby);
 
-// A point set for the life of the process, made on first use and freed at exit.
-struct mat_ip_static {
-    mat__ip_t ip = {};
-    ~mat_ip_static();
-    // The set, or a status when there is no memory for it.
-    int32_t ready(int32_t room, mat__ip_t **ip_p);
-};
-
 // ---- Kernels in doubles ----
 
 int32_t mat_int_dseg2dseg_rounded(const mat__dseg_t *dseg1, const mat__dseg_t *dseg2, mat__ip_t *ip, int32_t append);

@@ -10,8 +10,9 @@
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/int/int.h"
 
-#include "kernel/base/memory.h"
 #include "kernel/base/box_tree.h"
+#include "kernel/base/memory.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/query.h"
 
@@ -23,9 +24,9 @@
 
 static int32_t edge2edge(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip, int32_t append,
                          bool keep_tangent, bool rounded) {
-    CHECK(IS_EDGE_PTR(edge1), 16001);
-    CHECK(IS_EDGE_PTR(edge2), 16001);
-    CHECK(IS_READY_SET(ip), 16001);
+    CHECK(IS_EDGE_PTR(edge1));
+    CHECK(IS_EDGE_PTR(edge2));
+    CHECK(IS_READY_SET(ip));
 
     const bool straight1 = edge1->flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2->flags.type == MAT_CONT_TYPE_SEG;
     if (straight1 && straight2) return mat__int_seg2seg(&edge1->e.seg, &edge2->e.seg, ip, append);
@@ -73,7 +74,7 @@ double cross(const mat__seg_t &a, const mat__seg_t &b) {
 
 // The tangent at a point, `len` long, counter-clockwise.
 int32_t tangent_seg(const mat__curve_t &arc, const mat__point_t &pt, int32_t len, mat__seg_t *seg_p) {
-    CHECK(len > 1, 16001);
+    CHECK(len > 1);
 
     const double rx = static_cast<double>(pt.x) - arc.pc.x, ry = static_cast<double>(pt.y) - arc.pc.y;
     const double l = std::sqrt(rx * rx + ry * ry) + 0.5;
@@ -92,10 +93,10 @@ mat__shape_t shape_of(const mat__cont_rec_t &edge) {
 
 // Whether a segment meets one of two edges. One that runs almost along an edge does.
 int32_t meets_one_of(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, const mat__seg_t &s, bool *meets) {
-    CHECK_AS(is_edge_rec(edge1), "((edge1)->flags.type)==3 ||((edge1)->flags.type)==4", 16001);
-    CHECK_AS(is_edge_rec(edge2), "((edge2)->flags.type)==3 ||((edge2)->flags.type)==4", 16001);
+    CHECK_AS(is_edge_rec(edge1), "((edge1)->flags.type)==3 ||((edge1)->flags.type)==4");
+    CHECK_AS(is_edge_rec(edge2), "((edge2)->flags.type)==3 ||((edge2)->flags.type)==4");
     const double len = rough_len(s.ps, s.pe);
-    CHECK(len > 4, 16001);
+    CHECK(len > 4);
 
     *meets = true;
     for (const mat__cont_rec_t *edge : {&edge1, &edge2}) {
@@ -148,7 +149,7 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
         vertex->at_end = true;
         vertex->crosses = same_point(ps, pe);
         const double len = rough_len(s.ps, s.pe);
-        CHECK(len >= 1 && len < 0x7fffffff, 16001);
+        CHECK(len >= 1 && len < 0x7fffffff);
         for (const mat__point_t &end : {ps, next.e.seg.pe})
             vertex->in_doubt |= std::fabs(cross(s, {pe, end})) < 12 * len;
 
@@ -278,7 +279,7 @@ private:
             mat__seg_t local = edge.e.seg;
             if (!straight) {
                 const double rad = point_dist(edge.e.curve.ps, edge.e.curve.pc);
-                CHECK(rad > 1, 16001);
+                CHECK(rad > 1);
                 TRY(tangent_seg(edge.e.curve, q, sat_i32(2 * int64_t{int_len(rad)}), &local));
             }
             vertex_t vertex;
@@ -360,9 +361,9 @@ int32_t walk_indexed(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_
         }
         for (; at != -1 && number < poly_id; ++number)
             at = poly_from(cont, at + 2 + cont[at].e.poly.nedge);
-        CHECK_AS(id >= 0 && at != -1, "id>= 0 && poly_id<poly_num", 16001);
+        CHECK_AS(id >= 0 && at != -1, "id>= 0 && poly_id<poly_num");
         const int32_t nedges = cont[at].e.poly.nedge;
-        CHECK(edge_id < nedges, 16001);
+        CHECK(edge_id < nedges);
         TRY(walk.visit(cont + at, edge_id));
     }
     return 0;
@@ -397,7 +398,7 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     if (edge.flags.type == MAT_CONT_TYPE_SEG) {
         const double dx = static_cast<double>(edge.e.seg.pe.x) - edge.e.seg.ps.x;
         const double dy = static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
-        CHECK(SIZE_OF(dx) > 0 || SIZE_OF(dy) > 0, 16001);
+        CHECK(SIZE_OF(dx) > 0 || SIZE_OF(dy) > 0);
     }
 
     struct entry_t {
@@ -586,10 +587,10 @@ int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont
 
 int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int32_t append, uint32_t flags, int32_t ind,
                   mat__ip_t *ip, int32_t *inout_p) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont), 16001);
-    CHECK(IS_PTR(ip), 16001);
-    CHECK(IS_PTR(inout_p), 16001);
-    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
+    CHECK(IS_PTR(ip));
+    CHECK(IS_PTR(inout_p));
+    CHECK(ip->magic == MAT_INT_MAGIC);
     TRY(mat_int_reset(ip, append));
 
     *inout_p = UNDECIDED;
@@ -615,19 +616,19 @@ int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int3
 
 int32_t mat__int_seg2cont(const mat__seg_t *seg, const mat__cont_rec_t *cont, int32_t append, uint32_t flags,
                           int32_t ind, mat__ip_t *ip, int32_t *inout_p) {
-    CHECK(IS_PTR(seg), 16001);
+    CHECK(IS_PTR(seg));
 
     const mat__cont_rec_t edge = seg_rec(seg->ps, seg->pe);
-    TRY(mat_at_door(16002, [&] { return edge2cont(edge, cont, append, flags, ind, ip, inout_p); }));
+    TRY(mat_no_throw(MAT_INT_ERR_MEMORY, [&] { return edge2cont(edge, cont, append, flags, ind, ip, inout_p); }));
     return 0;
 }
 
 int32_t mat__int_cont2curve(const mat__cont_rec_t *cont, const mat__curve_t *curve, int32_t append, uint32_t flags,
                             int32_t ind, mat__ip_t *ip, int32_t *inout_p) {
-    CHECK(IS_PTR(curve), 16001);
+    CHECK(IS_PTR(curve));
 
     mat__cont_rec_t edge = curve_rec(curve->ps, curve->pe, curve->pc, false);
     edge.e.curve.flags = curve->flags;
-    TRY(mat_at_door(16002, [&] { return edge2cont(edge, cont, append, flags, ind, ip, inout_p); }));
+    TRY(mat_no_throw(MAT_INT_ERR_MEMORY, [&] { return edge2cont(edge, cont, append, flags, ind, ip, inout_p); }));
     return 0;
 }

@@ -3,8 +3,8 @@
 // An arc is met as its whole circle; points that lie off the arc are then taken out again. Arcs with integer ends have
 // two slightly different radii: the one at the start counts, the other is tried when that finds nothing.
 #define MAT_MODULE "mat/mat_int"
-#include "kernel/query/query_inside.h"
 #include "kernel/int/int.h"
+#include "kernel/query/query_inside.h"
 
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
@@ -39,9 +39,9 @@ static bool within(const mat__dpoint_t &a, const mat__dpoint_t &b, double d) {
 //      P1-----
 int32_t mat_int_dseg2dcircle_core(const mat__dseg_t *dseg, const mat__dcircle_t *dcircle, mat__ip_t *ip,
                                   int32_t append) {
-    CHECK(IS_PTR(dseg) && IS_PTR(dcircle) && IS_PTR(ip), 16001);
-    CHECK(dcircle->r >= 0, 16004);
-    CHECK_AS(dcircle->pc.x == 0 && dcircle->pc.y == 0, "(dcircle->pc.x == 0) && (dcircle->pc.y ==0)", 16004);
+    CHECK(IS_PTR(dseg) && IS_PTR(dcircle) && IS_PTR(ip));
+    CHECK(dcircle->r >= 0, MAT_INT_ERR_SHAPE);
+    CHECK_AS(dcircle->pc.x == 0 && dcircle->pc.y == 0, "(dcircle->pc.x == 0) && (dcircle->pc.y ==0)", MAT_INT_ERR_SHAPE);
     mat_int_reset(ip, append);
 
     const mat__dpoint_t ps = dseg->ps, pe = dseg->pe;
@@ -88,8 +88,8 @@ void mat_int_move_points(mat__ip_t *ip, int32_t from, const mat__point_t &by, co
 }
 
 int32_t mat_int_dseg2dcircle(const mat__dseg_t *seg, const mat__dcircle_t *circle, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(circle) && IS_PTR(ip), 16001);
-    CHECK(IS_READY_SET(ip), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(circle) && IS_PTR(ip));
+    CHECK(IS_READY_SET(ip));
 
     const int32_t from = first_new(ip, append);
     const mat__dpoint_t pc = circle->pc;
@@ -102,8 +102,8 @@ int32_t mat_int_dseg2dcircle(const mat__dseg_t *seg, const mat__dcircle_t *circl
 }
 
 int32_t mat__int_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(circle), 16001);
-    CHECK(IS_READY_SET(ip), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(circle));
+    CHECK(IS_READY_SET(ip));
 
     const int32_t from = first_new(ip, append);
     const mat__dpoint_t pc = to_dpoint(circle->pc);
@@ -127,7 +127,7 @@ static int32_t keep_on_arc(mat__ip_t *ip, int32_t from, const mat__dcurve_t *dcu
         const mat__dpoint_t dp1 = ip->dpt[i];
         int32_t on = within(dp1, dcurve->pc, 1);
         if (rs >= 1.0) {
-            CHECK(dp1.y != dcurve->pc.y || dp1.x != dcurve->pc.x, 16001);
+            CHECK(dp1.y != dcurve->pc.y || dp1.x != dcurve->pc.x);
             on = at_end(dp1, dcurve->ps) || at_end(dp1, dcurve->pe);
             if (!on) TRY(mat_query_on_dcurve(&dp1, dcurve, &on));
         }
@@ -137,7 +137,7 @@ static int32_t keep_on_arc(mat__ip_t *ip, int32_t from, const mat__dcurve_t *dcu
 }
 
 int32_t mat_int_dseg2dcurve(const mat__dseg_t *dseg, const mat__dcurve_t *dcurve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(dseg) && IS_PTR(dcurve) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(dseg) && IS_PTR(dcurve) && IS_PTR(ip));
     mat_int_reset(ip, append);
 
     const int32_t from = ip->num;
@@ -154,7 +154,7 @@ int32_t mat_int_dseg2dcurve(const mat__dseg_t *dseg, const mat__dcurve_t *dcurve
 
 int32_t mat_int_dseg2dcurve_radius(const mat__dseg_t *dseg, const mat__dcurve_t *dcurve, double radius, mat__ip_t *ip,
                                    int32_t append) {
-    CHECK(IS_PTR(dseg) && IS_PTR(dcurve) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(dseg) && IS_PTR(dcurve) && IS_PTR(ip));
     mat_int_reset(ip, append);
 
     const mat__dpoint_t ps = dcurve->ps, pe = dcurve->pe;
@@ -190,7 +190,7 @@ int32_t mat_int_dseg2dcurve_radius(const mat__dseg_t *dseg, const mat__dcurve_t 
 
         const mat__dpoint_t *dp1 = ip->dpt + i;
         int32_t on;
-        CHECK(dp1->y != dcurve->pc.y || dp1->x != dcurve->pc.x, 16001);
+        CHECK(dp1->y != dcurve->pc.y || dp1->x != dcurve->pc.x);
         TRY(mat_query_on_dcurve(dp1, dcurve, &on));
         if (!on) remove_point(ip, i);
     }
@@ -209,13 +209,13 @@ static int32_t seg2curve(const mat__seg_t &seg, const mat__curve_t &curve, mat__
 }
 
 int32_t mat__int_seg2curve(const mat__seg_t *seg, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(curve), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(curve));
     TRY(mat_int_reset(ip, append));
     return seg2curve(*seg, *curve, ip, false);
 }
 
 int32_t mat_int_seg2curve_round(const mat__seg_t *seg, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(curve), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(curve));
     TRY(mat_int_reset(ip, append));
     return seg2curve(*seg, *curve, ip, true);
 }
@@ -255,8 +255,8 @@ static mat__limits_t truncated_box(const mat__dcircle_t &c) {
 
 int32_t mat__int_dcircle2dcircle_tol(const mat__dcircle_t *dcircle1, const mat__dcircle_t *dcircle2, mat__ip_t *ip,
                                      int32_t append, double tol) {
-    CHECK(IS_PTR(dcircle1) && IS_PTR(dcircle2) && IS_PTR(ip), 16001);
-    CHECK(dcircle1->r >= 0 && dcircle2->r >= 0, 16001);
+    CHECK(IS_PTR(dcircle1) && IS_PTR(dcircle2) && IS_PTR(ip));
+    CHECK(dcircle1->r >= 0 && dcircle2->r >= 0);
     mat_int_reset(ip, append);
 
     const mat__dpoint_t p1 = dcircle1->pc, p2 = dcircle2->pc;
@@ -298,7 +298,7 @@ int32_t mat__int_dcircle2dcircle(const mat__dcircle_t *dcircle1, const mat__dcir
 
 int32_t mat__int_circle2circle(const mat__circle_t *circle1, const mat__circle_t *circle2, mat__ip_t *ip,
                                int32_t append) {
-    CHECK(IS_PTR(circle1) && IS_PTR(circle2), 16001);
+    CHECK(IS_PTR(circle1) && IS_PTR(circle2));
 
     const mat__dcircle_t dcircle1 = {to_dpoint(circle1->pc), static_cast<double>(circle1->r)};
     const mat__dcircle_t dcircle2 = {to_dpoint(circle2->pc), static_cast<double>(circle2->r)};
@@ -315,7 +315,7 @@ static int32_t add_end(mat__ip_t *ip, const mat__dpoint_t &end) {
 
 int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_t *dcircle2, mat__ip_t *ip,
                                int32_t append) {
-    CHECK(IS_PTR(dcurve1) && IS_PTR(dcircle2), 16001);
+    CHECK(IS_PTR(dcurve1) && IS_PTR(dcircle2));
     TRY(mat_int_reset(ip, append));
 
     const mat__dcircle_t circle1 = {dcurve1->pc, point_dist(dcurve1->ps, dcurve1->pc)};
@@ -330,7 +330,7 @@ int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_
     for (int32_t i = ip->num - 1; i >= from; --i) {
         const mat__dpoint_t dp1 = ip->dpt[i];
         int32_t on;
-        CHECK(dp1.y != dcurve1->pc.y || dp1.x != dcurve1->pc.x, 16001);
+        CHECK(dp1.y != dcurve1->pc.y || dp1.x != dcurve1->pc.x);
         TRY(mat_query_on_dcurve(&dp1, dcurve1, &on));
         if (!on) remove_point(ip, i);
     }
@@ -338,7 +338,7 @@ int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_
 }
 
 int32_t mat__int_circle2curve(const mat__circle_t *circle, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(circle) && IS_PTR(curve), 16001);
+    CHECK(IS_PTR(circle) && IS_PTR(curve));
 
     const mat__dcurve_t dcurve = to_dcurve(*curve);
     const mat__dcircle_t dcircle = {to_dpoint(circle->pc), static_cast<double>(circle->r)};
@@ -349,10 +349,10 @@ int32_t mat__int_circle2curve(const mat__circle_t *circle, const mat__curve_t *c
 // Whether a point of both circles lies on both arcs.
 static int32_t mat_int_dpt_in_both_dcurves(const mat__dpoint_t *dp1, const mat__dcurve_t *dcurve1,
                                            const mat__dcurve_t *dcurve2, int32_t *code) {
-    CHECK(dp1->y != dcurve1->pc.y || dp1->x != dcurve1->pc.x, 16001);
+    CHECK(dp1->y != dcurve1->pc.y || dp1->x != dcurve1->pc.x);
     TRY(mat_query_on_dcurve(dp1, dcurve1, code));
     if (!*code) return 0;
-    CHECK(dp1->y != dcurve2->pc.y || dp1->x != dcurve2->pc.x, 16001);
+    CHECK(dp1->y != dcurve2->pc.y || dp1->x != dcurve2->pc.x);
     TRY(mat_query_on_dcurve(dp1, dcurve2, code));
     return 0;
 }
@@ -374,7 +374,7 @@ static int32_t add_common_ends(const mat__dcurve_t *dcurve1, const mat__dcurve_t
 
 int32_t mat_int_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip,
                               int32_t append) {
-    CHECK(IS_PTR(dcurve1) && IS_PTR(dcurve2) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(dcurve1) && IS_PTR(dcurve2) && IS_PTR(ip));
     mat_int_reset(ip, append);
 
     const mat__dcircle_t circle1 = {dcurve1->pc, point_dist(dcurve1->ps, dcurve1->pc)};
@@ -404,14 +404,14 @@ static int32_t curve2curve(const mat__curve_t &curve1, const mat__curve_t &curve
 }
 
 int32_t mat__int_curve2curve(const mat__curve_t *curve1, const mat__curve_t *curve2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(curve1) && IS_PTR(curve2), 16001);
+    CHECK(IS_PTR(curve1) && IS_PTR(curve2));
     TRY(mat_int_reset(ip, append));
     return curve2curve(*curve1, *curve2, ip, false);
 }
 
 int32_t mat_int_curve2curve_round(const mat__curve_t *curve1, const mat__curve_t *curve2, mat__ip_t *ip,
                                   int32_t append) {
-    CHECK(IS_PTR(curve1) && IS_PTR(curve2), 16001);
+    CHECK(IS_PTR(curve1) && IS_PTR(curve2));
     TRY(mat_int_reset(ip, append));
     return curve2curve(*curve1, *curve2, ip, true);
 }

@@ -3,6 +3,8 @@
 #include "kernel/int/int.h"
 
 #include "kernel/base/box_tree.h"
+#include "kernel/base/records.h"
+#include "mat/cont.h"
 
 // ---- Outline and contour ----
 
@@ -20,7 +22,7 @@ static int32_t meet_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece
         return straight ? mat__int_seg2circle(seg, &piece.s.circle, ip, 1)
                         : mat__int_circle2curve(&piece.s.circle, curve, ip, 1);
     }
-    CHECK(0, 16003);
+    CHECK(0, MAT_INT_ERR_PAIR);
 }
 
 static int32_t meet_poly(const mat__outline_t &outline, const mat__cont_rec_t *poly, mat__ip_t *ip) {
@@ -42,16 +44,16 @@ static int32_t meet_indexed(const mat__outline_t &outline, const mat__cont_rec_t
         return mat_polys_t{cont, &holes}.each([&](auto *poly) { return meet_poly(outline, poly, ip); });
     }
     for (const int32_t h_ind : holes) {
-        CHECK(h_ind > 2 && h_ind < cont->e.hdr.nrec, 16001);
+        CHECK(h_ind > 2 && h_ind < cont->e.hdr.nrec);
         if (is_poly_rec(cont[h_ind])) TRY(meet_poly(outline, cont + h_ind, ip));
     }
     return meet_poly(outline, cont + 2, ip);
 }
 
 int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
-    CHECK(IS_PTR(outline) && IS_PTR(cont), 16001);
-    CHECK(IS_CONT_OR_POLY(cont), 16001);
-    CHECK(IS_PTR(ip), 16001);
+    CHECK(IS_PTR(outline) && IS_PTR(cont));
+    CHECK(IS_CONT_OR_POLY(cont));
+    CHECK(IS_PTR(ip));
 
     if (has_hole_index(cont)) {
         TRY(meet_indexed(*outline, cont, ip));
@@ -80,37 +82,37 @@ static int32_t meet(const Shape &shape, const mat__cont_rec_t *cont, mat__ip_t *
 }
 
 int32_t mat_int_seg2cont_pts(const mat__seg_t *seg, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(cont) && IS_PTR(ip));
     return meet(*seg, cont, ip, append);
 }
 
 int32_t mat_int_curve2cont_pts(const mat__curve_t *curve, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(curve) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(curve) && IS_PTR(cont) && IS_PTR(ip));
     return meet(*curve, cont, ip, append);
 }
 
 int32_t mat_int_line2cont(const mat__line_t *line, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(line) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(line) && IS_PTR(cont) && IS_PTR(ip));
     return meet(*line, cont, ip, append);
 }
 
 int32_t mat__int_circle2cont(const mat__circle_t *circle, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(circle) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(circle) && IS_PTR(cont) && IS_PTR(ip));
     return meet(*circle, cont, ip, append);
 }
 
 int32_t mat_int_square2cont(const mat__square_t *square, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(square) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(square) && IS_PTR(cont) && IS_PTR(ip));
     return meet(*square, cont, ip, append);
 }
 
 int32_t mat_int_rect2cont(const mat__rect_t *rect, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(rect) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(rect) && IS_PTR(cont) && IS_PTR(ip));
     return meet(*rect, cont, ip, append);
 }
 
 int32_t mat_int_arc2cont(const mat__arc_t *arc, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(arc) && IS_PTR(cont) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(arc) && IS_PTR(cont) && IS_PTR(ip));
     return meet(*arc, cont, ip, append);
 }
 
@@ -155,13 +157,13 @@ static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, 
 }
 
 int32_t mat_int_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(cont1) && IS_PTR(cont2), 16001);
-    CHECK(IS_CONT_OR_POLY(cont1) && IS_CONT_OR_POLY(cont2), 16001);
+    CHECK(IS_PTR(cont1) && IS_PTR(cont2));
+    CHECK(IS_CONT_OR_POLY(cont1) && IS_CONT_OR_POLY(cont2));
     TRY(mat_int_reset(ip, append));
 
     if (rec_count(cont1) == 2 || rec_count(cont2) == 2) return 0;
-    if (!boxes_meet(cont1[1].e.lim.limits, cont2[1].e.lim.limits)) return 0;
-    TRY(mat_at_door(16002, [&] { return meet_conts({cont1}, {cont2}, ip); }));
+    if (!boxes_meet(box_of(cont1), box_of(cont2))) return 0;
+    TRY(mat_no_throw(MAT_INT_ERR_MEMORY, [&] { return meet_conts({cont1}, {cont2}, ip); }));
     TRY(mat_int_remove_duplicates(ip));
     return 0;
 }

@@ -21,11 +21,11 @@ static int32_t meet_pieces(const mat__shape_t &a, const mat__shape_t &b, mat__ip
     case MAT_SHAPE_CURVE | MAT_SHAPE_CIRCLE: return mat__int_circle2curve(&second.s.circle, &first.s.curve, ip, 1);
     }
     // clang-format on
-    CHECK(0, 16003);
+    CHECK(0, MAT_INT_ERR_PAIR);
 }
 
 int32_t mat_int_outline2outline(const mat__outline_t *outline1, const mat__outline_t *outline2, mat__ip_t *ip) {
-    CHECK(outline1 != ((void *)0) && outline2 != ((void *)0), 16001);
+    CHECK(outline1 != ((void *)0) && outline2 != ((void *)0));
 
     for (int32_t i = 0; i < outline1->num; ++i) {
         for (int32_t j = 0; j < outline2->num; ++j)
@@ -48,11 +48,11 @@ static int32_t meet_pieces(const mat__dshape_t &a, const mat__dshape_t &b, mat__
     case MAT_SHAPE_CURVE | MAT_SHAPE_CIRCLE: return mat_int_dcurve2dcircle(&first.s.curve, &second.s.circle, ip, 1);
     }
     // clang-format on
-    CHECK(0, 16003);
+    CHECK(0, MAT_INT_ERR_PAIR);
 }
 
 int32_t mat_int_doutline2doutline(const mat__doutline_t *doutline1, const mat__doutline_t *doutline2, mat__ip_t *ip) {
-    CHECK(doutline1 != ((void *)0) && doutline2 != ((void *)0), 16001);
+    CHECK(doutline1 != ((void *)0) && doutline2 != ((void *)0));
 
     for (int32_t i = 0; i < doutline1->num; ++i) {
         for (int32_t j = 0; j < doutline2->num; ++j)
@@ -80,104 +80,104 @@ static int32_t meet(const Shape1 &shape1, const Shape2 &shape2, mat__ip_t *ip, i
 }
 
 int32_t mat_int_line2line(const mat__line_t *line1, const mat__line_t *line2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(line1) && IS_PTR(line2) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(line1) && IS_PTR(line2) && IS_PTR(ip));
     return meet(*line1, *line2, ip, append);
 }
 
 int32_t mat_int_line2circle(const mat__line_t *line, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(line) && IS_PTR(circle) && IS_PTR(ip), 16001);
-    CHECK(circle->r >= 0, 16004);
+    CHECK(IS_PTR(line) && IS_PTR(circle) && IS_PTR(ip));
+    CHECK(circle->r >= 0, MAT_INT_ERR_SHAPE);
     return meet(*line, *circle, ip, append);
 }
 
 int32_t mat_int_line2square(const mat__line_t *line, const mat__square_t *square, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(line) && IS_PTR(square) && IS_PTR(ip), 16001);
-    CHECK(square->r >= 0, 16004);
+    CHECK(IS_PTR(line) && IS_PTR(square) && IS_PTR(ip));
+    CHECK(square->r >= 0, MAT_INT_ERR_SHAPE);
     return meet(*line, *square, ip, append);
 }
 
 int32_t mat__int_line2rect(const mat__line_t *line, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(line) && IS_PTR(rect) && IS_PTR(ip), 16001);
-    CHECK(rect->w >= 0 && rect->h >= 0, 16004);
+    CHECK(IS_PTR(line) && IS_PTR(rect) && IS_PTR(ip));
+    CHECK(rect->w >= 0 && rect->h >= 0, MAT_INT_ERR_SHAPE);
     return meet(*line, *rect, ip, append);
 }
 
 int32_t mat__int_line2curve(const mat__line_t *line, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(line) && IS_PTR(curve) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(line) && IS_PTR(curve) && IS_PTR(ip));
     return meet(*line, *curve, ip, append);
 }
 
 int32_t mat_int_line2arc(const mat__line_t *line, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(line) && IS_PTR(arc) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(line) && IS_PTR(arc) && IS_PTR(ip));
     return meet(*line, *arc, ip, append);
 }
 
 int32_t mat__int_seg2line(const mat__seg_t *seg, const mat__line_t *line, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(line) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(line) && IS_PTR(ip));
     return meet(*seg, *line, ip, append);
 }
 
 int32_t mat_int_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(arc) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(arc) && IS_PTR(ip));
     return meet(*seg, *arc, ip, append);
 }
 
 int32_t mat__int_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(rect) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(rect) && IS_PTR(ip));
     return meet(*seg, *rect, ip, append);
 }
 
 int32_t mat__int_seg2square(const mat__seg_t *seg, const mat__square_t *square, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(square) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(square) && IS_PTR(ip));
     return meet(*seg, *square, ip, append);
 }
 
 int32_t mat_int_circle2rect(const mat__circle_t *circle, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(circle) && IS_PTR(rect) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(circle) && IS_PTR(rect) && IS_PTR(ip));
     return meet(*circle, *rect, ip, append);
 }
 
 int32_t mat_int_circle2arc(const mat__circle_t *circle, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(circle) && IS_PTR(arc) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(circle) && IS_PTR(arc) && IS_PTR(ip));
     return meet(*arc, *circle, ip, append);
 }
 
 int32_t mat_int_square2circle(const mat__square_t *square, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(square) && IS_PTR(circle), 16001);
-    CHECK(square->r >= 0 && circle->r >= 0, 16001);
+    CHECK(IS_PTR(square) && IS_PTR(circle));
+    CHECK(square->r >= 0 && circle->r >= 0);
     return meet(*square, *circle, ip, append);
 }
 
 int32_t mat_int_rect2circle(const mat__rect_t *rect, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(rect) && IS_PTR(circle), 16001);
-    CHECK(rect->w >= 0 && rect->h >= 0 && circle->r >= 0, 16001);
+    CHECK(IS_PTR(rect) && IS_PTR(circle));
+    CHECK(rect->w >= 0 && rect->h >= 0 && circle->r >= 0);
     return meet(*rect, *circle, ip, append);
 }
 
 int32_t mat_int_square2arc(const mat__square_t *square, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(square) && IS_PTR(arc), 16001);
-    CHECK(square->r >= 0, 16001);
+    CHECK(IS_PTR(square) && IS_PTR(arc));
+    CHECK(square->r >= 0);
     return meet(*square, *arc, ip, append);
 }
 
 int32_t mat_int_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(rect) && IS_PTR(arc), 16001);
-    CHECK(rect->w >= 0 && rect->h >= 0, 16001);
+    CHECK(IS_PTR(rect) && IS_PTR(arc));
+    CHECK(rect->w >= 0 && rect->h >= 0);
     return meet(*rect, *arc, ip, append);
 }
 
 int32_t mat_int_square2curve(const mat__square_t *square, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(square) && IS_PTR(curve) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(square) && IS_PTR(curve) && IS_PTR(ip));
     return meet(*square, *curve, ip, append);
 }
 
 int32_t mat__int_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(rect) && IS_PTR(curve) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(rect) && IS_PTR(curve) && IS_PTR(ip));
     return meet(*rect, *curve, ip, append);
 }
 
 int32_t mat_int_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(arc) && IS_PTR(curve), 16001);
+    CHECK(IS_PTR(arc) && IS_PTR(curve));
     return meet(*arc, *curve, ip, append);
 }
 
@@ -197,7 +197,7 @@ struct doutline_static : mat__doutline_t {
 };
 
 int32_t mat_int_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(arc1) && IS_PTR(arc2) && IS_PTR(ip), 16001);
+    CHECK(IS_PTR(arc1) && IS_PTR(arc2) && IS_PTR(ip));
     mat_int_reset(ip, append);
 
     const int32_t from = ip->num;
@@ -248,24 +248,24 @@ static int32_t meet_boxes(const mat__limits_t &b1, const mat__limits_t &b2, mat_
 }
 
 int32_t mat_int_rect2rect(const mat__rect_t *rect1, const mat__rect_t *rect2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(rect1) && IS_PTR(rect2) && IS_PTR(ip), 16001);
-    CHECK(rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0, 16001);
+    CHECK(IS_PTR(rect1) && IS_PTR(rect2) && IS_PTR(ip));
+    CHECK(rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0);
     mat_int_reset(ip, append);
     return meet_boxes(rough_box(*rect1), rough_box(*rect2), ip);
 }
 
 int32_t mat_int_square2square(const mat__square_t *square1, const mat__square_t *square2, mat__ip_t *ip,
                               int32_t append) {
-    CHECK(IS_PTR(square1) && IS_PTR(square2), 16001);
-    CHECK(square1->r >= 0 && square2->r >= 0, 16004);
+    CHECK(IS_PTR(square1) && IS_PTR(square2));
+    CHECK(square1->r >= 0 && square2->r >= 0, MAT_INT_ERR_SHAPE);
     TRY(mat_int_reset(ip, append));
     return meet_boxes(rough_box(*square1), rough_box(*square2), ip);
 }
 
 int32_t mat_int_square2rect(const mat__square_t *square, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(square) && IS_PTR(rect), 16001);
-    CHECK(square->r >= 0, 16004);
+    CHECK(IS_PTR(square) && IS_PTR(rect));
+    CHECK(square->r >= 0, MAT_INT_ERR_SHAPE);
     TRY(mat_int_reset(ip, append));
-    CHECK_AS(rect->w >= 0 && rect->h >= 0, "rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0", 16001);
+    CHECK_AS(rect->w >= 0 && rect->h >= 0, "rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0");
     return meet_boxes(rough_box(*square), rough_box(*rect), ip);
 }

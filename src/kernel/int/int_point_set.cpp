@@ -9,17 +9,17 @@
 constexpr int32_t MORE_POINTS = 200;  // a full set grows by this, whatever its size
 
 int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc) {
-    CHECK(IS_PTR(ip), 16001);
+    CHECK(IS_PTR(ip));
 
     const int32_t room = std::max(alloc, 0);
     ip->pt = NEW_ARRAY(mat__point_t, room);
-    CHECK(ip->pt != ((void *)0), 16001);
+    CHECK(ip->pt != ((void *)0));
     ip->dpt = NEW_ARRAY(mat__dpoint_t, room);
     if (!ip->dpt) {
         FREE_ARRAY(ip->pt);
         ip->pt = nullptr;
     }
-    CHECK(ip->dpt != ((void *)0), 16001);
+    CHECK(ip->dpt != ((void *)0));
     ip->magic = MAT_INT_MAGIC;
     ip->num = 0;
     ip->alloc = room;
@@ -27,11 +27,11 @@ int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc) {
 }
 
 int32_t mat__int_destruct(mat__ip_t *ip) {
-    CHECK(IS_PTR(ip), 16001);
-    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+    CHECK(IS_PTR(ip));
+    CHECK(ip->magic == MAT_INT_MAGIC);
 
     if (ip->alloc != 0) {
-        CHECK(IS_PTR(ip->pt), 16001);
+        CHECK(IS_PTR(ip->pt));
         FREE_ARRAY(ip->pt);
         FREE_ARRAY(ip->dpt);
     }
@@ -44,17 +44,17 @@ int32_t mat__int_destruct(mat__ip_t *ip) {
 static int32_t make_room(mat__ip_t *ip) {
     const size_t room = static_cast<size_t>(ip->alloc) + MORE_POINTS;
     void *_new_buf = RESIZE_ARRAY(ip->pt, room);
-    CHECK(IS_PTR(_new_buf), 16002);
+    CHECK_ALLOC(IS_PTR(_new_buf));
     ip->pt = static_cast<mat__point_t *>(_new_buf);
     _new_buf = RESIZE_ARRAY(ip->dpt, room);
-    CHECK(IS_PTR(_new_buf), 16002);
+    CHECK_ALLOC(IS_PTR(_new_buf));
     ip->dpt = static_cast<mat__dpoint_t *>(_new_buf);
     ip->alloc += MORE_POINTS;
     return 0;
 }
 
 int32_t mat_int_reset(mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(ip), 16001);
+    CHECK(IS_PTR(ip));
 
     if (!append) ip->num = 0;
     ip->tangent = 0;
@@ -62,8 +62,8 @@ int32_t mat_int_reset(mat__ip_t *ip, int32_t append) {
 }
 
 int32_t mat_int_add_both(mat__ip_t *ip, const mat__point_t &pt, const mat__dpoint_t &dpt) {
-    CHECK(IS_PTR(ip), 16001);
-    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+    CHECK(IS_PTR(ip));
+    CHECK(ip->magic == MAT_INT_MAGIC);
 
     if (ip->num >= ip->alloc) TRY(make_room(ip));
     ip->dpt[ip->num] = dpt;
@@ -80,21 +80,11 @@ int32_t mat_int_add_dpoint(mat__ip_t *ip, const mat__dpoint_t &dpt) {
     return mat_int_add_both(ip, round_point(dpt), dpt);
 }
 
-mat_ip_static::~mat_ip_static() {
-    if (ip.alloc > 0) mat__int_destruct(&ip);
-}
-
-int32_t mat_ip_static::ready(int32_t room, mat__ip_t **ip_p) {
-    if (ip.alloc == 0) TRY(mat__int_construct(&ip, room));
-    *ip_p = &ip;
-    return 0;
-}
-
 // Most sets hold a handful of points: those are compared with each other. Beyond that a table of the points kept so
 // far, with open addressing, says whether a point is new.
 int32_t mat_int_remove_duplicates(mat__ip_t *ip) {
-    CHECK(IS_PTR(ip), 16001);
-    CHECK(ip->magic == MAT_INT_MAGIC, 16001);
+    CHECK(IS_PTR(ip));
+    CHECK(ip->magic == MAT_INT_MAGIC);
 
     const int32_t n = ip->num;
     int32_t kept = 0;

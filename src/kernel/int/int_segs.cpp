@@ -66,7 +66,7 @@ static int32_t add_common_stretch(const mat__seg_t &s1, const mat__seg_t &s2, co
     if (between(s2.pe)) TRY(add(s2.pe));
     if (between(s1.ps) || at_end_of_s2(s1.ps)) TRY(add(s1.ps));
     if (between(s1.pe) || at_end_of_s2(s1.pe)) TRY(add(s1.pe));
-    CHECK(np == 2, 16001);
+    CHECK(np == 2);
     return 0;
 }
 
@@ -190,8 +190,8 @@ static int32_t meet_by_kind(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_
 }
 
 int32_t mat__int_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg1) && IS_PTR(seg2), 16001);
-    CHECK(IS_PTR(ip), 16001);
+    CHECK(IS_PTR(seg1) && IS_PTR(seg2));
+    CHECK(IS_PTR(ip));
     mat_int_reset(ip, append);
 
     if (!boxes_meet(rough_box(*seg1), rough_box(*seg2))) return 0;  // parallels along an axis too
@@ -200,7 +200,7 @@ int32_t mat__int_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip
 }
 
 int32_t mat_int_dseg2dseg_rounded(const mat__dseg_t *dseg1, const mat__dseg_t *dseg2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(dseg1) && IS_PTR(dseg2), 16001);
+    CHECK(IS_PTR(dseg1) && IS_PTR(dseg2));
 
     const mat__seg_t seg1 = {round_point(dseg1->ps), round_point(dseg1->pe)};
     const mat__seg_t seg2 = {round_point(dseg2->ps), round_point(dseg2->pe)};

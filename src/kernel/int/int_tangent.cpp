@@ -3,9 +3,10 @@
 #include <cstdio>
 
 #include "kernel/base/check.h"
+#include "kernel/base/holders.h"
+#include "kernel/base/num.h"
 #include "kernel/dist/dist.h"
 #include "kernel/int/int.h"
-#include "kernel/base/num.h"
 #include "mat/cop.h"
 
 static double tangent_tol = -1.0;  // in units; below 0 nothing is snapped

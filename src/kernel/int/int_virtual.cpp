@@ -1,15 +1,15 @@
 // Where the endless line through a segment meets a circle, a rectangle or another such line.
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/base/check.h"
-#include "kernel/int/int.h"
 #include "kernel/base/rough_box.h"
+#include "kernel/int/int.h"
 
 constexpr double SHORTEST = 39.0;  // units; a shorter segment doesn't tell a direction well enough
 
 // Lengthens a segment at both ends by whole multiples of itself until it spans a box on the axis that it runs along.
 static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
     const int64_t dx = int64_t{seg->pe.x} - seg->ps.x, dy = int64_t{seg->pe.y} - seg->ps.y;
-    if (point_dist(seg->ps, seg->pe) < SHORTEST) return 16005;
+    if (point_dist(seg->ps, seg->pe) < SHORTEST) return MAT_INT_ERR_SHORT_SEGMENT;
 
     const bool along_x = std::abs(dx) > std::abs(dy);
     const int64_t d = along_x ? dx : dy;
@@ -23,14 +23,14 @@ static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
 
     const int64_t far[] = {seg->ps.x - n * dx, seg->ps.y - n * dy, seg->pe.x + n * dx, seg->pe.y + n * dy};
     for (const int64_t v : far) {
-        if (v != sat_i32(v)) return 16005;
+        if (v != sat_i32(v)) return MAT_INT_ERR_SHORT_SEGMENT;
     }
     *seg = {{sat_i32(far[0]), sat_i32(far[1])}, {sat_i32(far[2]), sat_i32(far[3])}};
     return 0;
 }
 
 int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(circle), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(circle));
 
     if (const int32_t status = lengthen(seg, rough_box(*circle))) return status;  // not logged
     TRY(mat__int_seg2circle(seg, circle, ip, append));
@@ -38,7 +38,7 @@ int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *circle, m
 }
 
 int32_t mat__int_virt_seg2rect(mat__seg_t *seg, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(rect), 16001);
+    CHECK(IS_PTR(seg) && IS_PTR(rect));
 
     if (const int32_t status = lengthen(seg, rough_box(*rect))) return status;  // not logged
     TRY(mat__int_seg2rect(seg, rect, ip, append));
@@ -60,8 +60,8 @@ static line_t line_through(const mat__seg_t &seg) {
 
 int32_t mat__int_virt_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip_t *ip, int32_t append,
                               uint8_t *beyond1, uint8_t *beyond2) {
-    CHECK(IS_PTR(seg1) && IS_PTR(seg2), 16001);
-    CHECK(IS_PTR(ip), 16001);
+    CHECK(IS_PTR(seg1) && IS_PTR(seg2));
+    CHECK(IS_PTR(ip));
     mat_int_reset(ip, append);
 
     const line_t l1 = line_through(*seg1), l2 = line_through(*seg2);

@@ -6,10 +6,11 @@
 #include <utility>
 
 #include "kernel/base/check.h"
-#include "kernel/int/int.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
+#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/trans.h"
 
@@ -44,7 +45,7 @@ double cap_area(mat__width_t w) {
 // The tangent points lie on the circle about the point whose radius is the length of the tangents.
 int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_t *point, mat__point_t *point_p,
                                   int32_t *npoint_p) {
-    CHECK(IS_PTR(circle) && IS_PTR(point) && IS_PTR(point_p) && IS_PTR(npoint_p), 17001);
+    CHECK(IS_PTR(circle) && IS_PTR(point) && IS_PTR(point_p) && IS_PTR(npoint_p));
 
     *npoint_p = 0;
     const double dx = static_cast<double>(point->x) - circle->pc.x;
@@ -59,16 +60,16 @@ int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_
     const mat__circle_t ends = {*point, trunc_i32(std::sqrt(len_sqr))};
     TRY(mat__int_circle2circle(circle, &ends, ip, 0));
     const int32_t npoint = ip->num;
-    CHECK(npoint <= 2, 17001);
+    CHECK(npoint <= 2);
     std::copy(ip->pt, ip->pt + npoint, point_p);
     *npoint_p = npoint;
     return 0;
 }
 
 int32_t mat__query_parallel_seg(const mat__seg_t *seg, int32_t dist, const mat__point_t *point, mat__seg_t *new_seg_p) {
-    CHECK(IS_PTR(seg), 17001);
-    CHECK(IS_PTR(point), 17001);
-    CHECK(IS_PTR(new_seg_p), 17001);
+    CHECK(IS_PTR(seg));
+    CHECK(IS_PTR(point));
+    CHECK(IS_PTR(new_seg_p));
 
     const auto [ps, pe] = *seg;
     if (ps.x == pe.x) {
@@ -94,14 +95,14 @@ int32_t mat__query_parallel_seg(const mat__seg_t *seg, int32_t dist, const mat__
 
 int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *point2, const mat__query_ext_t *ext_struc,
                               mat__point_t *new_point_p) {
-    CHECK(IS_PTR(point1), 17001);
-    CHECK(IS_PTR(point2), 17001);
-    CHECK(IS_PTR(ext_struc), 17001);
-    CHECK(IS_PTR(new_point_p), 17001);
+    CHECK(IS_PTR(point1));
+    CHECK(IS_PTR(point2));
+    CHECK(IS_PTR(ext_struc));
+    CHECK(IS_PTR(new_point_p));
     const auto [type, dir, npoint, by] = *ext_struc;
-    CHECK_AS(npoint == 1 || npoint == 2, "ext_struc->npoint != ext_struc->npoint", 17001);
-    CHECK(type == 0 || type == 1, 17001);
-    CHECK(dir == 0 || dir == 1, 17001);
+    CHECK_AS(npoint == 1 || npoint == 2, "ext_struc->npoint != ext_struc->npoint");
+    CHECK(type == 0 || type == 1);
+    CHECK(dir == 0 || dir == 1);
 
     const mat__point_t base = npoint == 1 ? *point1 : *point2;
     const mat__point_t other = npoint == 1 ? *point2 : *point1;
@@ -123,7 +124,7 @@ int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *po
 }
 
 int32_t mat__query_unify_segs(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__seg_t *unified_seg_p) {
-    CHECK(IS_PTR(seg1) && IS_PTR(seg2) && IS_PTR(unified_seg_p), 17001);
+    CHECK(IS_PTR(seg1) && IS_PTR(seg2) && IS_PTR(unified_seg_p));
 
     const mat__point_t ends[] = {seg1->ps, seg2->ps, seg1->pe, seg2->pe};
     mat__seg_t farthest = {ends[0], ends[1]};
@@ -141,7 +142,7 @@ int32_t mat__query_unify_segs(const mat__seg_t *seg1, const mat__seg_t *seg2, ma
 }
 
 int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
-    CHECK(IS_PTR(shape) && IS_PTR(second), 17001);
+    CHECK(IS_PTR(shape) && IS_PTR(second));
 
     second->type = shape->type;
     switch (shape->type) {
@@ -173,7 +174,7 @@ int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
 }
 
 int32_t mat__query_fix_curve_end(mat__curve_t *curve) {
-    CHECK(IS_PTR(curve), 17001);
+    CHECK(IS_PTR(curve));
 
     const double too_far_in = point_dist(curve->ps, curve->pc) - point_dist(curve->pe, curve->pc);
     if (std::fabs(too_far_in) <= 2.0) return 0;
@@ -185,7 +186,7 @@ int32_t mat__query_fix_curve_end(mat__curve_t *curve) {
 // ---- Comparing and measuring ----
 
 int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape_t *shape2, uint8_t *equal_p) {
-    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(equal_p), 19001);
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(equal_p), MAT_CONT_ERR_ARGUMENT);
 
     *equal_p = 0;
     if (shape1->type != shape2->type) return 0;
@@ -217,14 +218,14 @@ int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape
     case MAT_SHAPE_POLY:  // never
         return 0;
     default:
-        CHECK_AS(shape1->type == MAT_SHAPE_CONT, "shape1->type != shape1->type", 19001);
+        CHECK_AS(shape1->type == MAT_SHAPE_CONT, "shape1->type != shape1->type", MAT_CONT_ERR_ARGUMENT);
         TRY(mat__cont_compare(a.cont, b.cont, 0, equal_p));
         return 0;
     }
 }
 
 int32_t mat__query_shape_len(const mat__shape_t *trace, double *len) {
-    CHECK_AS(IS_PTR(trace) && IS_PTR(len), "trace != ((void *)0) && len != ((void *)0)", 17001);
+    CHECK_AS(IS_PTR(trace) && IS_PTR(len), "trace != ((void *)0) && len != ((void *)0)");
 
     switch (trace->type) {
     case MAT_SHAPE_SEG:
@@ -233,7 +234,7 @@ int32_t mat__query_shape_len(const mat__shape_t *trace, double *len) {
         return 0;
     default: {
         const mat__shape_t edge = *trace;
-        CHECK_AS(edge.type == MAT_SHAPE_CURVE || edge.type == MAT_SHAPE_ARC, "edge.type & 0", 17001);
+        CHECK_AS(edge.type == MAT_SHAPE_CURVE || edge.type == MAT_SHAPE_ARC, "edge.type & 0");
         mat__curve_t curve = edge.s.curve;
         double w, ang, sweep;
         TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
@@ -244,9 +245,9 @@ int32_t mat__query_shape_len(const mat__shape_t *trace, double *len) {
 }
 
 int32_t mat__query_shape_area(const mat__shape_t *shape, double *surface) {
-    CHECK(IS_PTR(surface), 17001);
+    CHECK(IS_PTR(surface));
     *surface = 0.0;
-    CHECK(IS_PTR(shape), 17001);
+    CHECK(IS_PTR(shape));
 
     const auto &s = shape->s;
     const double r = s.circle.r;
@@ -279,8 +280,8 @@ int32_t mat__query_shape_area(const mat__shape_t *shape, double *surface) {
 }
 
 int32_t mat__query_delta_to_chord_angle(int32_t dist_from_arc, double diameter, double *angle_p) {
-    CHECK(IS_PTR(angle_p), 17001);
-    CHECK(diameter > 0 && dist_from_arc >= 0, 17001);
+    CHECK(IS_PTR(angle_p));
+    CHECK(diameter > 0 && dist_from_arc >= 0);
 
     *angle_p = 2 * std::acos(std::max(-1.0, 1 - 2.0 * dist_from_arc / diameter));
     return 0;
@@ -293,9 +294,9 @@ int32_t mat__query_delta_to_chord_angle(int32_t dist_from_arc, double diameter, 
 // clang-format on
 
 int32_t mat__query_delta_to_chord_angle_double(double dist_from_arc, double diameter, double *angle_p) {
-    CHECK(IS_PTR(angle_p), 17001);
+    CHECK(IS_PTR(angle_p));
     if (!SOFT_CHECK(IS_GREATER(diameter, 0) && IS_NOT_LESS(dist_from_arc, 0) && IS_LESS(dist_from_arc, diameter))) {
-        return 17001;
+        return MAT_QUERY_ERR_ARGUMENT;
     }
 
     *angle_p = 2 * std::acos(std::min(1.0, 1 - 2 * dist_from_arc / diameter));
@@ -370,15 +371,15 @@ int32_t write_chain(const mat__shape_t *shapes, const mat_vector<node_t> &nodes,
 
 int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int32_t bound, int32_t start, int32_t end,
                                       mat__shape_t **path, int32_t *path_num, int32_t *path_dist) {
-    CHECK(IS_PTR(path) && IS_PTR(path_num) && IS_PTR(path_dist), 17001);
+    CHECK(IS_PTR(path) && IS_PTR(path_num) && IS_PTR(path_dist));
     *path_dist = MAT_FAR;
     *path = nullptr;
     *path_num = 0;
     if (n < 2) return 0;
-    CHECK(IS_PTR(shapes), 17001);
-    CHECK(start >= 0 && start < n && end >= 0 && end < n, 17001);
+    CHECK(IS_PTR(shapes));
+    CHECK(start >= 0 && start < n && end >= 0 && end < n);
 
-    return mat_at_door(17001, [&]() -> int32_t {
+    return mat_no_throw(MAT_QUERY_ERR_ARGUMENT, [&]() -> int32_t {
         mat_vector<node_t> nodes(n);
         for (int32_t i = 0; i < n; ++i) {  // what can't be measured is never too far away: mat__dist refuses it
             const bool has_box = shapes[i].type != MAT_SHAPE_POLY;
@@ -389,7 +390,7 @@ int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int
         if (nodes[end].best == UNREACHED) return 0;
 
         mat__shape_t *chain = NEW_ARRAY(mat__shape_t, n);
-        CHECK(chain != nullptr, 17001);
+        CHECK(chain != nullptr);
         if (const int32_t status = write_chain(shapes, nodes, end, chain, path_num)) {
             FREE_ARRAY(chain);
             return status;
@@ -458,13 +459,13 @@ bool is_box_side(const axes_t &axes, const mat__seg_t &side, const mat__limits_t
 
 int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, int32_t tolerance, uint8_t *flag_p,
                                                mat__shape_t *shape_rect_line) {
-    CHECK(IS_PTR(cont_shape) && IS_PTR(flag_p) && IS_PTR(shape_rect_line), 17001);
+    CHECK(IS_PTR(cont_shape) && IS_PTR(flag_p) && IS_PTR(shape_rect_line));
 
     *flag_p = 0;
     if (cont_shape->type != MAT_SHAPE_CONT) return 0;
     const mat__cont_rec_t *cont = cont_shape->s.cont;
-    CHECK(IS_PTR(cont), 17001);
-    CHECK(IS_CONT_OR_POLY(cont), 17001);
+    CHECK(IS_PTR(cont));
+    CHECK(IS_CONT_OR_POLY(cont));
     const mat__cont_rec_t *poly = cont;
     if (IS_CONT(cont)) {
         if (cont->e.hdr.nrec <= 4 || !is_poly_rec(cont[2]) || cont->e.hdr.nrec != cont[2].e.poly.nedge + 4) return 0;
@@ -485,12 +486,12 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
                 sides.horizontal[sides.nhorizontal++] = edge;
             }
         } else {
-            CHECK(((edge)->flags.type) == 4, 17001);
+            CHECK(((edge)->flags.type) == 4);
             if (sides.ncurve < 2) sides.curve[sides.ncurve++] = edge;
         }
     }
 
-    const mat__limits_t &box = poly[1].e.lim.limits;
+    const mat__limits_t &box = box_of(poly);
     const int32_t nedge = poly->e.poly.nedge;
     if (sides.nhorizontal == 2 && sides.nvertical == 2) {
         bool is_rect = true;

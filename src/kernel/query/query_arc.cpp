@@ -180,7 +180,7 @@ int32_t mat_query_on_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurv
 }
 
 int32_t mat__query_pt_in_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *inside) {
-    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(inside), 17001);
+    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(inside));
 
     mat__dpoint_t a = from_centre(curve->ps, curve->pc);
     mat__dpoint_t b = from_centre(curve->pe, curve->pc);
@@ -190,7 +190,7 @@ int32_t mat__query_pt_in_curve(const mat__point_t *point, const mat__curve_t *cu
 }
 
 int32_t mat__query_dpt_in_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, int32_t *result) {
-    CHECK(IS_PTR(dpt) && IS_PTR(dcurve) && IS_PTR(result), 17001);
+    CHECK(IS_PTR(dpt) && IS_PTR(dcurve) && IS_PTR(result));
 
     const mat__dpoint_t &a = dcurve->flags.cw ? dcurve->ps : dcurve->pe;
     const mat__dpoint_t &b = dcurve->flags.cw ? dcurve->pe : dcurve->ps;
@@ -210,7 +210,7 @@ int32_t mat__query_dpt_in_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *
 
 int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, double tol,
                                      int32_t *result) {
-    CHECK(IS_PTR(dpt) && IS_PTR(dcurve) && IS_PTR(result), 17001);
+    CHECK(IS_PTR(dpt) && IS_PTR(dcurve) && IS_PTR(result));
 
     *result = OFF_ARC;
     const double rs = point_dist(dcurve->ps, dcurve->pc);
@@ -253,12 +253,13 @@ int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat__dcurve
 }
 
 int32_t mat_query_dpoint_on_dseg(const mat__dpoint_t *dpt, const mat__dseg_t *dseg, int32_t *on) {
-    CHECK(IS_PTR(dpt) && IS_PTR(dseg) && IS_PTR(on), 17001);
+    CHECK(IS_PTR(dpt) && IS_PTR(dseg) && IS_PTR(on));
 
     *on = agree(*dpt, dseg->ps) || agree(*dpt, dseg->pe);
     if (*on || agree(dseg->ps, dseg->pe)) return 0;
     mat__dpoint_t to_ps, to_pe;
-    if (!unit(from_centre(dseg->ps, *dpt), to_ps) || !unit(from_centre(dseg->pe, *dpt), to_pe)) return 17001;
+    if (!unit(from_centre(dseg->ps, *dpt), to_ps) || !unit(from_centre(dseg->pe, *dpt), to_pe))
+        return MAT_QUERY_ERR_ARGUMENT;
     *on = same(to_ps.x * to_pe.x + to_ps.y * to_pe.y, -1.0);
     return 0;
 }
@@ -266,21 +267,21 @@ int32_t mat_query_dpoint_on_dseg(const mat__dpoint_t *dpt, const mat__dseg_t *ds
 // ---- Kinds and directions of edges ----
 
 int32_t mat_query_seg_kind(const mat__seg_t *seg, int32_t *type) {
-    CHECK(IS_PTR(seg) && IS_PTR(type), 17001);
+    CHECK(IS_PTR(seg) && IS_PTR(type));
 
     *type = kind_of(*seg);
     return 0;
 }
 
 int32_t mat_query_line_kind(const mat__line_t *line, int32_t *type) {
-    CHECK(IS_PTR(line) && IS_PTR(type), 17001);
+    CHECK(IS_PTR(line) && IS_PTR(type));
 
     *type = kind_of(line->seg);
     return 0;
 }
 
 int32_t mat_query_curve_sense(const mat__curve_t *curve, const mat__cont_rec_t *poly, int32_t *type) {
-    CHECK(IS_PTR(curve) && IS_PTR(type) && IS_PTR(poly), 17001);
+    CHECK(IS_PTR(curve) && IS_PTR(type) && IS_PTR(poly));
 
     *type = curve->flags.cw == poly->e.poly.flags.is_island;
     return 0;
@@ -288,12 +289,12 @@ int32_t mat_query_curve_sense(const mat__curve_t *curve, const mat__cont_rec_t *
 
 int32_t mat_query_edge_clock_dirs(int32_t kind, double ps_x, double ps_y, double pe_x, double pe_y, double pc_x,
                                   double pc_y, int32_t cw, double *start_dir, double *end_dir) {
-    CHECK(IS_PTR(start_dir) && IS_PTR(end_dir), 17001);
+    CHECK(IS_PTR(start_dir) && IS_PTR(end_dir));
 
     if (kind == MAT_CONT_TYPE_SEG) {
         const double dx = pe_x - ps_x;
         const double dy = pe_y - ps_y;
-        CHECK(dx != 0 || dy != 0, 17001);
+        CHECK(dx != 0 || dy != 0);
         const double angle = std::atan2(dx, dy);
         double dir = (angle < 0 ? angle + FULL_TURN : angle) * CLOCK_PER_RADIAN;
         if (dir >= 12.0) dir = 0;
@@ -301,14 +302,14 @@ int32_t mat_query_edge_clock_dirs(int32_t kind, double ps_x, double ps_y, double
         *end_dir = dir + 6.0 >= 12.0 ? dir + 6.0 - 12.0 : dir + 6.0;
         return 0;
     }
-    CHECK_AS(kind == MAT_CONT_TYPE_CURVE, "type != type", 17001);
+    CHECK_AS(kind == MAT_CONT_TYPE_CURVE, "type != type");
 
     // The tangents: forward at the start, back along the arc at the end.
     const double quarter = cw ? MAT_PI / 2 : -MAT_PI / 2;
     const auto bearing = [&](double x, double y, double turned, double *dir) {
         const double dx = x - pc_x;
         const double dy = y - pc_y;
-        CHECK(dx != 0 || dy != 0, 17001);
+        CHECK(dx != 0 || dy != 0);
         *dir = to_turn(std::atan2(dx, dy) + turned) * CLOCK_PER_RADIAN;
         if (*dir >= 12.0) *dir = 0;
         return 0;
@@ -320,7 +321,7 @@ int32_t mat_query_edge_clock_dirs(int32_t kind, double ps_x, double ps_y, double
 // ---- Angles along arcs ----
 
 int32_t mat__query_get_arc_data(mat__point_t ps, mat__point_t pe, double angle, mat__point_t *pc, uint8_t *cw) {
-    CHECK(IS_PTR(pc) && IS_PTR(cw), 17001);
+    CHECK(IS_PTR(pc) && IS_PTR(cw));
 
     *cw = angle < 0;
     if (angle >= 360.0) angle -= 360.0;
@@ -355,11 +356,11 @@ int32_t mat__query_in_arc_extent(double angle, double start_angle, double sweep)
 
 int32_t mat__query_angdist_pt2curveps(const mat__point_t *point, const mat__curve_t *curve, const double *start_angle,
                                       double *dist) {
-    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist), 17001);
+    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist));
 
     const auto direction = [&](const mat__point_t &p, double *angle) {
         const auto [dx, dy] = from_centre(p, curve->pc);
-        CHECK(dy != 0. || dx != 0., 17001);
+        CHECK(dy != 0. || dx != 0.);
         *angle = std::atan2(dy, dx);
         return 0;
     };
@@ -384,7 +385,7 @@ int32_t mat__query_angdist_pt2curveps(const mat__point_t *point, const mat__curv
 }
 
 int32_t mat__query_curve_mid_pt(const mat__curve_t *curve, mat__point_t *mid) {
-    CHECK(IS_PTR(curve) && IS_PTR(mid), 17001);
+    CHECK(IS_PTR(curve) && IS_PTR(mid));
 
     mat__curve_t half = *curve;
     double w, ang, sweep;
@@ -396,7 +397,7 @@ int32_t mat__query_curve_mid_pt(const mat__curve_t *curve, mat__point_t *mid) {
 }
 
 int32_t mat_query_curve_tail(mat__curve_t *curve, mat__point_t *end) {
-    CHECK(IS_PTR(curve) && IS_PTR(end), 17001);
+    CHECK(IS_PTR(curve) && IS_PTR(end));
 
     double w, ang, sweep;
     TRY(mat__trans_curve_representation(0, curve, &w, &ang, &sweep));
@@ -409,7 +410,7 @@ int32_t mat_query_curve_tail(mat__curve_t *curve, mat__point_t *end) {
 }
 
 int32_t mat_query_curve_cut(const mat__shape_t **shape_p, mat__shape_t *buffer, uint32_t mode, double largest) {
-    CHECK(IS_PTR(shape_p) && IS_PTR(*shape_p) && IS_PTR(buffer), 17001);
+    CHECK(IS_PTR(shape_p) && IS_PTR(*shape_p) && IS_PTR(buffer));
 
     mat__shape_t cut = {};
     cut.type = (*shape_p)->type;
@@ -435,7 +436,7 @@ int32_t mat_query_curve_cut(const mat__shape_t **shape_p, mat__shape_t *buffer, 
 
 int32_t mat__query_line_cross_sect(const mat__line_t *line, double ratio, int32_t extension, mat__seg_t *along,
                                    mat__seg_t *cross) {
-    CHECK(ratio >= 0 && ratio <= 1 && IS_PTR(line), 17001);
+    CHECK(ratio >= 0 && ratio <= 1 && IS_PTR(line));
 
     const mat__point_t ps = line->seg.ps;
     const mat__point_t pe = line->seg.pe;

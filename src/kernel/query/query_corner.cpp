@@ -8,10 +8,12 @@
 #include <utility>
 
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
-#include "kernel/int/int.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
+#include "kernel/int/int.h"
+#include "kernel/query/query_inside.h"
 #include "mat/dist.h"
 
 namespace {
@@ -19,24 +21,6 @@ namespace {
 constexpr double SINE_SWEEP = 0.39269908169872414;    // pi / 8: as much of an arc as the sine query looks at
 constexpr double CLOSING_SWEEP = 1.5707963267948966;  // pi / 2: the same for the closing segment
 constexpr int32_t MAX_REFINEMENTS = 10;
-
-using vec_t = mat__dpoint_t;
-
-vec_t between(const mat__point_t &from, const mat__point_t &to) {
-    return {static_cast<double>(to.x) - from.x, static_cast<double>(to.y) - from.y};
-}
-
-double cross(const vec_t &u, const vec_t &v) {
-    return u.x * v.y - u.y * v.x;
-}
-
-double dot(const vec_t &u, const vec_t &v) {
-    return u.x * v.x + u.y * v.y;
-}
-
-double length(const vec_t &v) {
-    return std::sqrt(v.x * v.x + v.y * v.y);
-}
 
 double whole_dist(const mat__point_t &a, const mat__point_t &b) {
     return std::trunc(point_dist(a, b) + 0.5);
@@ -49,15 +33,15 @@ mat__curve_t reversed(mat__curve_t curve) {
 }
 
 // The way in which an arc passes its end p, forward in its own direction.
-vec_t tangent(const mat__curve_t &curve, const mat__point_t &p) {
-    const vec_t r = between(curve.pc, p);
-    return curve.flags.cw ? vec_t{r.y, -r.x} : vec_t{-r.y, r.x};
+mat__dpoint_t tangent(const mat__curve_t &curve, const mat__point_t &p) {
+    const mat__dpoint_t r = between(curve.pc, p);
+    return curve.flags.cw ? mat__dpoint_t{r.y, -r.x} : mat__dpoint_t{-r.y, r.x};
 }
 
 // Two shapes at their corner.
 struct corner_t {
     const mat__shape_t *a, *b;
-    vec_t back, forth;  // along A and along B, away from the corner
+    mat__dpoint_t back, forth;  // along A and along B, away from the corner
     bool meet;
 
     // Where the shapes don't meet: the end lines and the point in which they cross.
@@ -223,7 +207,7 @@ int32_t close_arcs(const mat__curve_t &a, const mat__curve_t &b, int32_t w, mat_
 
 // The perpendicular through the far end of s, w to each side.
 mat__seg_t cross_far_end(const mat__seg_t &s, int32_t w) {
-    const vec_t along = between(s.ps, s.pe);
+    const mat__dpoint_t along = between(s.ps, s.pe);
     double x = 0, y = 0;
     if (along.x == 0) {
         x = w;
@@ -246,7 +230,7 @@ int32_t close_from_far_end(const mat__seg_t &s, const mat__curve_t &c, int32_t w
     if (ip->num < 2) return 0;
     const auto [dxp0, dyp0] = between(s.ps, ip->pt[0]);
     const auto [dxp1, dyp1] = between(s.ps, ip->pt[1]);
-    CHECK(dxp0*dxp1 >= 0 && dyp0*dyp1 >= 0, 17001);
+    CHECK(dxp0*dxp1 >= 0 && dyp0*dyp1 >= 0);
     if (point_dist(s.ps, ip->pt[1]) > point_dist(s.ps, ip->pt[0])) closing.pe = ip->pt[1];
     return 0;
 }
@@ -293,12 +277,12 @@ bool is_path_shape(const mat__shape_t *shape) {
 
 int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_i, double *sin_p, double *cos_p,
                        uint8_t flag) {
-    CHECK(IS_PTR(shape1_i) && IS_PTR(shape2_i) && IS_PTR(sin_p) && IS_PTR(cos_p), 17001);
-    CHECK_AS(is_path_shape(shape1_i), "shape1->type != shape1->type", 17001);
-    CHECK_AS(is_path_shape(shape2_i), "shape2->type != shape2->type", 17001);
+    CHECK(IS_PTR(shape1_i) && IS_PTR(shape2_i) && IS_PTR(sin_p) && IS_PTR(cos_p));
+    CHECK_AS(is_path_shape(shape1_i), "shape1->type != shape1->type");
+    CHECK_AS(is_path_shape(shape2_i), "shape2->type != shape2->type");
 
     // A side without length has no direction: the answer is that of a corner that folds back.
-    const auto answer = [&](const vec_t &u, const vec_t &v) {
+    const auto answer = [&](const mat__dpoint_t &u, const mat__dpoint_t &v) {
         const double len = length(u) * length(v);
         *sin_p = len > 0 ? cross(u, v) / len : 0;
         *cos_p = len > 0 ? dot(u, v) / len : 1;
@@ -307,8 +291,9 @@ int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_
     if (std::fabs(corner.back.x) < 2) corner.back.x = 0;
     if (std::fabs(corner.forth.x) < 2) corner.forth.x = 0;
     if (corner.meet) {
-        const vec_t to_q1 = corner.a->type == MAT_SHAPE_SEG ? between(corner.a_end(), corner.a->s.seg.ps) : corner.back;
-        const vec_t to_q2 =
+        const mat__dpoint_t to_q1 =
+            corner.a->type == MAT_SHAPE_SEG ? between(corner.a_end(), corner.a->s.seg.ps) : corner.back;
+        const mat__dpoint_t to_q2 =
             corner.b->type == MAT_SHAPE_SEG ? between(corner.b_start(), corner.b->s.seg.pe) : corner.forth;
         answer(to_q1, to_q2);
         return 0;
@@ -320,14 +305,14 @@ int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_
     if (corner.a_vertical() && corner.b_vertical()) return 0;
     const mat__point_t q1 = corner.a->s.seg.ps;
     const mat__point_t q2 = corner.b->s.seg.pe;
-    const vec_t u = between(corner.mid, q1);
-    const vec_t v = between(corner.mid, q2);
+    const mat__dpoint_t u = between(corner.mid, q1);
+    const mat__dpoint_t v = between(corner.mid, q2);
     answer(u, v);
     if (!corner.crossing) return 0;
 
     const mat__point_t &apex = corner.cross_point;
-    const vec_t from_apex_u = between(apex, q1);
-    const vec_t from_apex_v = between(apex, q2);
+    const mat__dpoint_t from_apex_u = between(apex, q1);
+    const mat__dpoint_t from_apex_v = between(apex, q2);
     const bool same_turn = cross(from_apex_u, from_apex_v) * *sin_p > 0 && dot(from_apex_u, from_apex_v) * *cos_p > 0;
     const bool apex_behind_gap =
         flag && whole_dist(apex, q1) > whole_dist(apex, corner.a_end()) && whole_dist(apex, q1) > length(u) &&
@@ -338,13 +323,13 @@ int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_
 
 int32_t mat__query_close_tri(const mat__shape_t *shape1_i, const mat__shape_t *shape2_i, int32_t w,
                              mat__shape_t *close_seg_p, uint8_t *ok_p) {
-    CHECK(IS_PTR(shape1_i) && IS_PTR(shape2_i) && IS_PTR(close_seg_p) && IS_PTR(ok_p), 17001);
+    CHECK(IS_PTR(shape1_i) && IS_PTR(shape2_i) && IS_PTR(close_seg_p) && IS_PTR(ok_p));
     *ok_p = 1;
     static mat_ip_static kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
-    CHECK_AS(is_path_shape(shape1_i), "shape1->type != shape1->type", 17001);
-    CHECK_AS(is_path_shape(shape2_i), "shape2->type != shape2->type", 17001);
+    CHECK_AS(is_path_shape(shape1_i), "shape1->type != shape1->type");
+    CHECK_AS(is_path_shape(shape2_i), "shape2->type != shape2->type");
 
     const auto none = [&] {
         *ok_p = 0;
@@ -352,7 +337,7 @@ int32_t mat__query_close_tri(const mat__shape_t *shape1_i, const mat__shape_t *s
     };
     corner_t corner(shape1_i, shape2_i);
     mat__point_t apex = corner.a_end();
-    vec_t u = corner.back, v = corner.forth;
+    mat__dpoint_t u = corner.back, v = corner.forth;
     if (!corner.meet) {
         TRY(corner.cross_end_lines(CLOSING_SWEEP));
         if (corner.a_vertical() && corner.b_vertical()) return none();

@@ -13,8 +13,9 @@
 #define MAT_MODULE "mat/mat_query"
 #include "kernel/query/query_inside.h"
 
-#include "kernel/base/check.h"
 #include "kernel/base/box_tree.h"
+#include "kernel/base/check.h"
+#include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
 
@@ -190,14 +191,14 @@ bool in_limits(const mat__point_t &p, const mat__limits_t &box) {
 
 int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, int32_t *inside) {
     *inside = 0;
-    if (!in_limits(*point, poly[1].e.lim.limits)) return 0;
+    if (!in_limits(*point, box_of(poly))) return 0;
 
     crossings_t ray;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
         if (edge.flags.type == MAT_CONT_TYPE_SEG) {
             cross_seg(edge.e.seg.ps, edge.e.seg.pe, *point, ray);
         } else {
-            CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "((edge)->flags.type) != ((edge)->flags.type)", 17001);
+            CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "((edge)->flags.type) != ((edge)->flags.type)");
             TRY(cross_curve(edge.e.curve, *point, ray));
         }
         if (ray.on_boundary) break;
@@ -211,15 +212,15 @@ int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, in
 // ---- Contours ----
 
 int32_t mat__query_point_in_cont_poly(const mat__cont_rec_t *poly, const mat__point_t *point, int32_t *inside) {
-    CHECK(IS_PTR(poly) && IS_PTR(point) && IS_CHECKED_POLY(poly), 17001);
-    CHECK(IS_PTR(inside), 17001);
+    CHECK(IS_PTR(poly) && IS_PTR(point) && IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(inside));
 
     return point_in_poly(poly, point, inside);
 }
 
 // Inside means inside an odd number of polygons.
 int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t *point, int32_t *in_cont_p) {
-    CHECK(IS_PTR(point) && IS_PTR(in_cont_p), 17001);
+    CHECK(IS_PTR(point) && IS_PTR(in_cont_p));
 
     int32_t nrec;
     TRY(mat__cont_get_nrec(cont, &nrec));
@@ -232,7 +233,7 @@ int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t
     int32_t polys_around = 0;
     TRY(polys.each([&](const mat__cont_rec_t *poly) {
         int32_t inside;
-        if (IS_CHECKED_POLY(poly) && !in_limits(*point, poly[1].e.lim.limits)) return 0;
+        if (IS_CHECKED_POLY(poly) && !in_limits(*point, box_of(poly))) return 0;
         TRY(mat__query_point_in_cont_poly(poly, point, &inside));
         polys_around += inside;
         return 0;
@@ -244,8 +245,8 @@ int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t
 // ---- Outlines and chains in doubles ----
 
 int32_t mat_query_point_in_outline(const mat__outline_t *outline, const mat__point_t *point, int32_t *inside) {
-    CHECK(IS_PTR(outline) && IS_PTR(point), 17001);
-    CHECK(IS_PTR(inside), 17001);
+    CHECK(IS_PTR(outline) && IS_PTR(point));
+    CHECK(IS_PTR(inside));
 
     *inside = 0;
     if (outline->num == 1 && outline->s[0].type == MAT_SHAPE_CIRCLE) {
@@ -263,7 +264,7 @@ int32_t mat_query_point_in_outline(const mat__outline_t *outline, const mat__poi
         } else if (shape->type == MAT_SHAPE_CURVE) {
             TRY(cross_curve(shape->s.curve, *point, ray));
         } else {
-            CHECK_AS(shape->type == MAT_SHAPE_CIRCLE, "shape->type != shape->type", 17001);
+            CHECK_AS(shape->type == MAT_SHAPE_CIRCLE, "shape->type != shape->type");
             const disc_t where = where_in_disc(to_dpoint(*point), to_dpoint(shape->s.circle.pc), shape->s.circle.r);
             ray.on_boundary = where == disc_t::on_circle;
             ray.count += where == disc_t::inside;
@@ -275,8 +276,8 @@ int32_t mat_query_point_in_outline(const mat__outline_t *outline, const mat__poi
 
 int32_t mat_query_dpoint_in_dshapes(const mat__dpoint_t *dpt, mat__dshape_t *dshapes, int32_t n, uint32_t *crossings,
                                     uint8_t *on_boundary) {
-    CHECK(IS_PTR(dshapes) && IS_PTR(dpt), 17001);
-    CHECK(IS_PTR(crossings) && IS_PTR(on_boundary), 17001);
+    CHECK(IS_PTR(dshapes) && IS_PTR(dpt));
+    CHECK(IS_PTR(crossings) && IS_PTR(on_boundary));
 
     crossings_t ray;
     for (int32_t i = 0; i < n && !ray.on_boundary; ++i) {
@@ -284,7 +285,7 @@ int32_t mat_query_dpoint_in_dshapes(const mat__dpoint_t *dpt, mat__dshape_t *dsh
         if (dshape->type == MAT_SHAPE_SEG) {
             cross_seg(dshape->s.seg.ps, dshape->s.seg.pe, *dpt, ray);
         } else {
-            CHECK_AS(dshape->type == MAT_SHAPE_CURVE, "dshape->type != dshape->type", 17001);
+            CHECK_AS(dshape->type == MAT_SHAPE_CURVE, "dshape->type != dshape->type");
             TRY(cross_curve(dshape->s.curve, *dpt, ray));
         }
     }

@@ -5,8 +5,9 @@
 #include <cmath>
 
 #include "kernel/base/check.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
+#include "mat/cont.h"
 #include "mat/trans.h"
 
 namespace {
@@ -311,7 +312,7 @@ int32_t move_rect(mat__shape_t &shape, const mat__trans_t &trans) {
 
 int32_t mat__trans_shape(mat__shape_t *shape, const mat__trans_t *trans) {
     static constexpr mat__trans_t identity = {};
-    CHECK(IS_PTR(shape), 18001);
+    CHECK(IS_PTR(shape));
 
     if (!IS_PTR(trans)) trans = &identity;
     const bool free_angle = trans->angle == FREE_ANGLE;
@@ -338,14 +339,14 @@ int32_t mat__trans_shape(mat__shape_t *shape, const mat__trans_t *trans) {
         is_empty = width_word(shape->s.arc.w) < 2;
         break;
     default:
-        CHECK(shape->type == MAT_SHAPE_CONT, 18001);
+        CHECK(shape->type == MAT_SHAPE_CONT);
     }
     if (is_empty) return become_empty_contour(*shape);
     return become_moved_contour(*shape, *trans);
 }
 
 int32_t mat__trans_shape3(mat__shape_t *shape, const mat__trans_t *trans) {
-    CHECK(IS_PTR(shape), 18001);
+    CHECK(IS_PTR(shape));
 
     const mat__shape_t before = *shape;
     TRY(mat__trans_shape(shape, trans));
@@ -354,7 +355,7 @@ int32_t mat__trans_shape3(mat__shape_t *shape, const mat__trans_t *trans) {
 }
 
 int32_t mat__trans_shape2(mat__shape_t *shape, const mat__trans_t *trans) {
-    CHECK(IS_PTR(shape), 18001);
+    CHECK(IS_PTR(shape));
 
     const bool mirrors = IS_PTR(trans) && trans->mirror;
     switch (shape->type) {
@@ -378,7 +379,7 @@ int32_t mat__trans_shape2(mat__shape_t *shape, const mat__trans_t *trans) {
         return 0;
     case MAT_SHAPE_POLY: {
         const mat__points_t &poly = shape->s.poly;
-        CHECK(poly.num_p <= 0 || IS_PTR(poly.p), 18001);
+        CHECK(poly.num_p <= 0 || IS_PTR(poly.p));
         for (int32_t i = poly.num_p - 1; i >= 0; --i)
             mat__trans_local2world_p(&poly.p[i], trans);
         return 0;

@@ -15,10 +15,10 @@
 #include <cstring>
 
 #include "kernel/base/check.h"
-#include "kernel/int/int.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
 
 namespace {
 
@@ -87,9 +87,9 @@ int32_t refine_centre(mat__dcurve_t &arc, bool strict) {
     const mat__ip_t &ip = *found;
     TRY(mat__int_dcircle2dcircle(&about_ps, &about_pe, found, 0));
     if (!strict) {
-        CHECK(ip.num == 2, 18001);
+        CHECK(ip.num == 2);
     } else if (ip.num != 1 && ip.num != 2) {
-        CHECK(ip.num & 0, 18001);
+        FAIL_CHECK("ip.num & 0");
     }
 
     const mat__dpoint_t origin = {0, 0};
@@ -116,8 +116,7 @@ int32_t mat_trans_dcurve_recentre(mat__dcurve_t &dcurve, bool strict, double &r)
     }
     if (radii_of(arc).gap() > MAT_SAME) TRY(refine_centre(arc, strict));
     CHECK_AS(radii_of(arc).gap() < 10 * 0.000001,
-             strict ? "((rs-re)>0 ? (rs-re) : -(rs-re))<10*0.000001" : "((rs-re)>0 ? (rs-re) : -(rs-re)) < 10*0.000001",
-             18001);
+             strict ? "((rs-re)>0 ? (rs-re) : -(rs-re))<10*0.000001" : "((rs-re)>0 ? (rs-re) : -(rs-re)) < 10*0.000001");
 
     r = radii_of(arc).mean();
     dcurve.ps = arc.ps + old;
@@ -141,7 +140,7 @@ bool mat_trans_dcurve_undo_test(const mat__dcurve_t &before, const mat__dcurve_t
 }  // namespace
 
 int32_t mat__trans_dcurve_round(mat__dcurve_t *dcurve, double *r) {
-    CHECK(IS_PTR(dcurve) && IS_PTR(r), 18001);
+    CHECK(IS_PTR(dcurve) && IS_PTR(r));
 
     const radii_t radii = radii_of(*dcurve);
     *r = radii.mean();
@@ -157,7 +156,7 @@ int32_t mat__trans_dcurve_round(mat__dcurve_t *dcurve, double *r) {
 }
 
 int32_t mat_trans_dcurve_check(mat__dcurve_t *curve, double *r_p) {
-    CHECK(IS_PTR(curve) && IS_PTR(r_p), 18001);
+    CHECK(IS_PTR(curve) && IS_PTR(r_p));
 
     const radii_t radii = radii_of(*curve);
     *r_p = radii.mean();
@@ -224,21 +223,21 @@ kept_representation_t kept_representation;
 }  // namespace
 
 int32_t mat__trans_dcurve_representation(int32_t mode, mat__dcurve_t *dcurve, double *w, double *ang, double *sweep) {
-    CHECK(IS_PTR(dcurve) && IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep), 18001);
+    CHECK(IS_PTR(dcurve) && IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep));
 
     if (mode == 0) {
         represent(*dcurve, *w, *ang, *sweep);
     } else if (mode == 1) {
         set_from_representation(*dcurve, *w, *ang, *sweep);
     } else {
-        CHECK(mode & 0, 18001);
+        FAIL_CHECK("mode & 0");
     }
     return 0;
 }
 
 int32_t mat__trans_curve_representation(int32_t mode, mat__curve_t *curve, double *w, double *ang, double *sweep) {
-    CHECK(IS_PTR(curve), 18001);
-    CHECK(IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep), 18001);
+    CHECK(IS_PTR(curve));
+    CHECK(IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep));
 
     if (mode == 0) {
         kept_representation_t &kept = kept_representation;
@@ -258,7 +257,7 @@ int32_t mat__trans_curve_representation(int32_t mode, mat__curve_t *curve, doubl
         curve->pe = round_point(arc.pe);
         curve->flags.cw = arc.flags.cw;
     } else {
-        CHECK(mode & 0, 18001);
+        FAIL_CHECK("mode & 0");
     }
     return 0;
 }
@@ -271,7 +270,7 @@ int32_t mat__trans_arc_representation(int32_t mode, mat__curve_t *arc, double *w
 
 int32_t mat__trans_dcurve_points2center(const mat__dpoint_t *p1, const mat__dpoint_t *p2, const mat__dpoint_t *p3,
                                         mat__dpoint_t *pc) {
-    CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(p3) && IS_PTR(pc), 18001);
+    CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(p3) && IS_PTR(pc));
 
     const double dy1 = p2->y - p1->y;
     const double dy2 = p3->y - p2->y;
@@ -297,7 +296,7 @@ int32_t mat__trans_dcurve_points2center(const mat__dpoint_t *p1, const mat__dpoi
 }
 
 int32_t mat__trans_curve_angle2center(mat__curve_t *curve, double angle) {
-    CHECK(IS_PTR(curve), 18001);
+    CHECK(IS_PTR(curve));
 
     const mat__point_t &ps = curve->ps;
     const mat__point_t &pe = curve->pe;
@@ -345,13 +344,13 @@ mat__dshape_t arc_piece(const mat__dpoint_t &pc, double w, double start, double 
 }  // namespace
 
 int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *dshapes, int32_t *n_shape_p) {
-    CHECK(IS_PTR(dcurve_in), 18001);
-    CHECK(IS_PTR(dshapes), 18001);
-    CHECK(IS_PTR(n_shape_p), 18001);
+    CHECK(IS_PTR(dcurve_in));
+    CHECK(IS_PTR(dshapes));
+    CHECK(IS_PTR(n_shape_p));
 
     double w, start, sweep;
     represent(*dcurve_in, w, start, sweep);
-    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001, 18001);
+    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
     const double r = w / 2;
     if (std::fabs(sweep) > TWO_PI - MAT_SAME) {
         mat_trans_dcircle_quarters(*dcurve_in, r, dshapes);
@@ -370,7 +369,7 @@ int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *ds
         if ((border - start) * ahead <= MAT_SAME) continue;
 
         const double stop = cw ? std::max(border, end) : std::min(border, end);
-        CHECK_AS(n_shape < 5, cw ? "n_shape < 5" : "n_shape<5", 20001);
+        CHECK_AS(n_shape < 5, cw ? "n_shape < 5" : "n_shape<5", MAT_POLY_ERR_ARGUMENT);
         dshapes[n_shape++] = arc_piece(dcurve_in->pc, w, start, stop - start);
         if ((end - border) * ahead <= MAT_SAME) break;
         start = border;
@@ -407,7 +406,7 @@ int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
 
     double w, ang, sweep;
     represent(arc, w, ang, sweep);
-    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001, 18001);
+    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
     const bool centre_fits = fits(arc.pc);
     if (std::fabs(sweep) >= ONE_DEGREE) {
         legal = centre_fits;
@@ -429,7 +428,7 @@ int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
 }  // namespace
 
 int32_t mat__trans_dshape_is_legal(mat__dshape_t *dshape, uint8_t *legal_shape) {
-    CHECK(IS_PTR(dshape) && IS_PTR(legal_shape), 18001);
+    CHECK(IS_PTR(dshape) && IS_PTR(legal_shape));
 
     *legal_shape = 0;
     if (dshape->type == MAT_SHAPE_POINT) {
@@ -457,7 +456,7 @@ int32_t mat_trans_arc_points(const mat__dpoint_t &pc, double w, double h, double
     double *fptr = p;
     for (double angle = start;; angle += step) {
         angle = sweep > 0 ? std::min(angle, end) : std::max(angle, end);
-        CHECK_AS(fptr - p < 2 * (nsegments + 1), "fptr - p < 2*(nsegments+1)", 18001);
+        CHECK_AS(fptr - p < 2 * (nsegments + 1), "fptr - p < 2*(nsegments+1)");
         double x = 0, y = 0;
         TRY(mat__trans_arc_point(w, h, angle, &x, &y));
         *fptr++ = pc.x + x;
@@ -476,14 +475,14 @@ double count_segments(double sweep, double chord_angle) {
 
 int32_t mat__trans_break_arc(double x, double y, double w, double h, double start_angle, double sweep,
                              double chord_angle, double **point_list, int32_t *npoints) {
-    CHECK(IS_PTR(point_list) && IS_PTR(npoints), 18001);
-    CHECK(chord_angle > 0, 18001);
+    CHECK(IS_PTR(point_list) && IS_PTR(npoints));
+    CHECK(chord_angle > 0);
     const double segments = count_segments(sweep, chord_angle);
-    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", 18002);  // coordinates are counted in 32 bits
+    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", MAT_TRANS_ERR_MEMORY);  // coordinates are counted in 32 bits
 
     const auto nsegments = static_cast<int64_t>(segments);
     double *p = NEW_ARRAY(double, 2 * (nsegments + 1));
-    CHECK((p) != ((void *)0), 18002);
+    CHECK_ALLOC((p) != ((void *)0));
     if (const int32_t status =
             mat_trans_arc_points({x, y}, w, h, start_angle, sweep, chord_angle, nsegments, p, npoints)) {
         FREE_ARRAY(p);
@@ -496,10 +495,10 @@ int32_t mat__trans_break_arc(double x, double y, double w, double h, double star
 int32_t mat__trans_break_arc_stat(double x, double y, double w, double h, double start_angle, double sweep,
                                   double chord_angle, double **point_list, int32_t *npoints) {
     static double buffer[2 * (MAX_SEGMENTS + 1)];
-    CHECK(IS_PTR(point_list) && IS_PTR(npoints), 18001);
-    CHECK(chord_angle > 0, 18001);
+    CHECK(IS_PTR(point_list) && IS_PTR(npoints));
+    CHECK(chord_angle > 0);
     const double nsegments = count_segments(sweep, chord_angle);
-    CHECK(nsegments <= 721, 18001);
+    CHECK(nsegments <= 721);
 
     TRY(mat_trans_arc_points({x, y}, w, h, start_angle, sweep, chord_angle, static_cast<int64_t>(nsegments), buffer,
                              npoints));
@@ -508,7 +507,7 @@ int32_t mat__trans_break_arc_stat(double x, double y, double w, double h, double
 }
 
 int32_t mat__trans_arc_point(double w, double h, double angle, double *x, double *y) {
-    CHECK(IS_PTR(x) && IS_PTR(y), 18001);
+    CHECK(IS_PTR(x) && IS_PTR(y));
 
     *x = *y = 0;
     if (!(w > 0)) return 0;

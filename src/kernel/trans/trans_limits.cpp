@@ -1,11 +1,12 @@
 // Boxes of points, edges and shapes, shapes in doubles and back, and the small algebra of boxes.
 #define MAT_MODULE "mat/mat_trans"
-#include "kernel/trans/trans_arc.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "kernel/trans/trans_arc.h"
+#include "mat/cont.h"
 
 int32_t mat__trans_pt_limits(const mat__point_t *point, int32_t dx, int32_t dy, mat__limits_t *limits) {
-    CHECK(IS_PTR(point) && IS_PTR(limits), 18001);
+    CHECK(IS_PTR(point) && IS_PTR(limits));
 
     const mat__point_t p = *point;
     *limits = {p.x, p.y, p.x, p.y};
@@ -13,7 +14,7 @@ int32_t mat__trans_pt_limits(const mat__point_t *point, int32_t dx, int32_t dy, 
 }
 
 int32_t mat__trans_seg_limits(const mat__seg_t *seg, mat__limits_t *limits) {
-    CHECK(IS_PTR(seg) && IS_PTR(limits), 18001);
+    CHECK(IS_PTR(seg) && IS_PTR(limits));
 
     const auto [ps, pe] = *seg;
     *limits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
@@ -21,7 +22,7 @@ int32_t mat__trans_seg_limits(const mat__seg_t *seg, mat__limits_t *limits) {
 }
 
 int32_t mat_trans_dseg_limits(const mat__dseg_t *dseg, mat__dlimits_t *dlimits) {
-    CHECK(IS_PTR(dseg) && IS_PTR(dlimits), 18001);
+    CHECK(IS_PTR(dseg) && IS_PTR(dlimits));
 
     const auto [ps, pe] = *dseg;
     *dlimits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
@@ -75,7 +76,7 @@ static mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius) {
 }
 
 int32_t mat__trans_dcurve_limits(const mat__dcurve_t *dcurve, double radius, mat__dlimits_t *dlimits) {
-    CHECK(IS_PTR(dcurve) && IS_PTR(dlimits), 18001);
+    CHECK(IS_PTR(dcurve) && IS_PTR(dlimits));
 
     *dlimits = arc_limits(*dcurve, radius);
     return 0;
@@ -92,7 +93,7 @@ static mat__limits_t upright_arc_limits(const mat__curve_t &arc) {
 }
 
 int32_t mat__trans_curve_limits(const mat__curve_t *curve, mat__limits_t *limits) {
-    CHECK(IS_PTR(curve) && IS_PTR(limits), 18001);
+    CHECK(IS_PTR(curve) && IS_PTR(limits));
 
     if (curve->pc.x == curve->ps.x && curve->pc.x == curve->pe.x) {
         *limits = upright_arc_limits(*curve);
@@ -104,11 +105,11 @@ int32_t mat__trans_curve_limits(const mat__curve_t *curve, mat__limits_t *limits
 }
 
 int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limits) {
-    CHECK(IS_PTR(edge) && IS_PTR(limits), 18001);
+    CHECK(IS_PTR(edge) && IS_PTR(limits));
 
     if (edge->flags.type == MAT_CONT_TYPE_SEG) return mat__trans_seg_limits(&edge->e.seg, limits);
     if (edge->flags.type == MAT_CONT_TYPE_CURVE) return mat__trans_curve_limits(&edge->e.curve, limits);
-    CHECK(((edge)->flags.type) & 0, 18001);
+    FAIL_CHECK("((edge)->flags.type) & 0");
     return 0;
 }
 
@@ -118,7 +119,7 @@ int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limit
 static int32_t slanted_line_limits(const mat__line_t &line, mat__limits_t *limits) {
     mat__shape_t line_shape = {};
     TRY(mat__trans_sqr_line_shape(&line, &line_shape));
-    CHECK(line_shape.type == MAT_SHAPE_CONT, 18001);
+    CHECK(line_shape.type == MAT_SHAPE_CONT);
     *limits = line_shape.s.cont[1].e.lim.limits;
     TRY(mat__cont_free(line_shape.s.cont));
     return 0;
@@ -132,7 +133,7 @@ static mat__limits_t points_limits(const mat__points_t &points) {
 }
 
 int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits) {
-    CHECK(IS_PTR(shape) && IS_PTR(limits), 18001);
+    CHECK(IS_PTR(shape) && IS_PTR(limits));
 
     switch (shape->type) {
     case MAT_SHAPE_POINT:
@@ -169,23 +170,23 @@ int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits
         return 0;
     }
     case MAT_SHAPE_POLY:
-        CHECK(shape->s.poly.num_p < 1 || IS_PTR(shape->s.poly.p), 18001);
+        CHECK(shape->s.poly.num_p < 1 || IS_PTR(shape->s.poly.p));
         *limits = points_limits(shape->s.poly);
         return 0;
     case MAT_SHAPE_CONT:
         TRY(mat__cont_get_cont_limits(shape->s.cont, limits));
         return 0;
     default:
-        CHECK(shape->type & 0, 18001);
+        FAIL_CHECK("shape->type & 0");
     }
     return 0;
 }
 
 int32_t mat__trans_shapes_limits(const mat__shape_t *shapes, int32_t n, mat__limits_t *limits) {
-    CHECK(IS_PTR(limits), 18001);
+    CHECK(IS_PTR(limits));
     *limits = MAT_NO_LIMITS;
     if (n < 1) return 0;
-    CHECK(IS_PTR(shapes), 18001);
+    CHECK(IS_PTR(shapes));
 
     for (int32_t i = 0; i < n; ++i)
         TRY(mat__trans_expand_limits_s(limits, shapes + i));
@@ -197,7 +198,7 @@ static mat__point_t middle(const mat__point_t &a, const mat__point_t &b) {
 }
 
 int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center) {
-    CHECK(IS_PTR(shape) && IS_PTR(center), 18001);
+    CHECK(IS_PTR(shape) && IS_PTR(center));
 
     switch (shape->type) {
     case MAT_SHAPE_POINT:
@@ -228,7 +229,7 @@ int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center)
 // ---- Shapes in doubles ----
 
 int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dlimits) {
-    CHECK(IS_PTR(dshape) && IS_PTR(dlimits), 18001);
+    CHECK(IS_PTR(dshape) && IS_PTR(dlimits));
 
     switch (dshape->type) {
     case MAT_SHAPE_POINT: {
@@ -255,7 +256,7 @@ int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dl
     }
     case MAT_SHAPE_POLY: {
         const auto [p, n] = dshape->s.poly;
-        CHECK(n < 1 || IS_PTR(p), 18001);
+        CHECK(n < 1 || IS_PTR(p));
         mat__dlimits_t box = MAT_NO_DLIMITS;
         for (int32_t i = 0; i < n; ++i) {
             box = {std::min(box.x_min, p[i].x), std::min(box.y_min, p[i].y), std::max(box.x_max, p[i].x),
@@ -265,13 +266,13 @@ int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dl
         return 0;
     }
     default:
-        CHECK(dshape->type & 0, 18001);
+        FAIL_CHECK("dshape->type & 0");
     }
     return 0;
 }
 
 int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape) {
-    CHECK(IS_PTR(shape) && IS_PTR(dshape), 18001);
+    CHECK(IS_PTR(shape) && IS_PTR(dshape));
 
     *dshape = {};
     dshape->type = shape->type;
@@ -303,20 +304,20 @@ int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape
     case MAT_SHAPE_POLY:
         dshape->w = shape->s.poly.w;
         dshape->s.poly.num_p = shape->s.poly.num_p;
-        CHECK(dshape->s.poly.num_p > 0, 18002);
-        CHECK(IS_PTR(shape->s.poly.p), 18001);
+        CHECK_ALLOC(dshape->s.poly.num_p > 0);
+        CHECK(IS_PTR(shape->s.poly.p));
         dshape->s.poly.p = NEW_ARRAY(mat__dpoint_t, shape->s.poly.num_p);
-        CHECK((dshape->s.poly.p) != ((void *)0), 18002);
+        CHECK_ALLOC((dshape->s.poly.p) != ((void *)0));
         std::transform(shape->s.poly.p, shape->s.poly.p + shape->s.poly.num_p, dshape->s.poly.p, to_dpoint);
         return 0;
     default:
-        CHECK(shape->type & 0, 18001);
+        FAIL_CHECK("shape->type & 0");
     }
     return 0;
 }
 
 int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape) {
-    CHECK(IS_PTR(dshape) && IS_PTR(shape), 18001);
+    CHECK(IS_PTR(dshape) && IS_PTR(shape));
 
     *shape = {};
     shape->type = dshape->type;
@@ -350,14 +351,14 @@ int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape
     case MAT_SHAPE_POLY:
         shape->s.poly.w = dshape->w;
         shape->s.poly.num_p = shape->s.poly.num_alloc = dshape->s.poly.num_p;
-        CHECK(shape->s.poly.num_p > 0, 18002);
-        CHECK(IS_PTR(dshape->s.poly.p), 18001);
+        CHECK_ALLOC(shape->s.poly.num_p > 0);
+        CHECK(IS_PTR(dshape->s.poly.p));
         shape->s.poly.p = NEW_ARRAY(mat__point_t, dshape->s.poly.num_p);
-        CHECK((shape->s.poly.p) != ((void *)0), 18002);
+        CHECK_ALLOC((shape->s.poly.p) != ((void *)0));
         std::transform(dshape->s.poly.p, dshape->s.poly.p + dshape->s.poly.num_p, shape->s.poly.p, round_point);
         return 0;
     default:
-        CHECK(shape->type & 0, 18001);
+        FAIL_CHECK("shape->type & 0");
     }
     return 0;
 }
@@ -365,7 +366,7 @@ int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape
 // ---- Boxes ----
 
 int32_t mat__trans_limits2rect(const mat__limits_t *limits, mat__shape_t *shape) {
-    CHECK(IS_PTR(limits) && IS_PTR(shape), 18001);
+    CHECK(IS_PTR(limits) && IS_PTR(shape));
 
     const auto [x_min, y_min, x_max, y_max] = *limits;
     shape->type = MAT_SHAPE_RECT;
@@ -374,7 +375,7 @@ int32_t mat__trans_limits2rect(const mat__limits_t *limits, mat__shape_t *shape)
 }
 
 int32_t mat__trans_ps2limits(const mat__box_t *box, mat__limits_t *limits) {
-    CHECK(IS_PTR(box) && IS_PTR(limits), 18001);
+    CHECK(IS_PTR(box) && IS_PTR(limits));
 
     const int64_t x = box->x, y = box->y, w = box->w, h = box->h;
     if (box->anchor == 0) {
@@ -388,14 +389,14 @@ int32_t mat__trans_ps2limits(const mat__box_t *box, mat__limits_t *limits) {
 }
 
 int32_t mat__trans_expand_limits(const mat__limits_t *limits1, mat__limits_t *limits2) {
-    CHECK(IS_PTR(limits1) && IS_PTR(limits2), 18001);
+    CHECK(IS_PTR(limits1) && IS_PTR(limits2));
 
     widen(*limits2, *limits1);
     return 0;
 }
 
 int32_t mat__trans_expand_limits_s(mat__limits_t *limits, const mat__shape_t *shape) {
-    CHECK(IS_PTR(limits) && IS_PTR(shape), 18001);
+    CHECK(IS_PTR(limits) && IS_PTR(shape));
 
     mat__limits_t box;
     TRY(mat__trans_shape_limits(shape, &box));
@@ -404,14 +405,14 @@ int32_t mat__trans_expand_limits_s(mat__limits_t *limits, const mat__shape_t *sh
 }
 
 int32_t mat__trans_expand_limits_p(mat__limits_t *limits, const mat__point_t *point) {
-    CHECK(IS_PTR(limits) && IS_PTR(point), 18001);
+    CHECK(IS_PTR(limits) && IS_PTR(point));
 
     widen(*limits, *point);
     return 0;
 }
 
 int32_t mat__trans_expand_limits_d(mat__limits_t *limits, int32_t dx, int32_t dy) {
-    CHECK(IS_PTR(limits), 18001);
+    CHECK(IS_PTR(limits));
 
     const auto [x_min, y_min, x_max, y_max] = *limits;
     *limits = {sat_i32(int64_t{x_min} - dx), sat_i32(int64_t{y_min} - dy), sat_i32(int64_t{x_max} + dx),
@@ -420,14 +421,14 @@ int32_t mat__trans_expand_limits_d(mat__limits_t *limits, int32_t dx, int32_t dy
 }
 
 int32_t mat__trans_expand_limits_z(mat__limits_t *limits, const mat__size_t *sz) {
-    CHECK(IS_PTR(sz), 18001);
+    CHECK(IS_PTR(sz));
 
     return mat__trans_expand_limits_d(limits, sz->dx, sz->dy);
 }
 
 int32_t mat__trans_overlap_limits(const mat__limits_t *l1, const mat__limits_t *l2, mat__limits_t *lo,
                                   int32_t *overlap_p) {
-    CHECK(IS_PTR(l1) && IS_PTR(l2) && IS_PTR(lo) && IS_PTR(overlap_p), 18001);
+    CHECK(IS_PTR(l1) && IS_PTR(l2) && IS_PTR(lo) && IS_PTR(overlap_p));
 
     *overlap_p = boxes_meet(*l1, *l2);
     if (!*overlap_p) return 0;

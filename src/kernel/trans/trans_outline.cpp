@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kernel/query/query_inside.h"
-#include "kernel/int/int.h"
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/int/int.h"
+#include "kernel/query/query_inside.h"
 #include "mat/poly.h"
 #include "mat/query.h"
 
@@ -39,11 +39,11 @@ auto *next_entry(Outline *outline, uint32_t type) {
 }
 
 // Appends one primitive, its body given as in the shape's union.
-#define ADD(outline, shape_type, member, ...)                   \
-    do {                                                        \
-        auto *entry_ = next_entry(outline, shape_type);         \
-        CHECK_AS(entry_, "((ullong)(_new_buf) > 1000)", 18002); \
-        entry_->s.member = __VA_ARGS__;                         \
+#define ADD(outline, shape_type, member, ...)                                  \
+    do {                                                                       \
+        auto *entry_ = next_entry(outline, shape_type);                        \
+        CHECK_AS(entry_, "((ullong)(_new_buf) > 1000)", MAT_TRANS_ERR_MEMORY); \
+        entry_->s.member = __VA_ARGS__;                                        \
     } while (0)
 
 int32_t add_box(const mat__limits_t &box, mat__outline_t *outline) {
@@ -226,13 +226,13 @@ int32_t set_arc_limits(const mat__arc_t *arc, mat__limits_t *limits) {
 // ---- The record ----
 
 int32_t mat__trans_construct(mat__outline_t *outline, int32_t alloc) {
-    CHECK(IS_PTR(outline), 18001);
+    CHECK(IS_PTR(outline));
 
     *outline = {};
     if (alloc == 0) return 0;
-    CHECK_AS(alloc > 0, "outline->alloc > 0", 18002);
+    CHECK_AS(alloc > 0, "outline->alloc > 0", MAT_TRANS_ERR_MEMORY);
     outline->s = NEW_ARRAY(mat__shape_t, alloc);
-    CHECK_AS(outline->s, "(outline->s) != ((void *)0)", 18002);
+    CHECK_AS(outline->s, "(outline->s) != ((void *)0)", MAT_TRANS_ERR_MEMORY);
     outline->alloc = alloc;
     return 0;
 }
@@ -247,22 +247,22 @@ void mat__trans_destruct(mat__outline_t *outline) {
 }
 
 int32_t mat__trans_outline_limits(mat__outline_t *outline) {
-    CHECK(IS_PTR(outline), 18001);
+    CHECK(IS_PTR(outline));
 
     TRY(mat__trans_shapes_limits(outline->s, outline->num, &outline->limits));
     return 0;
 }
 
 int32_t mat__trans_outline_add(const mat__shape_t *shape, mat__outline_t *o) {
-    CHECK(IS_PTR(o), 18001);
-    CHECK(IS_PTR(shape), 18001);
+    CHECK(IS_PTR(o));
+    CHECK(IS_PTR(shape));
 
     mat__shape_t copy = *shape;  // it may stand in the array that grows
     if (o->num >= o->alloc) {
         const int32_t alloc = sat_i32(o->num + std::clamp<int64_t>(int64_t{2} * o->alloc, 1, 1000000));
         mat__shape_t *_new_buf = RESIZE_ARRAY(o->s, alloc);
         if (!IS_PTR(_new_buf)) mat__trans_destruct(o);
-        CHECK(IS_PTR(_new_buf), 18002);
+        CHECK_ALLOC(IS_PTR(_new_buf));
         o->s = _new_buf;
         o->alloc = alloc;
     }
@@ -274,7 +274,7 @@ int32_t mat__trans_outline_add(const mat__shape_t *shape, mat__outline_t *o) {
 
 int32_t mat__trans_outline_merge(mat__outline_t *o1, mat__outline_t *o2) {
     if (!IS_PTR(o1) || o1->num == 0) return 0;
-    CHECK(IS_PTR(o2), 18001);
+    CHECK(IS_PTR(o2));
 
     widen(o2->limits, o1->limits);
     const int32_t num = sat_i32(int64_t{o1->num} + o2->num);
@@ -285,7 +285,7 @@ int32_t mat__trans_outline_merge(mat__outline_t *o1, mat__outline_t *o2) {
             o2->alloc = 0;
             mat__trans_destruct(o2);
         }
-        CHECK(IS_PTR(_new_buf), 18002);
+        CHECK_ALLOC(IS_PTR(_new_buf));
         o2->s = _new_buf;
         o2->alloc = alloc;
     }
@@ -297,7 +297,7 @@ int32_t mat__trans_outline_merge(mat__outline_t *o1, mat__outline_t *o2) {
 }
 
 int32_t mat__trans_outline(mat__outline_t *o, const mat__trans_t *trans) {
-    CHECK(IS_PTR(o), 18001);
+    CHECK(IS_PTR(o));
 
     for (int32_t i = 0; i < o->num; ++i) {
         // A shape without width stays what it is.
@@ -310,7 +310,7 @@ int32_t mat__trans_outline(mat__outline_t *o, const mat__trans_t *trans) {
 // ---- Simple shapes ----
 
 int32_t mat_trans_point_outline(const mat__point_t *point, mat__outline_t *outline) {
-    CHECK(IS_PTR(point) && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(point) && IS_PTR(outline));
 
     outline->num = 0;
     ADD(outline, MAT_SHAPE_POINT, point, *point);
@@ -319,7 +319,7 @@ int32_t mat_trans_point_outline(const mat__point_t *point, mat__outline_t *outli
 }
 
 int32_t mat_trans_seg_outline(const mat__seg_t *seg, mat__outline_t *outline) {
-    CHECK(IS_PTR(seg) && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(seg) && IS_PTR(outline));
 
     outline->num = 0;
     ADD(outline, MAT_SHAPE_SEG, seg, *seg);
@@ -328,7 +328,7 @@ int32_t mat_trans_seg_outline(const mat__seg_t *seg, mat__outline_t *outline) {
 }
 
 int32_t mat_trans_curve_outline(const mat__curve_t *curve, mat__outline_t *outline) {
-    CHECK(IS_PTR(curve) && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(curve) && IS_PTR(outline));
 
     outline->num = 0;
     ADD(outline, MAT_SHAPE_CURVE, curve, *curve);
@@ -337,7 +337,7 @@ int32_t mat_trans_curve_outline(const mat__curve_t *curve, mat__outline_t *outli
 }
 
 int32_t mat_trans_circle_outline(const mat__circle_t *circle, mat__outline_t *outline) {
-    CHECK(IS_PTR(circle) && circle->r >= 0 && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(circle) && circle->r >= 0 && IS_PTR(outline));
 
     outline->num = 0;
     ADD(outline, MAT_SHAPE_CIRCLE, circle, *circle);
@@ -346,8 +346,8 @@ int32_t mat_trans_circle_outline(const mat__circle_t *circle, mat__outline_t *ou
 }
 
 int32_t mat_trans_rect_outline(const mat__rect_t *rect, mat__outline_t *outline) {
-    CHECK(IS_PTR(rect) && IS_PTR(outline), 18001);
-    CHECK(rect->w >= 0 && rect->h >= 0, 18001);
+    CHECK(IS_PTR(rect) && IS_PTR(outline));
+    CHECK(rect->w >= 0 && rect->h >= 0);
 
     outline->num = 0;
     const mat__point_t &ll = rect->pll;
@@ -355,8 +355,8 @@ int32_t mat_trans_rect_outline(const mat__rect_t *rect, mat__outline_t *outline)
 }
 
 int32_t mat_trans_square_outline(const mat__square_t *square, mat__outline_t *outline) {
-    CHECK(IS_PTR(square) && IS_PTR(outline), 18001);
-    CHECK(square->r >= 0, 18001);
+    CHECK(IS_PTR(square) && IS_PTR(outline));
+    CHECK(square->r >= 0);
 
     outline->num = 0;
     return add_box(box_about(square->pc, square->r), outline);
@@ -365,7 +365,7 @@ int32_t mat_trans_square_outline(const mat__square_t *square, mat__outline_t *ou
 // ---- Stroked lines ----
 
 int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline) {
-    CHECK(IS_PTR(line) && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(line) && IS_PTR(outline));
 
     outline->num = 0;
     const mat__point_t ps = line->seg.ps, pe = line->seg.pe;
@@ -377,7 +377,7 @@ int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline
         const mat_cont_holder poly(shape.s.cont);
         for (const mat__cont_rec_t &rec : edges_of(poly.cont)) {
             const mat__cont_rec_t *edge = &rec;
-            CHECK(((edge)->flags.type) == 3, 18001);
+            CHECK(((edge)->flags.type) == 3);
             ADD(outline, MAT_SHAPE_SEG, seg, edge->e.seg);
         }
         outline->limits = poly.cont[1].e.lim.limits;
@@ -419,8 +419,8 @@ int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline
 }
 
 int32_t mat__trans_sqr_line_shape(const mat__line_t *line, mat__shape_t *shape) {
-    CHECK(IS_PTR(line) && IS_PTR(shape), 18001);
-    CHECK(line->w.cap == 1, 18001);
+    CHECK(IS_PTR(line) && IS_PTR(shape));
+    CHECK(line->w.cap == 1);
 
     const mat__point_t ps = line->seg.ps, pe = line->seg.pe;
     const int64_t r = line->w.r;
@@ -456,7 +456,7 @@ int32_t mat__trans_sqr_line_shape(const mat__line_t *line, mat__shape_t *shape) 
     for (int i = 0; i < 4; ++i)
         TRY(mat__poly_add_edges(&poly, dx > 0 ? &rising[i] : &falling[i], 1));
     TRY(mat__poly_close(poly));
-    CHECK(((poly)->e.poly.flags.is_island), 18001);
+    CHECK(((poly)->e.poly.flags.is_island));
     shape->type = MAT_SHAPE_CONT;
     shape->s.cont = poly.release();
     return 0;
@@ -465,7 +465,7 @@ int32_t mat__trans_sqr_line_shape(const mat__line_t *line, mat__shape_t *shape) 
 // ---- Stroked arcs ----
 
 int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline) {
-    CHECK(IS_PTR(arc) && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(arc) && IS_PTR(outline));
 
     outline->num = 0;
     mat__curve_t curve = *arc_curve(arc);
@@ -497,7 +497,7 @@ int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline) {
 }
 
 int32_t mat_trans_arc_outline_from_cont(const mat__arc_t *arc, mat__outline_t *outline) {
-    CHECK(IS_PTR(arc) && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(arc) && IS_PTR(outline));
 
     // An outline has round caps whatever the arc's are.
     mat__arc_t round = *arc;
@@ -506,7 +506,7 @@ int32_t mat_trans_arc_outline_from_cont(const mat__arc_t *arc, mat__outline_t *o
     TRY(mat__cont_arc(&round, &cont));
     int32_t n_edge = 0;
     if (IS_CHECKED_POLY(cont)) n_edge = cont->e.poly.nedge;
-    CHECK(IS_CHECKED_POLY(cont) && (((3) <= (n_edge)) && ((n_edge) <= (7))), 18001);
+    CHECK(IS_CHECKED_POLY(cont) && (((3) <= (n_edge)) && ((n_edge) <= (7))));
     for (mat__cont_rec_t &edge : edges_of(cont.cont)) {
         const bool is_curve = edge.flags.type == MAT_CONT_TYPE_CURVE;
         double diameter = 3, ang, sweep;
@@ -521,7 +521,7 @@ int32_t mat_trans_arc_outline_from_cont(const mat__arc_t *arc, mat__outline_t *o
 }
 
 int32_t mat_trans_arc_doutline(const mat__arc_t *arc, mat__doutline_t *outline) {
-    CHECK(IS_PTR(arc) && IS_PTR(outline), 18001);
+    CHECK(IS_PTR(arc) && IS_PTR(outline));
 
     outline->num = 0;
     mat__dcurve_t curve = to_dcurve(*arc_curve(arc));
@@ -562,7 +562,7 @@ int32_t mat_trans_arc_doutline(const mat__arc_t *arc, mat__doutline_t *outline) 
 }
 
 int32_t mat_trans_outline_to_doutline(const mat__outline_t *outline, mat__doutline_t *doutline) {
-    CHECK(IS_PTR(outline) && IS_PTR(doutline), 18001);
+    CHECK(IS_PTR(outline) && IS_PTR(doutline));
 
     for (int32_t i = 0; i < outline->num; ++i) {
         const mat__shape_t &shape = outline->s[i];
@@ -580,7 +580,7 @@ int32_t mat_trans_outline_to_doutline(const mat__outline_t *outline, mat__doutli
             ADD(doutline, MAT_SHAPE_CIRCLE, circle, {to_dpoint(shape.s.circle.pc), double(shape.s.circle.r)});
             break;
         default:
-            CHECK_AS(false, "outline->s[i].type & 0", 18003);
+            FAIL_CHECK("outline->s[i].type & 0", MAT_TRANS_ERR_SHAPE_TYPE);
         }
     }
     return 0;

@@ -12,6 +12,7 @@
 #include "kernel/base/memory.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "mat/cont.h"
 #include "mat/trans.h"
 
 namespace {
@@ -30,15 +31,15 @@ bool is_angle_code(int32_t code) {
 }  // namespace
 
 int32_t mat__trans_poly_add_point(mat__points_t *poly, const mat__point_t *pt, int32_t code, double value) {
-    CHECK(IS_PTR(poly) && IS_PTR(pt), 18001);
-    CHECK(poly->num_p >= 0, 18001);
+    CHECK(IS_PTR(poly) && IS_PTR(pt));
+    CHECK(poly->num_p >= 0);
 
     const mat__point_t point = *pt;  // it may stand in the list itself
     if (int64_t{poly->num_p} + 1 >= poly->num_alloc) {
-        CHECK(poly->num_p < INT32_MAX - 2, 18002);
+        CHECK_ALLOC(poly->num_p < INT32_MAX - 2);
         const int32_t num_alloc = grown(poly->num_p + 1, poly->num_alloc, 10);
         mat__point_t *p = RESIZE_ARRAY(poly->p, num_alloc);
-        CHECK(IS_PTR(p), 18002);
+        CHECK_ALLOC(IS_PTR(p));
         poly->p = p;
         poly->num_alloc = num_alloc;
     }
@@ -74,7 +75,7 @@ int32_t add_curve(const mat__cont_rec_t &edge, bool alone, int32_t mode, mat__po
 }
 
 int32_t mat_trans_poly_to_points(const mat__cont_rec_t *poly, int32_t mode, mat__points_t *points) {
-    CHECK(IS_CHECKED_POLY(poly), 18001);
+    CHECK(IS_CHECKED_POLY(poly));
 
     const auto edges = edges_of(poly);
     if (edges.first == edges.last) return 0;
@@ -92,7 +93,7 @@ int32_t mat_trans_poly_to_points(const mat__cont_rec_t *poly, int32_t mode, mat_
 }  // namespace
 
 int32_t mat__trans_cont_to_poly(const mat__cont_rec_t *cont, int32_t mode, mat__points_t *poly_p) {
-    CHECK(IS_PTR(poly_p), 18001);
+    CHECK(IS_PTR(poly_p));
 
     int32_t cursor = 0;
     for (;;) {
@@ -112,7 +113,7 @@ int32_t point_before(const mat__point_t *p, int32_t i, mat__point_t &before) {
     int32_t j = 1;
     while (j < 3 && i - j >= 0 && is_marker(p[i - j]))
         ++j;
-    CHECK_AS(i - j >= 0, "i-j >= 0", 18001);
+    CHECK_AS(i - j >= 0, "i-j >= 0");
     before = p[i - j];
     return 0;
 }
@@ -183,14 +184,14 @@ int32_t read_edges(const mat__points_t &poly, uint16_t flags, mat__cont_rec_t *e
 }  // namespace
 
 int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t flags, mat__cont_rec_t **edges_p, int32_t *ne_p) {
-    CHECK(IS_PTR(poly) && IS_PTR(edges_p) && IS_PTR(ne_p), 18001);
+    CHECK(IS_PTR(poly) && IS_PTR(edges_p) && IS_PTR(ne_p));
 
     *edges_p = nullptr;
     *ne_p = 0;
     if (poly->num_p < 2) return 0;
-    CHECK(IS_PTR(poly->p), 18001);
+    CHECK(IS_PTR(poly->p));
     mat__cont_rec_t *edges = NEW_ARRAY(mat__cont_rec_t, poly->num_p - 1);
-    CHECK((edges) != ((void *)0), 18002);
+    CHECK_ALLOC((edges) != ((void *)0));
     int32_t ne = 0;
     if (const int32_t status = read_edges(*poly, flags, edges, ne)) {
         FREE_ARRAY(edges);
@@ -202,7 +203,7 @@ int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t flags, mat_
 }
 
 int32_t mat__trans_poly_to_cont(const mat__points_t *poly, mat__cont_rec_t **cont) {
-    CHECK(IS_PTR(cont), 18001);
+    CHECK(IS_PTR(cont));
 
     *cont = nullptr;
     mat__cont_rec_t *edges;

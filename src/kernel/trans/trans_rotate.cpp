@@ -2,25 +2,26 @@
 #define MAT_MODULE "mat/mat_trans"
 #include <cmath>
 
-#include "kernel/trans/trans_arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/num.h"
+#include "kernel/trans/trans_arc.h"
+#include "mat/cont.h"
 
 // ---- Rotations, clockwise ----
 
 int32_t mat__trans_rotate_point(const mat__point_t *pt, const mat__point_t *pc, double sin_fi, double cos_fi,
                                 mat__point_t *pt_p) {
     // clang-format off
-    CHECK(SIZE_OF(sin_fi*sin_fi + cos_fi*cos_fi -1) < 0.000001, 18001);
+    CHECK(SIZE_OF(sin_fi*sin_fi + cos_fi*cos_fi -1) < 0.000001);
     // clang-format on
-    CHECK(IS_PTR(pt) && IS_PTR(pc) && IS_PTR(pt_p), 18001);
+    CHECK(IS_PTR(pt) && IS_PTR(pc) && IS_PTR(pt_p));
 
     const double dx = static_cast<double>(pt->x) - pc->x;
     const double dy = static_cast<double>(pt->y) - pc->y;
     const double new_x = dy * sin_fi + dx * cos_fi + pc->x;
     const double new_y = dy * cos_fi - dx * sin_fi + pc->y;
-    CHECK(SIZE_OF(new_x) < 0x7fffffff && SIZE_OF(new_y) < 0x7fffffff, 18001);
+    CHECK(SIZE_OF(new_x) < 0x7fffffff && SIZE_OF(new_y) < 0x7fffffff);
     *pt_p = {round_i32(new_x), round_i32(new_y)};
     return 0;
 }
@@ -31,7 +32,7 @@ int32_t mat__trans_rotate_point_fi(const mat__point_t *pt, const mat__point_t *p
 
 int32_t mat__trans_rotate_seg(const mat__seg_t *seg, const mat__point_t *pc, double sin_fi, double cos_fi,
                               mat__seg_t *seg_p) {
-    CHECK(IS_PTR(seg) && IS_PTR(seg_p), 18001);
+    CHECK(IS_PTR(seg) && IS_PTR(seg_p));
 
     mat__seg_t turned;
     TRY(mat__trans_rotate_point(&seg->ps, pc, sin_fi, cos_fi, &turned.ps));
@@ -46,7 +47,7 @@ int32_t mat__trans_rotate_seg_fi(const mat__seg_t *seg, const mat__point_t *pc, 
 
 int32_t mat_trans_rotate_curve(const mat__curve_t *curve, const mat__point_t *pc, double sin_fi, double cos_fi,
                                mat__curve_t *curve_p) {
-    CHECK(IS_PTR(curve) && IS_PTR(curve_p), 18001);
+    CHECK(IS_PTR(curve) && IS_PTR(curve_p));
 
     mat__curve_t turned = *curve;
     TRY(mat__trans_rotate_point(&curve->ps, pc, sin_fi, cos_fi, &turned.ps));
@@ -82,7 +83,7 @@ void spread(int32_t &a, int32_t &b, int32_t length) {
 }  // namespace
 
 int32_t mat__trans_enl_trim_segment(const mat__seg_t *seg, int32_t length, mat__seg_t *seg_p) {
-    CHECK(IS_PTR(seg) && IS_PTR(seg_p), 18001);
+    CHECK(IS_PTR(seg) && IS_PTR(seg_p));
 
     mat__seg_t changed = *seg;
     spread(changed.ps.x, changed.pe.x, length);
@@ -98,10 +99,10 @@ int32_t mat__trans_enl_trim_segment(const mat__seg_t *seg, int32_t length, mat__
 //    |  a   /
 //    1-----2
 int32_t mat__trans_sqr_line_pointed_shape(const mat__line_t *line, mat__shape_t *shape) {
-    CHECK(IS_PTR(line) && IS_PTR(shape), 18001);
-    CHECK(((line->seg.ps.x != line->seg.pe.x) && (line->seg.ps.y != line->seg.pe.y)), 18001);
-    CHECK(line->w.cap == 1, 18001);
-    CHECK(line->w.r > 0, 18001);
+    CHECK(IS_PTR(line) && IS_PTR(shape));
+    CHECK(((line->seg.ps.x != line->seg.pe.x) && (line->seg.ps.y != line->seg.pe.y)));
+    CHECK(line->w.cap == 1);
+    CHECK(line->w.r > 0);
 
     const bool forward = line->seg.ps.x < line->seg.pe.x;
     const mat__point_t a = forward ? line->seg.ps : line->seg.pe;
@@ -122,7 +123,7 @@ int32_t mat__trans_sqr_line_pointed_shape(const mat__line_t *line, mat__shape_t 
 }
 
 int32_t mat__trans_break_circle(const mat__shape_t *circ, mat__shape_t *arc1, mat__shape_t *arc2) {
-    CHECK(IS_PTR(circ) && IS_PTR(arc1) && IS_PTR(arc2), 18001);
+    CHECK(IS_PTR(circ) && IS_PTR(arc1) && IS_PTR(arc2));
 
     mat__shape_t half = *circ;
     *arc1 = *arc2 = {};
@@ -145,7 +146,7 @@ int32_t mat__trans_break_circle(const mat__shape_t *circ, mat__shape_t *arc1, ma
 // ---- Directions ----
 
 int32_t mat__trans_get_params(double *sina, double *cosa, double *dist, double a, double b, double c, double d) {
-    CHECK(IS_PTR(sina) && IS_PTR(cosa) && IS_PTR(dist), 18001);
+    CHECK(IS_PTR(sina) && IS_PTR(cosa) && IS_PTR(dist));
 
     *dist = std::sqrt((d - b) * (d - b) + (c - a) * (c - a));
     *sina = 0;
@@ -157,7 +158,7 @@ int32_t mat__trans_get_params(double *sina, double *cosa, double *dist, double a
 }
 
 int32_t mat__trans_coord_back(double *x, double *y, double cx, double cy, double sina, double cosa) {
-    CHECK(IS_PTR(x) && IS_PTR(y), 18001);
+    CHECK(IS_PTR(x) && IS_PTR(y));
 
     const double dx = *x - cx;
     const double dy = *y - cy;

@@ -73,11 +73,11 @@ int32_t foot_on_seg(const mat__point_t &pt, const mat__seg_t &seg, foot_t &foot)
     const double dx = static_cast<double>(seg.pe.x) - seg.ps.x;
     const double dy = static_cast<double>(seg.pe.y) - seg.ps.y;
     const double len = std::sqrt(dx * dx + dy * dy);
-    CHECK(len >= 1.0, 23001);
+    CHECK(len >= 1.0, MAT_VEC_ERR_ARGUMENT);
     const double ux = dx / len;
     const double uy = dy / len;
     const double sp = (static_cast<double>(pt.x) - seg.ps.x) * ux + (static_cast<double>(pt.y) - seg.ps.y) * uy;
-    CHECK(SIZE_OF(sp) < 0x7fffffff, 23001);
+    CHECK(SIZE_OF(sp) < 0x7fffffff, MAT_VEC_ERR_ARGUMENT);
     foot = {seg.ps, sp * ux, sp * uy, 0 <= sp && sp <= len};
     return 0;
 }
@@ -96,7 +96,7 @@ int32_t arc_middle(const mat__curve_t &curve, mat__point_t &middle) {
 }  // namespace
 
 int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, double *normal_p) {
-    CHECK(IS_PTR(edge) && IS_PTR(normal_p) && IS_EDGE(edge), 23001);
+    CHECK(IS_PTR(edge) && IS_PTR(normal_p) && IS_EDGE(edge), MAT_VEC_ERR_ARGUMENT);
 
     double x, y;
     if (edge->flags.type == MAT_CONT_TYPE_SEG) {
@@ -111,7 +111,7 @@ int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, dou
         y = out * (static_cast<double>(end.y) - curve.pc.y);
     }
     const double len = std::sqrt(x * x + y * y);
-    if (len <= MAT_SAME) return 23001;  // an answer, not an error: this edge has no direction
+    if (len <= MAT_SAME) return MAT_VEC_ERR_ARGUMENT;  // an answer, not an error: this edge has no direction
     normal_p[0] = x / len;
     normal_p[1] = y / len;
     return 0;
@@ -129,8 +129,8 @@ int32_t mat_vec_project_on_seg_d(const mat__point_t *pt, const mat__seg_t *seg, 
 }
 
 int32_t mat__vec_project_on_seg(const mat__point_t *pt, const mat__seg_t *seg, mat__point_t *pt_p, uint8_t *inside_p) {
-    CHECK(IS_PTR(pt) && IS_PTR(seg), 23001);
-    CHECK(IS_PTR(pt_p) && IS_PTR(inside_p), 23001);
+    CHECK(IS_PTR(pt) && IS_PTR(seg), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pt_p) && IS_PTR(inside_p), MAT_VEC_ERR_ARGUMENT);
 
     foot_t foot;
     TRY(foot_on_seg(*pt, *seg, foot));
@@ -142,7 +142,7 @@ int32_t mat__vec_project_on_seg(const mat__point_t *pt, const mat__seg_t *seg, m
 
 int32_t mat__vec_project_on_curve(const mat__point_t *pt, const mat__curve_t *curve, mat__point_t *pt_p,
                                   uint8_t *inside_p) {
-    CHECK(IS_PTR(pt) && IS_PTR(curve) && IS_PTR(pt_p), 23001);
+    CHECK(IS_PTR(pt) && IS_PTR(curve) && IS_PTR(pt_p), MAT_VEC_ERR_ARGUMENT);
 
     const mat__point_t pc = curve->pc;
     if (inside_p) *inside_p = 1;
@@ -158,8 +158,8 @@ int32_t mat__vec_project_on_curve(const mat__point_t *pt, const mat__curve_t *cu
     const double len = point_dist(*pt, pc);
     const double dpx = pc.x + (static_cast<double>(pt->x) - pc.x) * radius / len;
     const double dpy = pc.y + (static_cast<double>(pt->y) - pc.y) * radius / len;
-    CHECK(SIZE_OF(dpx) < 0x7fffffff, 23001);
-    CHECK(SIZE_OF(dpy) < 0x7fffffff, 23001);
+    CHECK(SIZE_OF(dpx) < 0x7fffffff, MAT_VEC_ERR_ARGUMENT);
+    CHECK(SIZE_OF(dpy) < 0x7fffffff, MAT_VEC_ERR_ARGUMENT);
 
     const mat__point_t foot = {round_i32(dpx), round_i32(dpy)};
     if (inside_p) *inside_p = in_arc_range(vec(pc, curve->ps), vec(pc, curve->pe), vec(pc, foot), curve->flags.cw);
@@ -169,10 +169,10 @@ int32_t mat__vec_project_on_curve(const mat__point_t *pt, const mat__curve_t *cu
 
 int32_t mat__vec_project_on_edge(const mat__point_t *pt, const mat__cont_rec_t *e, mat__point_t *pt_p,
                                  uint8_t *inside_p) {
-    CHECK(IS_PTR(pt), 23001);
-    CHECK(IS_PTR(e), 23001);
-    CHECK(IS_PTR(pt_p), 23001);
-    CHECK(IS_EDGE(e), 23001);
+    CHECK(IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(e), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pt_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_EDGE(e), MAT_VEC_ERR_ARGUMENT);
 
     if (e->flags.type == MAT_CONT_TYPE_SEG) {
         TRY(mat__vec_project_on_seg(pt, &e->e.seg, pt_p, inside_p));
@@ -205,9 +205,9 @@ int32_t mat_vec_edge_len_to_point(const mat__point_t *pt, const mat__cont_rec_t 
 }
 
 int32_t mat__vec_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, double *d_p) {
-    CHECK(IS_PTR(pt), 23001);
-    CHECK(IS_PTR(edge), 23001);
-    CHECK(IS_PTR(d_p), 23001);
+    CHECK(IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(edge), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(d_p), MAT_VEC_ERR_ARGUMENT);
 
     mat__point_t foot;
     uint8_t inside;
@@ -216,9 +216,9 @@ int32_t mat__vec_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, d
 }
 
 int32_t mat__vec_full_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, double *d_p) {
-    CHECK(IS_PTR(pt), 23001);
-    CHECK(IS_PTR(edge), 23001);
-    CHECK(IS_PTR(d_p), 23001);
+    CHECK(IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(edge), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(d_p), MAT_VEC_ERR_ARGUMENT);
 
     mat__point_t foot;
     uint8_t inside;
@@ -228,9 +228,9 @@ int32_t mat__vec_full_pt2start(const mat__point_t *pt, const mat__cont_rec_t *ed
 }
 
 int32_t mat__vec_full_edge_length(const mat__cont_rec_t *edge, double *d_p) {
-    CHECK(IS_PTR(edge), 23001);
-    CHECK(IS_PTR(d_p), 23001);
-    CHECK(IS_EDGE(edge), 23001);
+    CHECK(IS_PTR(edge), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(d_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_EDGE(edge), MAT_VEC_ERR_ARGUMENT);
 
     TRY(mat_vec_edge_len_to_point(&edge->e.seg.pe, edge, d_p));
     return 0;
@@ -240,15 +240,15 @@ int32_t mat__vec_full_edge_length(const mat__cont_rec_t *edge, double *d_p) {
 
 int32_t mat__vec_bulge(const mat__point_t *p1, const mat__point_t *p2, const mat__point_t *pc, int32_t dir,
                        double *bulge_p) {
-    CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(pc), 23001);
-    CHECK(IS_PTR(bulge_p), 23001);
+    CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(pc), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(bulge_p), MAT_VEC_ERR_ARGUMENT);
     // clang-format off
-    CHECK(dir == 1 || dir ==-1, 23001);
+    CHECK(dir == 1 || dir ==-1, MAT_VEC_ERR_ARGUMENT);
     // clang-format on
     const double r1 = point_dist(*pc, *p1) + 0.5;
     const double r2 = point_dist(*pc, *p2) + 0.5;
     // clang-format off
-    CHECK(SIZE_OF(r1-r2) < 10, 23001);
+    CHECK(SIZE_OF(r1-r2) < 10, MAT_VEC_ERR_ARGUMENT);
     // clang-format on
 
     const mat__dpoint_t mid = {(static_cast<double>(p1->x) + p2->x) / 2, (static_cast<double>(p1->y) + p2->y) / 2};
@@ -259,8 +259,8 @@ int32_t mat__vec_bulge(const mat__point_t *p1, const mat__point_t *p2, const mat
 }
 
 int32_t mat__vec_bulge2(const mat__curve_t *curve, double *bulge) {
-    CHECK(IS_PTR(curve), 23001);
-    CHECK(IS_PTR(bulge), 23001);
+    CHECK(IS_PTR(curve), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(bulge), MAT_VEC_ERR_ARGUMENT);
 
     mat__curve_t copy = *curve;
     double w, ang, sweep;
@@ -277,7 +277,7 @@ int32_t mat_vec_split_equal_seg(int32_t ax, int32_t ay, int32_t bx, int32_t by, 
     const vec_t to_c = vec({bx, by}, {cx, cy});
     const double len1 = len_of(to_a);
     const double len2 = len_of(to_c);
-    CHECK(len1 > 0.0 && len2 > 0.0, 23001);
+    CHECK(len1 > 0.0 && len2 > 0.0, MAT_VEC_ERR_ARGUMENT);
 
     // The shorter arm grows to the longer one's length; their sum then halves the corner.
     const double grow_a = len1 < len2 ? len2 / len1 : 1;
@@ -292,9 +292,9 @@ int32_t mat_vec_split_equal_seg(int32_t ax, int32_t ay, int32_t bx, int32_t by, 
 }
 
 int32_t mat__vec_bissec(const mat__seg_t *s1, const mat__seg_t *s2, mat__seg_t *split_p) {
-    CHECK(IS_PTR(s1) && IS_PTR(s2), 23001);
-    CHECK(IS_PTR(split_p), 23001);
-    CHECK(s1->pe.x == s2->ps.x && s1->pe.y == s2->ps.y, 23001);
+    CHECK(IS_PTR(s1) && IS_PTR(s2), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(split_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(s1->pe.x == s2->ps.x && s1->pe.y == s2->ps.y, MAT_VEC_ERR_ARGUMENT);
 
     TRY(mat_vec_split_equal_seg(s1->ps.x, s1->ps.y, s1->pe.x, s1->pe.y, s2->pe.x, s2->pe.y, split_p));
     return 0;
@@ -305,7 +305,7 @@ int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int
     const vec_t to_c = vec({bx, by}, {cx, cy});
     const double len1 = len_of(to_a);
     const double len2 = len_of(to_c);
-    CHECK(len1 > 0.0 && len2 > 0.0, 23001);
+    CHECK(len1 > 0.0 && len2 > 0.0, MAT_VEC_ERR_ARGUMENT);
 
     const mat__dpoint_t u1 = {static_cast<double>(to_a.x) / len1, static_cast<double>(to_a.y) / len1};
     const mat__dpoint_t u2 = {static_cast<double>(to_c.x) / len2, static_cast<double>(to_c.y) / len2};
@@ -314,8 +314,8 @@ int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int
 }
 
 int32_t mat__vec_on_which_side(const mat__point_t *ps, const mat__point_t *pe, const mat__point_t *pt, double *dist_p) {
-    CHECK(IS_PTR(ps) && IS_PTR(pe) && IS_PTR(pt), 23001);
-    CHECK(IS_PTR(dist_p), 23001);
+    CHECK(IS_PTR(ps) && IS_PTR(pe) && IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(dist_p), MAT_VEC_ERR_ARGUMENT);
 
     *dist_p = 0;
     const double dx = static_cast<double>(pe->x) - ps->x;
@@ -329,15 +329,15 @@ int32_t mat__vec_on_which_side(const mat__point_t *ps, const mat__point_t *pe, c
 // ---- Polar coordinates ----
 
 int32_t mat__vec_polar2cartesian(double angle, int32_t radius, const mat__point_t *pc, mat__point_t *pt) {
-    CHECK(IS_PTR(pc) && IS_PTR(pt), 23001);
+    CHECK(IS_PTR(pc) && IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
 
     *pt = {trunc_i32(pc->x + radius * std::cos(angle)), trunc_i32(pc->y + radius * std::sin(angle))};
     return 0;
 }
 
 int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt, double *angle, int32_t *radius) {
-    CHECK(IS_PTR(pc) && IS_PTR(pt), 23001);
-    CHECK(IS_PTR(angle) && IS_PTR(radius), 23001);
+    CHECK(IS_PTR(pc) && IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(angle) && IS_PTR(radius), MAT_VEC_ERR_ARGUMENT);
 
     *angle = 0;
     *radius = trunc_i32(point_dist(*pt, *pc));
@@ -358,7 +358,7 @@ int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width,
         shape->type = MAT_SHAPE_ARC;
         shape->s.arc = {curve.ps, curve.pe, curve.pc, curve.flags, width};
     } else {
-        CHECK(((edge)->flags.type) & 0, 19001);
+        FAIL_CHECK("((edge)->flags.type) & 0", MAT_CONT_ERR_ARGUMENT);
     }
     return 0;
 }
@@ -369,7 +369,7 @@ int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width,
 #define MAT_MODULE "mat/mat_trans"
 
 int32_t mat_trans_dseg_dcircle_tangent(const mat__dseg_t *dseg, const mat__dcircle_t *dcircle, uint8_t *tangent) {
-    CHECK(dcircle->r >= 0, 18001);
+    CHECK(dcircle->r >= 0, MAT_TRANS_ERR_ARGUMENT);
 
     const mat__dpoint_t u = unit_dir(dseg->pe.x - dseg->ps.x, dseg->pe.y - dseg->ps.y);
     const auto height = [&](const mat__dpoint_t &p) {
@@ -382,10 +382,10 @@ int32_t mat_trans_dseg_dcircle_tangent(const mat__dseg_t *dseg, const mat__dcirc
 
 int32_t mat_trans_seg_curve_tangent_point(const mat__cont_rec_t *seg, const mat__cont_rec_t *curve, mat__point_t *tp_p,
                                           uint8_t *found) {
-    CHECK(IS_PTR(seg) && IS_PTR(curve), 18001);
-    CHECK(IS_PTR(tp_p), 18001);
-    CHECK(((seg)->flags.type) == 3, 18001);
-    CHECK(((curve)->flags.type) == 4, 18001);
+    CHECK(IS_PTR(seg) && IS_PTR(curve), MAT_TRANS_ERR_ARGUMENT);
+    CHECK(IS_PTR(tp_p), MAT_TRANS_ERR_ARGUMENT);
+    CHECK(((seg)->flags.type) == 3, MAT_TRANS_ERR_ARGUMENT);
+    CHECK(((curve)->flags.type) == 4, MAT_TRANS_ERR_ARGUMENT);
 
     *tp_p = {MAT_FAR, MAT_FAR};
     *found = 0;

@@ -12,6 +12,7 @@
 #include "kernel/base/check.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "mat/int.h"
 #include "mat/trans.h"
 
@@ -22,16 +23,12 @@ uint8_t mat_vec_tol_on = 1;
 
 namespace {
 
-constexpr int32_t OUT_OF_RANGE = 23003;  // silent: the lengthened end lies outside the coordinates
+constexpr int32_t OUT_OF_RANGE = MAT_VEC_ERR_RANGE;  // silent: the lengthened end lies outside the coordinates
 constexpr double MAX_COORD = 2147483647.0;
 constexpr double MAX_RADIUS = 1073741823.0;  // of a bridge arc
 constexpr double MIN_LEAN = 0.001;  // a normal that leans less towards the other point never reaches the centre
 constexpr double NO_ANGLE = 0.0001;
 constexpr double NEAR_HALF_TURN = 0.15707963267948966;  // pi / 20
-
-double dot(const mat__dpoint_t &a, const mat__dpoint_t &b) {
-    return a.x * b.x + a.y * b.y;
-}
 
 bool is_unit(const mat__dpoint_t &n) {
     return same(dot(n, n), 1);
@@ -70,11 +67,11 @@ int32_t mat_vec_reset_offset_tol(void) {
 // ---- To the side ----
 
 int32_t mat__vec_offset_seg(const mat__seg_t *seg, double dist, uint8_t, mat__seg_t *offset_p) {
-    CHECK(IS_PTR(seg) && IS_PTR(offset_p), 23001);
+    CHECK(IS_PTR(seg) && IS_PTR(offset_p));
     const double dx = static_cast<double>(seg->pe.x) - seg->ps.x;
     const double dy = static_cast<double>(seg->pe.y) - seg->ps.y;
     const double len = std::sqrt(dx * dx + dy * dy);
-    CHECK(len > 0.000001, 23001);
+    CHECK(len > 0.000001);
 
     const double move_x = dist * -dy / len;
     const double move_y = dist * dx / len;
@@ -82,29 +79,28 @@ int32_t mat__vec_offset_seg(const mat__seg_t *seg, double dist, uint8_t, mat__se
     const double ys = seg->ps.y + move_y;
     const double xe = seg->pe.x + move_x;
     const double ye = seg->pe.y + move_y;
-    CHECK(SIZE_OF(xs) < 0x7fffffff && SIZE_OF(ys) < 0x7fffffff && SIZE_OF(xe) < 0x7fffffff && SIZE_OF(ye) < 0x7fffffff,
-          23001);
+    CHECK(SIZE_OF(xs) < 0x7fffffff && SIZE_OF(ys) < 0x7fffffff && SIZE_OF(xe) < 0x7fffffff && SIZE_OF(ye) < 0x7fffffff);
     *offset_p = {{round_i32(xs), round_i32(ys)}, {round_i32(xe), round_i32(ye)}};
     return 0;
 }
 
 int32_t mat__vec_offset_curve(const mat__curve_t *curve, double dist, uint8_t, mat__curve_t *curve_p) {
-    CHECK(IS_PTR(curve) && IS_PTR(curve_p), 23001);
+    CHECK(IS_PTR(curve) && IS_PTR(curve_p));
     const mat__arc_flags_t flags = curve->flags;
     const mat__dcurve_t arc = to_dcurve(*curve);
     const double len = point_dist(arc.ps, arc.pc);
-    CHECK(len > 0.000001, 23001);
+    CHECK(len > 0.000001);
 
     const double radius = std::max(flags.cw ? len + dist : len - dist, 0.0);
     const double xs = arc.pc.x + (arc.ps.x - arc.pc.x) * radius / len;
     const double ys = arc.pc.y + (arc.ps.y - arc.pc.y) * radius / len;
     // clang-format off
-    CHECK((SIZE_OF(xs)< 0x7fffffff)&&(SIZE_OF(ys) < 0x7fffffff), 23001);
+    CHECK((SIZE_OF(xs)< 0x7fffffff)&&(SIZE_OF(ys) < 0x7fffffff));
     // clang-format on
     const double xe = arc.pc.x + (arc.pe.x - arc.pc.x) * radius / len;
     const double ye = arc.pc.y + (arc.pe.y - arc.pc.y) * radius / len;
     // clang-format off
-    CHECK((SIZE_OF(xe)< 0x7fffffff)&&(SIZE_OF(ye) < 0x7fffffff), 23001);
+    CHECK((SIZE_OF(xe)< 0x7fffffff)&&(SIZE_OF(ye) < 0x7fffffff));
     // clang-format on
 
     mat__curve_t moved = {{round_i32(xs), round_i32(ys)}, {round_i32(xe), round_i32(ye)}, curve->pc, flags};
@@ -114,8 +110,8 @@ int32_t mat__vec_offset_curve(const mat__curve_t *curve, double dist, uint8_t, m
 }
 
 int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__cont_rec_t *edge_p) {
-    CHECK(IS_PTR(edge) && IS_PTR(edge_p), 23001);
-    CHECK(IS_EDGE(edge), 23001);
+    CHECK(IS_PTR(edge) && IS_PTR(edge_p));
+    CHECK(IS_EDGE(edge));
 
     edge_p->flags.type = edge->flags.type;
     if (edge->flags.type == MAT_CONT_TYPE_SEG) {
@@ -158,9 +154,9 @@ int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge) {
 
 int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start,
                                mat__cont_rec_t *edge_p) {
-    CHECK(IS_PTR(edge) && IS_PTR(pt), 23001);
-    CHECK(IS_PTR(edge_p), 23001);
-    CHECK(IS_EDGE(edge), 23001);
+    CHECK(IS_PTR(edge) && IS_PTR(pt));
+    CHECK(IS_PTR(edge_p));
+    CHECK(IS_EDGE(edge));
 
     mat__cont_rec_t trimmed = *edge;
     (at_start ? trimmed.e.seg.ps : trimmed.e.seg.pe) = *pt;  // an arc's ends stand in the same place
@@ -182,7 +178,7 @@ int32_t mat_vec_extend_seg(const mat__seg_t *seg, double dist, uint8_t at_end, m
     const mat__dpoint_t pe = to_dpoint(seg->pe);
     const double len = point_dist(ps, pe) + 0.5;
     // clang-format off
-    CHECK(len > 0.000001&&len <0x7fffffff, 23001);
+    CHECK(len > 0.000001&&len <0x7fffffff);
     // clang-format on
 
     const double dx = (pe.x - ps.x) * (len + dist) / len;
@@ -195,8 +191,8 @@ int32_t mat_vec_extend_seg(const mat__seg_t *seg, double dist, uint8_t at_end, m
 }
 
 int32_t mat_vec_prolong_edge_impl(const mat__cont_rec_t *edge, double dist, uint8_t at_start, mat__cont_rec_t *edge_p) {
-    CHECK(IS_PTR(edge) && IS_PTR(edge_p), 23001);
-    CHECK(IS_EDGE(edge), 23001);
+    CHECK(IS_PTR(edge) && IS_PTR(edge_p));
+    CHECK(IS_EDGE(edge));
 
     if (edge->flags.type == MAT_CONT_TYPE_SEG) {
         mat__seg_t seg;
@@ -221,9 +217,9 @@ int32_t mat__vec_prolong_edge(const mat__cont_rec_t *edge, double dist, uint8_t 
 }
 
 int32_t mat_vec_find_line_inter_impl(const mat__seg_t *first, const mat__seg_t *next, double reach, mat__ip_t *ip) {
-    CHECK(IS_PTR(first), 23001);
-    CHECK(IS_PTR(next), 23001);
-    CHECK(IS_PTR(ip), 23001);
+    CHECK(IS_PTR(first));
+    CHECK(IS_PTR(next));
+    CHECK(IS_PTR(ip));
 
     mat__seg_t first_long, next_long;
     int32_t status = mat_vec_extend_seg(first, reach, 1, &first_long);
@@ -245,7 +241,7 @@ int32_t mat__vec_find_line_inter(const mat__seg_t *first, const mat__seg_t *next
 
 int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, const mat__point_t *p2,
                                const mat__dpoint_t *n2, mat__dpoint_t *pc_p, double *r_p) {
-    if (!is_unit(*n1) || !is_unit(*n2)) return 23001;
+    if (!is_unit(*n1) || !is_unit(*n2)) return MAT_VEC_ERR_ARGUMENT;
 
     *pc_p = {-1, -1};
     *r_p = MAX_COORD;
@@ -254,7 +250,7 @@ int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, 
     const mat__dpoint_t d = {b.x - a.x, b.y - a.y};
     const double lean1 = dot(d, *n1);
     const double lean2 = dot(d, *n2);
-    if (!(std::fabs(lean1) >= MIN_LEAN && std::fabs(lean2) >= MIN_LEAN)) return 23001;
+    if (!(std::fabs(lean1) >= MIN_LEAN && std::fabs(lean2) >= MIN_LEAN)) return MAT_VEC_ERR_ARGUMENT;
 
     // On each normal the one point equally far from p1 and p2; the farther one gives the flatter arc.
     const double t1 = dot(d, d) / 2 / lean1;
@@ -263,15 +259,15 @@ int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, 
     const double r = std::fabs(on_first ? t1 : t2);
     *pc_p = on_first ? mat__dpoint_t{a.x + t1 * n1->x, a.y + t1 * n1->y}
                      : mat__dpoint_t{b.x + t2 * n2->x, b.y + t2 * n2->y};
-    if (!same(point_dist(*pc_p, a) + 0.5, point_dist(*pc_p, b) + 0.5) || !(r < MAX_RADIUS)) return 23001;
+    if (!same(point_dist(*pc_p, a) + 0.5, point_dist(*pc_p, b) + 0.5) || !(r < MAX_RADIUS)) return MAT_VEC_ERR_ARGUMENT;
     *r_p = r;
     return 0;
 }
 
 int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t *last, mat__cont_rec_t *bridge_p,
                              int32_t *n_edges_p) {
-    CHECK(IS_PTR(first) && IS_PTR(last) && IS_EDGE(first) && IS_EDGE(last), 20001);
-    CHECK(IS_PTR(bridge_p) && IS_PTR(n_edges_p), 20001);
+    CHECK(IS_PTR(first) && IS_PTR(last) && IS_EDGE(first) && IS_EDGE(last), MAT_POLY_ERR_ARGUMENT);
+    CHECK(IS_PTR(bridge_p) && IS_PTR(n_edges_p), MAT_POLY_ERR_ARGUMENT);
 
     *n_edges_p = 0;
     double n[2][2];
@@ -322,7 +318,7 @@ int32_t mat_vec_offset_line_in_lim(int32_t int_type, double x1, double y1, doubl
     const bool equal = std::fabs(turn) < 1e-5;
     double sign;
     if (equal || turn == HALF_TURN || turn == -HALF_TURN) {
-        CHECK(int_type == 1, 23001);
+        CHECK(int_type == 1);
         sign = equal == (flag != 0) ? 1 : -1;
     } else {
         sign = (-HALF_TURN < turn && turn < 0) || turn > HALF_TURN ? -1 : 1;

@@ -1,0 +1,18 @@
+/* The whole library. */
+#ifndef MAT_MAT_H
+#define MAT_MAT_H
+
+#include "mat/cont.h"
+#include "mat/cop.h"
+#include "mat/dist.h"
+#include "mat/int.h"
+#include "mat/list.h"
+#include "mat/poly.h"
+#include "mat/query.h"
+#include "mat/records.h"
+#include "mat/status.h"
+#include "mat/trans.h"
+#include "mat/types.h"
+#include "mat/vec.h"
+
+#endif

@@ -1,0 +1,66 @@
+// The plain geometry of an arc, without checks or rounding. The radius is that of the start point. The exported forms,
+// which make an arc consistent and round it (mat__trans_dcurve_round and its kin), are in kernel/trans/.
+#pragma once
+
+#include "kernel/base/rough_box.h"
+#include "kernel/base/vec2.h"
+
+inline double radius_of(const mat__dcurve_t &arc) {
+    return length(arc.ps - arc.pc);
+}
+
+// The angle in radians that the arc sweeps, above 0 and up to a full turn, whichever its sense.
+inline double sweep_of(const mat__dcurve_t &arc) {
+    const mat__dpoint_t start = arc.ps - arc.pc, end = arc.pe - arc.pc;
+    const double angle = std::atan2(arc.flags.cw ? cross(end, start) : cross(start, end), dot(start, end));
+    return angle > 0 ? angle : angle + 2 * MAT_PI;
+}
+
+// The point that the arc reaches after it has swept an angle in radians from its start.
+inline mat__dpoint_t point_after(const mat__dcurve_t &arc, double angle) {
+    const mat__dpoint_t start = arc.ps - arc.pc;
+    return arc.pc + start * std::cos(angle) + left_normal(start) * std::sin(arc.flags.cw ? -angle : angle);
+}
+
+// The point halfway along the arc, for any sweep.
+inline mat__dpoint_t midpoint(const mat__dcurve_t &arc) {
+    return point_after(arc, sweep_of(arc) / 2);
+}
+
+// The direction of travel at a point of the arc; its length is the radius.
+inline mat__dpoint_t tangent_at(const mat__dcurve_t &arc, const mat__dpoint_t &p) {
+    return left_normal(arc.flags.cw ? arc.pc - p : p - arc.pc);
+}
+
+// The same arc from its end to its start.
+inline mat__dcurve_t reversed(mat__dcurve_t arc) {
+    std::swap(arc.ps, arc.pe);
+    arc.flags.cw = !arc.flags.cw;
+    return arc;
+}
+
+constexpr int32_t ARC_SLACK = 4;  // units by which an arc may leave its box, its ends lying off its circle
+
+// A box that is no wider than the arc where the arc is flat; the rough one holds the whole circle.
+//
+//       .-''|''-.       The arc stands out from its chord by no more than h²/r, as long as it is up to half a turn.
+//     ps---h|----pe     r is at least the way along the axes from the centre to an end, over the root of 2.
+inline mat__limits_t close_box(const mat__curve_t &c) {
+    const mat__limits_t ends = {std::min(c.ps.x, c.pe.x), std::min(c.ps.y, c.pe.y), std::max(c.ps.x, c.pe.x),
+                                std::max(c.ps.y, c.pe.y)};
+    mat__limits_t circle = rough_box(c);
+    widen(circle, ends);
+
+    const double dx = static_cast<double>(c.pe.x) - c.ps.x, dy = static_cast<double>(c.pe.y) - c.ps.y;
+    const double sx = static_cast<double>(c.ps.x) - c.pc.x, sy = static_cast<double>(c.ps.y) - c.pc.y;
+    const double ex = static_cast<double>(c.pe.x) - c.pc.x, ey = static_cast<double>(c.pe.y) - c.pc.y;
+    const double way = std::min(std::fabs(sx) + std::fabs(sy), std::fabs(ex) + std::fabs(ey));
+    const double side = dy * sx - dx * sy;  // above 0 with the centre on the left of the chord
+    const bool up_to_half_turn = c.flags.cw ? side < 0 : side > 0;
+    const bool one_radius = std::fabs(sx * sx + sy * sy - ex * ex - ey * ey) <= 2 * ARC_SLACK * way;
+    if (!up_to_half_turn || !one_radius) return circle;
+
+    const mat__limits_t arc = grown_box(ends, int64_t{trunc_i32(0.36 * (dx * dx + dy * dy) / way)} + ARC_SLACK);
+    return {std::max(arc.x_min, circle.x_min), std::max(arc.y_min, circle.y_min), std::min(arc.x_max, circle.x_max),
+            std::min(arc.y_max, circle.y_max)};
+}

@@ -1,0 +1,62 @@
+// Closed boxes in integers. Sizes are taken in 64 bits, areas in doubles.
+#pragma once
+
+#include "kernel/base/num.h"
+
+// Boxes that only touch meet too.
+inline bool boxes_meet(const mat__limits_t &a, const mat__limits_t &b) {
+    return std::max(a.x_min, b.x_min) <= std::min(a.x_max, b.x_max) &&
+           std::max(a.y_min, b.y_min) <= std::min(a.y_max, b.y_max);
+}
+
+inline bool box_holds(const mat__limits_t &outer, const mat__limits_t &inner) {
+    return outer.x_min <= inner.x_min && outer.y_min <= inner.y_min && outer.x_max >= inner.x_max &&
+           outer.y_max >= inner.y_max;
+}
+
+inline void widen(mat__limits_t &box, const mat__limits_t &by) {
+    box.x_min = std::min(box.x_min, by.x_min);
+    box.y_min = std::min(box.y_min, by.y_min);
+    box.x_max = std::max(box.x_max, by.x_max);
+    box.y_max = std::max(box.y_max, by.y_max);
+}
+
+inline void widen(mat__limits_t &box, const mat__point_t &by) {
+    widen(box, mat__limits_t{by.x, by.y, by.x, by.y});
+}
+
+// A box grown by d on each side, kept within 32 bits.
+inline mat__limits_t grown_box(const mat__limits_t &box, int64_t d) {
+    return {sat_i32(box.x_min - d), sat_i32(box.y_min - d), sat_i32(box.x_max + d), sat_i32(box.y_max + d)};
+}
+
+inline bool is_empty(const mat__limits_t &box) {
+    return box.x_min > box.x_max || box.y_min > box.y_max;
+}
+
+inline bool box_holds(const mat__limits_t &box, const mat__point_t &p) {
+    return box.x_min <= p.x && p.x <= box.x_max && box.y_min <= p.y && p.y <= box.y_max;
+}
+
+// The part that two boxes have in common; it is empty when they do not meet.
+inline mat__limits_t common_box(const mat__limits_t &a, const mat__limits_t &b) {
+    return {std::max(a.x_min, b.x_min), std::max(a.y_min, b.y_min), std::min(a.x_max, b.x_max),
+            std::min(a.y_max, b.y_max)};
+}
+
+inline int64_t width_of(const mat__limits_t &box) {
+    return int64_t{box.x_max} - box.x_min;
+}
+
+inline int64_t height_of(const mat__limits_t &box) {
+    return int64_t{box.y_max} - box.y_min;
+}
+
+inline double area_of(const mat__limits_t &box) {
+    return static_cast<double>(width_of(box)) * static_cast<double>(height_of(box));
+}
+
+// The middle, truncated toward zero.
+inline mat__point_t centre_of(const mat__limits_t &box) {
+    return {mid_i32(box.x_min, box.x_max), mid_i32(box.y_min, box.y_max)};
+}
