@@ -1,11 +1,13 @@
 # The three libraries below the product, each a dynamic library of its own.
 
-# Gives a dynamic library its final form: no file name prefix on Windows, and no exported name but those that match.
+# Gives a dynamic library its final form: no file name prefix on Windows, a versioned soname elsewhere, and no
+# exported name but those that match.
 function(mat_product target names)
   if(WIN32)
     set_target_properties(${target} PROPERTIES PREFIX "")
     target_link_options(${target} PRIVATE -static -Wl,--exclude-all-symbols)
   else()
+    set_target_properties(${target} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
     set(script ${CMAKE_CURRENT_BINARY_DIR}/${target}.map)
     file(WRITE ${script} "{ global: ${names}; local: *; };\n")
     target_link_options(${target} PRIVATE -Wl,--version-script=${script})

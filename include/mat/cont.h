@@ -241,7 +241,7 @@ MAT_API int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__cont_violation_t) == 48);
+MAT_LAYOUT(sizeof(mat__cont_violation_t) == 48);
 #endif
 
 #endif

@@ -60,8 +60,8 @@ MAT_API int32_t mat__cop_free(mat__cop_shape_t **cont_op_p, int32_t *num_cont_op
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__cop_shape_t) == 48 && offsetof(mat__cop_shape_t, op) == 40);
-static_assert(sizeof(mat__cop_setup_t) == 64 && offsetof(mat__cop_setup_t, prec_a) == 48);
+MAT_LAYOUT(sizeof(mat__cop_shape_t) == 48 && offsetof(mat__cop_shape_t, op) == 40);
+MAT_LAYOUT(sizeof(mat__cop_setup_t) == 64 && offsetof(mat__cop_setup_t, prec_a) == 48);
 #endif
 
 #endif

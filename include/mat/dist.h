@@ -78,7 +78,7 @@ MAT_API int32_t mat__dist_interlace(const mat__shape_t *shape1, const mat__shape
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__dist_t) == 28);
+MAT_LAYOUT(sizeof(mat__dist_t) == 28);
 #endif
 
 #endif

@@ -38,7 +38,7 @@ MAT_API int32_t mat__list_append(mat__list_t *list1, const mat__list_t *list2);
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__list_entry_t) == 48 && sizeof(mat__list_t) == 32);
+MAT_LAYOUT(sizeof(mat__list_entry_t) == 48 && sizeof(mat__list_t) == 32);
 #endif
 
 #endif

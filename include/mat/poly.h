@@ -107,7 +107,7 @@ MAT_API int32_t mat__poly_list_free(mat__poly_list_t *list, uint8_t free_polys);
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__simple_t) == 16 && sizeof(mat__poly_list_t) == 24);
+MAT_LAYOUT(sizeof(mat__simple_t) == 16 && sizeof(mat__poly_list_t) == 24);
 #endif
 
 #endif

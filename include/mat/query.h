@@ -105,7 +105,7 @@ MAT_API int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__query_ext_t) == 24);
+MAT_LAYOUT(sizeof(mat__query_ext_t) == 24);
 #endif
 
 #endif

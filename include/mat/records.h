@@ -82,8 +82,8 @@ typedef struct mat__cop_shape_t {
 
 #ifdef __cplusplus
 }
-static_assert(sizeof(mat__cont_rec_t) == 32 && offsetof(mat__cont_rec_t, e) == 4);
-static_assert(offsetof(mat__cont_rec_t, e.hdr.ndel) == 20 && offsetof(mat__cont_rec_t, e.poly.flags) == 24);
+MAT_LAYOUT(sizeof(mat__cont_rec_t) == 32 && offsetof(mat__cont_rec_t, e) == 4);
+MAT_LAYOUT(offsetof(mat__cont_rec_t, e.hdr.ndel) == 20 && offsetof(mat__cont_rec_t, e.poly.flags) == 24);
 #endif
 
 #endif

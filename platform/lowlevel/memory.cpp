@@ -1,8 +1,8 @@
 // Memory blocks that know who asked for them.
 //
 // A header stands before each block and links it into the list of all that are held, so that a report can name the
-// file and line of every block nobody released. The memory comes from the C runtime; small blocks that were released
-// wait for the next one of their size, and so do a few large ones: fresh pages cost more than most work on them.
+// file and line of every block nobody released. The memory comes from the C runtime; a few large blocks are cached
+// after their release, because fresh pages cost more than most work on them.
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,9 +16,9 @@
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
-constexpr int32_t most_spares = 0;  // the sanitizer wants to see every release
+constexpr bool CACHES_BLOCKS = false;  // The sanitizer must see every release.
 #else
-constexpr int32_t most_spares = 256;  // of each size
+constexpr bool CACHES_BLOCKS = true;
 #define ASAN_POISON_MEMORY_REGION(from, size) ((void)(from), (void)(size))
 #define ASAN_UNPOISON_MEMORY_REGION(from, size) ((void)(from), (void)(size))
 #endif
@@ -37,42 +37,36 @@ struct alignas(16) header_t {
 };
 static_assert(sizeof(header_t) % 16 == 0);
 
-constexpr uint64_t held_magic = 0x6b636f6c42646c48;
-constexpr uint64_t freed_magic = 0x6b636f6c42657246;
+constexpr uint64_t HELD_MAGIC = 0x6b636f6c42646c48;
+constexpr uint64_t FREED_MAGIC = 0x6b636f6c42657246;
 
 // From this size on, a block that grows gets half its old size more, for callers that grow by a constant.
-constexpr size_t large_block = 1024;
-
-// Released small blocks, by their size in steps.
-constexpr size_t step = 16;
-constexpr size_t small_block = 512;
-
-struct spares_t {
-    header_t *first;
-    int32_t count;
-};
-
-spares_t spares[small_block / step + 1];
+constexpr size_t LARGE_BLOCK = 1024;
 
 // Released large blocks, the last one first.
-class large_spares_t {
+class block_cache_t {
 public:
-    large_spares_t() = default;
-    large_spares_t(const large_spares_t &) = delete;
-    large_spares_t &operator=(const large_spares_t &) = delete;
-    ~large_spares_t() {
+    block_cache_t() = default;
+    block_cache_t(const block_cache_t &) = delete;
+    block_cache_t &operator=(const block_cache_t &) = delete;
+    ~block_cache_t() { clear(); }
+
+    // Returns the cached blocks to the runtime; false when there were none.
+    bool clear() {
+        if (count == 0) return false;
         while (count > 0)
             drop_last();
+        return true;
     }
 
-    static constexpr size_t least = size_t(64) << 10;
+    static constexpr size_t MIN_SIZE = size_t(64) << 10;
 
     // The smallest that holds so many bytes without wasting half of them, or null.
     header_t *take(size_t capacity) {
         int32_t best = -1;
         for (int32_t i = 0; i < count; ++i) {
-            const size_t room = blocks[i]->capacity;
-            if (room >= capacity && room / 2 <= capacity && (best < 0 || room < blocks[best]->capacity)) best = i;
+            const size_t size = blocks[i]->capacity;
+            if (size >= capacity && size / 2 <= capacity && (best < 0 || size < blocks[best]->capacity)) best = i;
         }
         if (best < 0) return nullptr;
         header_t *header = blocks[best];
@@ -82,8 +76,8 @@ public:
         return header;
     }
     bool keep(header_t *header) {
-        if (most_spares == 0 || header->capacity > most_bytes) return false;
-        while (count == most || bytes + header->capacity > most_bytes)
+        if (!CACHES_BLOCKS || header->capacity > MAX_BYTES) return false;
+        while (count == MAX_BLOCKS || bytes + header->capacity > MAX_BYTES)
             drop_last();
         std::copy_backward(blocks, blocks + count, blocks + count + 1);
         blocks[0] = header;
@@ -93,9 +87,9 @@ public:
     }
 
 private:
-    static constexpr int32_t most = 8;
-    static constexpr size_t most_bytes = size_t(64) << 20;
-    header_t *blocks[most] = {};
+    static constexpr int32_t MAX_BLOCKS = 8;
+    static constexpr size_t MAX_BYTES = size_t(64) << 20;
+    header_t *blocks[MAX_BLOCKS] = {};
     int32_t count = 0;
     size_t bytes = 0;
 
@@ -106,7 +100,7 @@ private:
     }
 };
 
-large_spares_t large_spares;
+block_cache_t block_cache;
 
 header_t held_list = {&held_list, &held_list, nullptr, 0, 0, 0, 0};
 int64_t held_count;
@@ -120,11 +114,6 @@ inline bool must_fail() {
 
 inline header_t *header_of(const void *block) {
     return static_cast<header_t *>(const_cast<void *>(block)) - 1;
-}
-
-// What is allocated for a block of this size.
-inline size_t room_for(size_t size) {
-    return size <= small_block && most_spares > 0 ? (size + step - 1) / step * step : size;
 }
 
 // Fresh memory is mapped page by page as it is touched, which costs more than filling it: asks for large pages.
@@ -141,34 +130,26 @@ inline void *in_large_pages(void *memory, size_t size) {
     return memory;
 }
 
+// Runs an allocation of the runtime. If it fails, the cache is emptied and it runs once more.
+template <class Allocate>
+header_t *with_second_try(Allocate &&allocate) {
+    void *memory = allocate();
+    if (!memory && block_cache.clear()) memory = allocate();
+    return static_cast<header_t *>(memory);
+}
+
 inline header_t *take(size_t capacity) {
-    if (capacity <= small_block) {
-        spares_t &same = spares[capacity / step];
-        if (header_t *header = same.first) {
-            same.first = header->next;
-            --same.count;
-            return header;
-        }
+    if (capacity >= block_cache_t::MIN_SIZE) {
+        if (header_t *header = block_cache.take(capacity)) return header;
     }
-    if (capacity >= large_spares_t::least) {
-        if (header_t *header = large_spares.take(capacity)) return header;
-    }
-    auto *header = static_cast<header_t *>(in_large_pages(std::malloc(sizeof(header_t) + capacity), capacity));
+    header_t *header =
+        with_second_try([&] { return in_large_pages(std::malloc(sizeof(header_t) + capacity), capacity); });
     if (header) header->capacity = capacity;
     return header;
 }
 
 inline void give_back(header_t *header) {
-    if (header->capacity <= small_block) {
-        spares_t &same = spares[header->capacity / step];
-        if (same.count < most_spares) {
-            header->next = same.first;
-            same.first = header;
-            ++same.count;
-            return;
-        }
-    }
-    if (header->capacity >= large_spares_t::least && large_spares.keep(header)) return;
+    if (header->capacity >= block_cache_t::MIN_SIZE && block_cache.keep(header)) return;
     std::free(header);
 }
 
@@ -180,7 +161,7 @@ inline void *hold(header_t *header, const char *file, int32_t line) {
     header->file = file;
     header->line = line;
     header->references = 1;
-    header->magic = held_magic;
+    header->magic = HELD_MAGIC;
     ++held_count;
     return header + 1;
 }
@@ -189,7 +170,7 @@ inline void *hold(header_t *header, const char *file, int32_t line) {
 // Leaving it alone costs at most its memory.
 [[gnu::cold, gnu::noinline]] void report_bad(const char *what, const void *block, const char *file, int32_t line) {
     ++bad_count;
-    const bool freed = header_of(block)->magic == freed_magic;
+    const bool freed = header_of(block)->magic == FREED_MAGIC;
     vez__log_write("INTERNAL", "%s of a block that %s at %s %d\n", what, freed ? "was released before" : "is not held",
                    file ? file : "?", static_cast<int>(line));
     vez__err_sound();
@@ -203,24 +184,19 @@ inline void *hold(header_t *header, const char *file, int32_t line) {
 void *vez__mem_malloc(size_t size, int32_t, const char *file, int32_t line) {
     if (must_fail() || size > SIZE_MAX - sizeof(header_t)) return nullptr;
 
-    const size_t capacity = room_for(size);
-    header_t *header = take(capacity);
+    header_t *header = take(size);
     return header ? hold(header, file, line) : nullptr;
 }
 
 void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int32_t line) {
     if (must_fail() || (size != 0 && count > (SIZE_MAX - sizeof(header_t)) / size)) return nullptr;
 
-    const size_t capacity = room_for(count * size);
-    if (capacity <= small_block) {
-        header_t *header = take(capacity);
-        return header ? std::memset(hold(header, file, line), 0, capacity) : nullptr;
-    }
+    const size_t capacity = count * size;
     // Clearing pages that are there takes less time than mapping cleared ones.
-    if (capacity >= large_spares_t::least) {
-        if (header_t *header = large_spares.take(capacity)) return std::memset(hold(header, file, line), 0, capacity);
+    if (capacity >= block_cache_t::MIN_SIZE) {
+        if (header_t *header = block_cache.take(capacity)) return std::memset(hold(header, file, line), 0, capacity);
     }
-    auto *header = static_cast<header_t *>(std::calloc(1, sizeof(header_t) + capacity));
+    header_t *header = with_second_try([&] { return std::calloc(1, sizeof(header_t) + capacity); });
     if (!header) return nullptr;
     header->capacity = capacity;
     return hold(header, file, line);
@@ -230,23 +206,24 @@ void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file,
     if (!block) return vez__mem_malloc(size, flag, file, line);
     if (must_fail() || size > SIZE_MAX / 4) return nullptr;
     header_t *header = header_of(block);
-    if (header->magic != held_magic) {
+    if (header->magic != HELD_MAGIC) {
         report_bad("growth", block, file, line);
         return nullptr;
     }
 
     const size_t old = header->capacity;
     if (size > old || size < old / 2) {
-        size_t capacity = room_for(size);
-        if (size > old && old >= large_block) capacity = std::max(size, old + old / 2);
-        header->magic = freed_magic;  // for whoever still uses the old address
-        auto *moved = static_cast<header_t *>(std::realloc(header, sizeof(header_t) + capacity));
+        size_t capacity = size;
+        if (size > old && old >= LARGE_BLOCK) capacity = std::max(size, old + old / 2);
+        header->magic = FREED_MAGIC;  // for whoever still uses the old address
+        auto resize = [&] { return std::realloc(header, sizeof(header_t) + capacity); };
+        header_t *moved = with_second_try(resize);
         if (!moved && capacity > size) {
-            capacity = room_for(size);
-            moved = static_cast<header_t *>(std::realloc(header, sizeof(header_t) + capacity));
+            capacity = size;
+            moved = with_second_try(resize);
         }
         if (moved) header = moved;
-        header->magic = held_magic;
+        header->magic = HELD_MAGIC;
         if (!moved) return nullptr;
 
         header->next->prev = header;
@@ -263,12 +240,12 @@ void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file,
 void vez__mem_free(void *block, int32_t, const char *file, int32_t line) {
     if (!block) return;
     header_t *header = header_of(block);
-    if (header->magic != held_magic) return report_bad("release", block, file, line);
+    if (header->magic != HELD_MAGIC) return report_bad("release", block, file, line);
     if (--header->references > 0) return;
 
     header->next->prev = header->prev;
     header->prev->next = header->next;
-    header->magic = freed_magic;
+    header->magic = FREED_MAGIC;
     --held_count;
     ASAN_UNPOISON_MEMORY_REGION(block, header->capacity);
     give_back(header);
@@ -287,14 +264,14 @@ void vez__mem_move(void *to, const void *from, size_t size) {
 }
 
 int32_t vez__mem_link_add(void *block) {
-    if (!block || header_of(block)->magic != held_magic) return 1;
+    if (!block || header_of(block)->magic != HELD_MAGIC) return 1;
 
     ++header_of(block)->references;
     return 0;
 }
 
 int32_t vez__mem_link_get(const void *block, int32_t *count) {
-    if (!block || !count || header_of(block)->magic != held_magic) return 1;
+    if (!block || !count || header_of(block)->magic != HELD_MAGIC) return 1;
 
     *count = header_of(block)->references;
     return 0;

@@ -22,9 +22,5 @@ comm -13 "$work/exported" "$work/declared" >"$work/missing"
 comm -23 "$work/exported" "$work/planned" >"$work/unplanned"
 report "exported but not declared in include/mat" <"$work/undeclared"
 report "exported but not in exports.txt" <"$work/unplanned"
-if [ -n "${MAT_LOOSE_LINK:-}" ]; then
-    echo "$(wc -l <"$work/missing") functions are declared and still missing"
-else
-    report "declared in include/mat but not exported" <"$work/missing"
-fi
+report "declared in include/mat but not exported" <"$work/missing"
 exit $faults

@@ -149,7 +149,8 @@ int32_t ordering_t::combine(const mat_vector<operand_t> &operands, mat__cont_rec
     CHECK_AS(ops, "((ullong)(_new_buf) > 1000)", MAT_CONT_ERR_MEMORY);
     for (size_t i = 0; i < operands.size(); ++i) {
         const bool is_odd = operands[i].level % 2 != 0;
-        ops[i] = {cont_shape(entries[operands[i].id].cont()), is_odd ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION};
+        ops[i] = {cont_shape(entries[operands[i].id].cont()),
+                  static_cast<int16_t>(is_odd ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION)};
     }
     TRY(mat__cop_do(ops.get(), static_cast<int32_t>(operands.size()), cont_p, nullptr));
     return 0;
