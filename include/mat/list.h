@@ -24,16 +24,19 @@ typedef struct mat__list_t {
     mat__list_entry_t *buffer;
 } mat__list_t;
 
-/* Readies a list, or empties one that was created before. */
+/* Initialises a zeroed list, or empties one that was created before and drops its references to contours. To release
+ * a list, call this once more and then free `buffer` with vez__mem_free. */
 MAT_API int32_t mat__list_create(mat__list_t *list);
 
-/* Appends a copy of the shape; a contour gets one more reference, the points of a poly stay the caller's. */
+/* Appends a copy of a shape. A contour is shared and gets one more reference, so the caller still frees its own; the
+ * points of a point polygon stay the caller's. */
 MAT_API int32_t mat__list_add_shape(mat__list_t *list, const mat__shape_t *shape);
 
-/* The next live entry at or after *serial. */
+/* Iterates over the entries that are not deleted. Start with *serial 0; each call copies the next shape and advances
+ * it. When it comes back as -1 the list has ended and no shape was written. */
 MAT_API int32_t mat__list_get_shape(const mat__list_t *list, int32_t *serial, mat__shape_t *shape);
 
-/* Appends the live entries of the second list to the first. */
+/* Appends the entries of list2 that are not deleted to list1; contours are shared. */
 MAT_API int32_t mat__list_append(mat__list_t *list1, const mat__list_t *list2);
 
 #ifdef __cplusplus

@@ -45,9 +45,9 @@ typedef struct mat__dlimits_t {
     double x_min, y_min, x_max, y_max;
 } mat__dlimits_t;
 
-/* A box placed by its anchor point. */
+/* A box of width w and height h, placed by its anchor point (x, y). */
 typedef struct mat__box_t {
-    int16_t anchor;
+    int16_t anchor; /* 0 the centre; corners: 1 lower left, 2 lower right, 3 upper left, 4 upper right */
     int32_t x, y;
     int32_t w, h;
 } mat__box_t;
@@ -85,6 +85,7 @@ typedef struct mat__curve_t {
     mat__arc_flags_t flags;
 } mat__curve_t;
 
+/* A segment stroked with a pen. */
 typedef struct mat__line_t {
     mat__seg_t seg;
     mat__width_t w;
@@ -112,6 +113,7 @@ typedef struct mat__arc_t {
     mat__width_t w;
 } mat__arc_t;
 
+/* A point polygon: num_p entries in an array of the capacity num_alloc. mat/trans.h explains its arc markers. */
 typedef struct mat__points_t {
     mat__point_t *p;
     int32_t num_p;
@@ -119,7 +121,7 @@ typedef struct mat__points_t {
     mat__width_t w;
 } mat__points_t;
 
-/* Single bits, so that a pair of shapes is told by the OR of its types. */
+/* Single bits, so that a pair of shapes is identified by the OR of its types. */
 typedef enum mat__shape_type_t {
     MAT_SHAPE_POINT = 1,
     MAT_SHAPE_SEG = 2,
@@ -136,6 +138,7 @@ typedef enum mat__shape_type_t {
 
 typedef struct mat__cont_rec_t mat__cont_rec_t;
 
+/* Any shape. Copying the record does not copy the contour or the points that it refers to. */
 typedef struct mat__shape_t {
     uint32_t type; /* mat__shape_type_t */
     union {
@@ -199,7 +202,7 @@ typedef struct mat__dshape_t {
 typedef struct mat__trans_t {
     mat__point_t origin;
     mat__point_t offset;
-    int32_t angle;  /* 0 to 3 quarter turns clockwise, or -1: the angle stands in the doubles */
+    int32_t angle;  /* 0 to 3 quarter turns clockwise, or -1: a free angle, given by the three doubles */
     int32_t mirror; /* not 0: x becomes -x after the rotation */
     int32_t aux;    /* carried along, never applied */
     double radians; /* clockwise, 0 to below 2 pi */

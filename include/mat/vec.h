@@ -8,49 +8,82 @@
 extern "C" {
 #endif
 
-/* The unit normal (x, y) to the left of an edge, of an arc at its start or its end. */
+/* Writes the unit normal to the left of an edge into normal_p[0] and normal_p[1]; for an arc, at its start or its
+ * end. An edge without a direction gives MAT_VEC_ERR_ARGUMENT, which is not logged. */
 MAT_API int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, double *normal_p);
 
-/* An edge moved to its left. `unused` is not read. */
+/* A segment moved to its left by `dist`, or to its right when that is negative. It fails without a length. `unused`
+ * is not read. */
 MAT_API int32_t mat__vec_offset_seg(const mat__seg_t *seg, double dist, uint8_t unused, mat__seg_t *offset_p);
+
+/* An arc moved to its left by `dist`: a clockwise one grows. Its radius does not fall below 0. `unused` is not read. */
 MAT_API int32_t mat__vec_offset_curve(const mat__curve_t *curve, double dist, uint8_t unused, mat__curve_t *curve_p);
+
+/* An edge record moved to its left by `dist`. An arc that comes out shorter than about 100 units may become a
+ * segment. */
 MAT_API int32_t mat__vec_offset_edge(const mat__cont_rec_t *edge, double dist, mat__cont_rec_t *edge_p);
 
-/* An edge with another start or end point, and one lengthened at its start or end. */
+/* An edge with its start or its end replaced by a point. An arc gets a fitting centre, or becomes a segment when its
+ * chord or its radius is under 400 units. */
 MAT_API int32_t mat__vec_trim_edge(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start,
                                    mat__cont_rec_t *edge_p);
+
+/* A segment lengthened by `dist` at its start or its end. For an arc the result is only the tangent segment of that
+ * length. MAT_VEC_ERR_RANGE says that the new end would leave the coordinate range. */
 MAT_API int32_t mat__vec_prolong_edge(const mat__cont_rec_t *edge, double dist, uint8_t at_start,
                                       mat__cont_rec_t *edge_p);
 
-/* Where the first segment, lengthened at its end, meets the next, lengthened at its start. */
+/* Where `first`, lengthened at its end by `reach`, meets `next`, lengthened at its start. The points replace those
+ * of a set made by mat__int_construct. */
 MAT_API int32_t mat__vec_find_line_inter(const mat__seg_t *first, const mat__seg_t *next, double reach, mat__ip_t *ip);
 
-/* The foot of a point on an edge's line or circle, and whether it lies on the edge itself. */
+/* The foot of the perpendicular from a point to the line or circle of an edge record; *inside_p is 1 when it lies on
+ * the edge itself. */
 MAT_API int32_t mat__vec_project_on_edge(const mat__point_t *pt, const mat__cont_rec_t *e, mat__point_t *pt_p,
                                          uint8_t *inside_p);
+
+/* The foot of the perpendicular from a point to the line of a segment; *inside_p is 1 when it lies between the ends.
+ * A segment without length fails, unless the point is within a unit of it. */
 MAT_API int32_t mat__vec_project_on_seg(const mat__point_t *pt, const mat__seg_t *seg, mat__point_t *pt_p,
                                         uint8_t *inside_p);
+
+/* The point of an arc's circle that is nearest to a point; for the centre, the middle of the arc. *inside_p, which
+ * may be null, is 1 when it lies on the arc. */
 MAT_API int32_t mat__vec_project_on_curve(const mat__point_t *pt, const mat__curve_t *curve, mat__point_t *pt_p,
                                           uint8_t *inside_p);
 
-/* From the edge's start to the foot of a point: straight, and along the edge; and the whole edge. */
+/* The straight distance, plus 0.5, from the start of an edge to the foot of a point on it. */
 MAT_API int32_t mat__vec_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, double *d_p);
+
+/* The distance along an edge from its start to the foot of a point on it; on a segment, plus 0.5. */
 MAT_API int32_t mat__vec_full_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, double *d_p);
+
+/* The length of an edge record along the edge; of a segment, plus 0.5. */
 MAT_API int32_t mat__vec_full_edge_length(const mat__cont_rec_t *edge, double *d_p);
 
-/* How far an arc rises over its chord. */
+/* The sagitta, plus 0.5, of the arc from p1 to p2 about pc; `dir` is 1 for clockwise and -1 for counter-clockwise.
+ * It fails when the two radii differ by 10 units or more. */
 MAT_API int32_t mat__vec_bulge(const mat__point_t *p1, const mat__point_t *p2, const mat__point_t *pc, int32_t dir,
                                double *bulge_p);
+
+/* The sagitta of an arc: how far its middle lies from its chord. */
 MAT_API int32_t mat__vec_bulge2(const mat__curve_t *curve, double *bulge);
 
-/* The bisector of the corner where s1 ends and s2 starts. */
+/* A segment from the corner where s1 ends and s2 starts along the bisector of the smaller angle. The two must join
+ * exactly; at a straight joint the result has no length. */
 MAT_API int32_t mat__vec_bissec(const mat__seg_t *s1, const mat__seg_t *s2, mat__seg_t *split_p);
 
-/* The distance of a point from the line ps to pe, signed by its side. */
+/* The distance of a point from the line through ps and pe: positive on its left, negative on its right, 0 when ps
+ * equals pe. */
 MAT_API int32_t mat__vec_on_which_side(const mat__point_t *ps, const mat__point_t *pe, const mat__point_t *pt,
                                        double *dist_p);
 
+/* The point at a radius from pc in a direction, in radians counter-clockwise from the x axis, truncated to whole
+ * units. */
 MAT_API int32_t mat__vec_polar2cartesian(double angle, int32_t radius, const mat__point_t *pc, mat__point_t *pt);
+
+/* The direction of a point from pc, in radians from 0 to 2 pi counter-clockwise from the x axis, and its distance
+ * truncated to whole units. */
 MAT_API int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt, double *angle,
                                          int32_t *radius);
 

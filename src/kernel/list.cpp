@@ -48,7 +48,7 @@ static int32_t grow_to(mat__list_t *list, int32_t alloc) {
     return 0;
 }
 
-// There is room for it. One more reference on a contour; the entry counts once it has that.
+// Appends to a list with spare capacity. An entry with a contour counts only once it holds its reference.
 static int32_t put(mat__list_t *list, const mat__shape_t &shape) {
     mat__list_entry_t &entry = list->buffer[list->list_size];
     entry = {shape, 0};

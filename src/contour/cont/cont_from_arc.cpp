@@ -60,7 +60,7 @@ bool is_right_of(const mat__point_t &x, const mat__point_t &a, const mat__point_
 }
 
 // Appends the clockwise piece of a cap between two points. Caps that nearly coincide may cross a little beyond their
-// ends, as the ends are rounded: the way back there is straight, and no turn around the whole circle.
+// ends, as the ends are rounded: the piece that runs backward there is a segment, not a nearly full circle.
 void add_cap_piece(const mat__point_t &from, const mat__point_t &to, const mat__point_t &about, mat__cont_rec_t *edges,
                    int32_t &n) {
     if (same_point(from, to)) return;

@@ -265,7 +265,7 @@ int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_
 
     mat_cont_holder outline;
     TRY(mat__cont_shape(shape, &outline));
-    CHECK(boxes_meet(outline[1].e.lim.limits, (*cont_p)[1].e.lim.limits));
+    CHECK(boxes_meet(box_of(outline), (*cont_p)[1].e.lim.limits));
     mat__cont_rec_t *first = outline;
     if (IS_CONT(outline.cont)) {  // copper within the shape's own holes goes on
         TRY(mat__cont_get_first_poly(outline, &first));

@@ -9,6 +9,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/base/holders.h"
 #include "kernel/base/rough_box.h"
+#include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -230,7 +231,7 @@ struct sweep_t {
 
     double leaves(const mat__curve_t &arc) const {
         const double uc = u(arc.pc), vc = v(arc.pc), r = point_dist(arc.ps, arc.pc);
-        const double cx = static_cast<double>(arc.pe.x) - arc.ps.x, cy = static_cast<double>(arc.pe.y) - arc.ps.y;
+        const auto [cx, cy] = between(arc.ps, arc.pe);
         const bool is_full = same_point(arc.ps, arc.pe);
         double farthest = at;
         if (std::fabs(at - uc) >= r) return at;

@@ -17,7 +17,7 @@ int32_t mat_cont_poly_box_relation(mat__cont_rec_t *f_p, mat__cont_rec_t *s_p, i
     CHECK(IS_CHECKED_POLY(f_p));
     CHECK(IS_CHECKED_POLY(s_p));
 
-    const mat__limits_t &f = f_p[1].e.lim.limits, &s = s_p[1].e.lim.limits;
+    const mat__limits_t &f = box_of(f_p), &s = box_of(s_p);
     *rel = box_holds(s, f) ? 122 : box_holds(f, s) ? 123 : 124;
     return 0;
 }
@@ -26,7 +26,7 @@ static bool has_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t 
     const mat__limits_t &box = box_of(poly);
     bool found = false;
     each_poly(cont, [&](const mat__cont_rec_t *other, int32_t) {
-        found = other != poly && other->e.poly.flags.is_island && box_holds(box, other[1].e.lim.limits);
+        found = other != poly && other->e.poly.flags.is_island && box_holds(box, box_of(other));
         return !found;
     });
     return found;

@@ -13,6 +13,7 @@
 #include "contour/later.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "mat/poly.h"
 #include "mat/query.h"
 #include "vez/midlevel.h"
@@ -426,7 +427,7 @@ int32_t mat__cont_get_island(mat__cont_rec_t *cont, int32_t n, mat__cont_rec_t *
     made->e.hdr.nrec = count + 2;
     made->e.hdr.flags.is_inh = 1;
     made->e.hdr.ndel = static_cast<int32_t>(std::count_if(made + 2, made + made->e.hdr.nrec, is_deleted_rec));
-    made[1].e.lim.limits = made[3].e.lim.limits;
+    box_of(made) = made[3].e.lim.limits;
     made[2].e.poly.next_isl = -1;
     if (n == 0 && cont->e.hdr.h_ind_id != -1) {
         made->e.hdr.h_ind_id = std::exchange(cont->e.hdr.h_ind_id, -1);

@@ -7,6 +7,7 @@
 
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "mat/cont.h"
 #include "mat/query.h"
 #include "mat/trans.h"
@@ -32,8 +33,8 @@ int32_t mat_poly_area_term_exact(const mat__cont_rec_t *edge, double *term) {
     const mat__curve_t &arc = edge->e.curve;
     if (!far_apart(arc.ps, arc.pe)) return mat_poly_area_term_caps(edge, term);
 
-    const double sx = static_cast<double>(arc.ps.x) - arc.pc.x, sy = static_cast<double>(arc.ps.y) - arc.pc.y;
-    const double ex = static_cast<double>(arc.pe.x) - arc.pc.x, ey = static_cast<double>(arc.pe.y) - arc.pc.y;
+    const auto [sx, sy] = between(arc.pc, arc.ps);
+    const auto [ex, ey] = between(arc.pc, arc.pe);
     double sweep = std::atan2(sy, sx) - std::atan2(ey, ex);
     if (sweep <= 0) {
         sweep = arc.flags.cw ? sweep + 2 * MAT_PI : -sweep;

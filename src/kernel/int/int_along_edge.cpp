@@ -12,6 +12,7 @@
 
 #include "kernel/base/box_tree.h"
 #include "kernel/base/memory.h"
+#include "kernel/base/vec2.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/query.h"
@@ -76,7 +77,7 @@ double cross(const mat__seg_t &a, const mat__seg_t &b) {
 int32_t tangent_seg(const mat__curve_t &arc, const mat__point_t &pt, int32_t len, mat__seg_t *seg_p) {
     CHECK(len > 1);
 
-    const double rx = static_cast<double>(pt.x) - arc.pc.x, ry = static_cast<double>(pt.y) - arc.pc.y;
+    const auto [rx, ry] = between(arc.pc, pt);
     const double l = std::sqrt(rx * rx + ry * ry) + 0.5;
     const double r = rough_len(arc.pc, arc.pe);
     const mat__point_t q = round_point({arc.pc.x + rx * r / l, arc.pc.y + ry * r / l});
@@ -396,8 +397,7 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     const int32_t n = ip->num - from;
     if (n <= 1) return 0;
     if (edge.flags.type == MAT_CONT_TYPE_SEG) {
-        const double dx = static_cast<double>(edge.e.seg.pe.x) - edge.e.seg.ps.x;
-        const double dy = static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
+        const auto [dx, dy] = between(edge.e.seg.ps, edge.e.seg.pe);
         CHECK(SIZE_OF(dx) > 0 || SIZE_OF(dy) > 0);
     }
 

@@ -128,7 +128,7 @@ static int32_t meet_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &e
 
 // Each edge of the first contour meets those edges of the second whose boxes it meets, in record order.
 static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, mat__ip_t *ip) {
-    const mat__limits_t limits1 = polys1.cont[1].e.lim.limits, limits2 = polys2.cont[1].e.lim.limits;
+    const mat__limits_t limits1 = box_of(polys1.cont), limits2 = box_of(polys2.cont);
     mat_edge_set edges2(polys2);
     const mat__cont_rec_t *last1 = nullptr, *last2 = nullptr;
     edges2.prepare([&](const mat_box_tree::item_t &item) {

@@ -9,6 +9,7 @@
 #include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -24,7 +25,7 @@ mat__point_t moved_whole(const mat__point_t &p, int64_t dx, int64_t dy) {
     return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
 }
 
-bool equal_ways(const mat__seg_t &a, const mat__seg_t &b) {
+bool equal_segs(const mat__seg_t &a, const mat__seg_t &b) {
     return same_point(a.ps, b.ps) && same_point(a.pe, b.pe);
 }
 
@@ -48,8 +49,7 @@ int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_
     CHECK(IS_PTR(circle) && IS_PTR(point) && IS_PTR(point_p) && IS_PTR(npoint_p));
 
     *npoint_p = 0;
-    const double dx = static_cast<double>(point->x) - circle->pc.x;
-    const double dy = static_cast<double>(point->y) - circle->pc.y;
+    const auto [dx, dy] = between(circle->pc, *point);
     const double r = circle->r;
     const double len_sqr = dx * dx + dy * dy - r * r;
     if (len_sqr < 0) return 0;
@@ -106,11 +106,10 @@ int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *po
 
     const mat__point_t base = npoint == 1 ? *point1 : *point2;
     const mat__point_t other = npoint == 1 ? *point2 : *point1;
-    const double dx = static_cast<double>(other.x) - base.x;
-    const double dy = static_cast<double>(other.y) - base.y;
+    const auto [dx, dy] = between(base, other);
     if (dx == 0 || dy == 0) {  // along an axis; equal points go up
-        const double way = dx == 0 ? dy : dx;
-        int64_t amount = type == 1 ? trunc_i32(way * by.ratio) : way < 0 ? -int64_t{by.dist} : by.dist;
+        const double delta = dx == 0 ? dy : dx;
+        int64_t amount = type == 1 ? trunc_i32(delta * by.ratio) : delta < 0 ? -int64_t{by.dist} : by.dist;
         if (dir == 1) amount = -amount;
         *new_point_p = dx == 0 ? moved_whole(base, 0, amount) : moved_whole(base, amount, 0);
         return 0;
@@ -197,7 +196,7 @@ int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape
         *equal_p = same_point(a.point, b.point);
         return 0;
     case MAT_SHAPE_SEG:
-        *equal_p = equal_ways(a.seg, b.seg);
+        *equal_p = equal_segs(a.seg, b.seg);
         return 0;
     case MAT_SHAPE_RECT:
         *equal_p = same_point(a.rect.pll, b.rect.pll) && a.rect.w == b.rect.w && a.rect.h == b.rect.h;
@@ -206,7 +205,7 @@ int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape
         *equal_p = equal_curves(a.curve, b.curve);
         return 0;
     case MAT_SHAPE_LINE:
-        *equal_p = equal_ways(a.line.seg, b.line.seg) && width_word(a.line.w) == width_word(b.line.w);
+        *equal_p = equal_segs(a.line.seg, b.line.seg) && width_word(a.line.w) == width_word(b.line.w);
         return 0;
     case MAT_SHAPE_CIRCLE:
     case MAT_SHAPE_SQUARE:
@@ -316,7 +315,7 @@ struct node_t {
     bool settled = false;
 };
 
-// Boxes that are already this far apart; 0 when they meet.
+// The distance between two boxes; 0 when they intersect.
 double box_gap(const mat__limits_t &a, const mat__limits_t &b) {
     const double dx =
         std::max(0.0, std::max(static_cast<double>(a.x_min) - b.x_max, static_cast<double>(b.x_min) - a.x_max));
@@ -381,7 +380,7 @@ int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int
 
     return mat_no_throw(MAT_QUERY_ERR_ARGUMENT, [&]() -> int32_t {
         mat_vector<node_t> nodes(n);
-        for (int32_t i = 0; i < n; ++i) {  // what can't be measured is never too far away: mat__dist refuses it
+        for (int32_t i = 0; i < n; ++i) {  // A shape without a box is always tried, so that mat__dist reports it.
             const bool has_box = shapes[i].type != MAT_SHAPE_POLY;
             if (!has_box || mat__trans_shape_limits(&shapes[i], &nodes[i].box)) nodes[i].box = MAT_EVERYWHERE;
         }
@@ -417,9 +416,9 @@ struct axes_t {
     int32_t mat__limits_t::*along_min, mat__limits_t::*along_max, mat__limits_t::*across_min,
         mat__limits_t::*across_max;
 };
-constexpr axes_t LYING = {&mat__point_t::x,      &mat__point_t::y,      &mat__limits_t::x_min,
-                          &mat__limits_t::x_max, &mat__limits_t::y_min, &mat__limits_t::y_max};
-constexpr axes_t STANDING = {&mat__point_t::y,      &mat__point_t::x,      &mat__limits_t::y_min,
+constexpr axes_t HORIZONTAL = {&mat__point_t::x,      &mat__point_t::y,      &mat__limits_t::x_min,
+                               &mat__limits_t::x_max, &mat__limits_t::y_min, &mat__limits_t::y_max};
+constexpr axes_t VERTICAL = {&mat__point_t::y,      &mat__point_t::x,      &mat__limits_t::y_min,
                              &mat__limits_t::y_max, &mat__limits_t::x_min, &mat__limits_t::x_max};
 
 // Two sides back to back, closed by two half circles that stand out at the ends.
@@ -496,8 +495,8 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
     if (sides.nhorizontal == 2 && sides.nvertical == 2) {
         bool is_rect = true;
         for (int i = 0; nedge > 4 && i < 2; ++i) {
-            is_rect = is_rect && is_box_side(STANDING, sides.vertical[i]->e.seg, box, tolerance) &&
-                      is_box_side(LYING, sides.horizontal[i]->e.seg, box, tolerance);
+            is_rect = is_rect && is_box_side(VERTICAL, sides.vertical[i]->e.seg, box, tolerance) &&
+                      is_box_side(HORIZONTAL, sides.horizontal[i]->e.seg, box, tolerance);
         }
         if (!is_rect) return 0;
         shape_rect_line->type = MAT_SHAPE_RECT;
@@ -505,7 +504,7 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
             {box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min), sat_i32(int64_t{box.y_max} - box.y_min)};
         *flag_p = 1;
     } else if (nedge == 4 && sides.ncurve == 2 && (sides.nhorizontal == 2 || sides.nvertical == 2)) {
-        const axes_t &axes = sides.nhorizontal == 2 ? LYING : STANDING;
+        const axes_t &axes = sides.nhorizontal == 2 ? HORIZONTAL : VERTICAL;
         const auto *pair = sides.nhorizontal == 2 ? sides.horizontal : sides.vertical;
         *flag_p = is_stadium(axes, pair, sides.curve, box, tolerance, shape_rect_line);
     }

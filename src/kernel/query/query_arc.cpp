@@ -13,15 +13,16 @@
 #include "kernel/base/check.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "mat/trans.h"
 
 namespace {
 
 constexpr double FULL_TURN = 6.283185307179586;
-constexpr double CLOCK_PER_RADIAN = 1.909859317102744;          // 12 for a full turn
-constexpr double TAIL_SWEEP = 0.1;                              // radians
-constexpr double LEAST_INCLUDED_ANGLE = 0.0017453292519943296;  // 0.1 degree
-constexpr double FARTHEST_CENTRE = 2147483637.0;
+constexpr double CLOCK_PER_RADIAN = 1.909859317102744;        // 12 for a full turn
+constexpr double TAIL_SWEEP = 0.1;                            // radians
+constexpr double MIN_INCLUDED_ANGLE = 0.0017453292519943296;  // 0.1 degree
+constexpr double MAX_CENTRE_COORD = 2147483637.0;
 
 enum sector_t {
     OFF_ARC = 0,
@@ -30,21 +31,8 @@ enum sector_t {
     END_ARC_BELOW = 3
 };
 
-mat__dpoint_t from_centre(const mat__point_t &p, const mat__point_t &c) {
-    return {static_cast<double>(p.x) - c.x, static_cast<double>(p.y) - c.y};
-}
-
-mat__dpoint_t from_centre(const mat__dpoint_t &p, const mat__dpoint_t &c) {
-    return {p.x - c.x, p.y - c.y};
-}
-
-// Above 0 when b lies counter-clockwise of a by less than half a turn.
-double turn(const mat__dpoint_t &a, const mat__dpoint_t &b) {
-    return a.x * b.y - a.y * b.x;
-}
-
 // Quarters in clockwise order: right above the centre, right below, left below, left above.
-int quarter_of(const mat__dpoint_t &p) {
+int quadrant_of(const mat__dpoint_t &p) {
     if (p.x >= 0) return p.y >= 0 ? 0 : 1;
     return p.y >= 0 ? 3 : 2;
 }
@@ -63,16 +51,16 @@ mat__dpoint_t to_first(const mat__dpoint_t &p, int quarter) {
     }
 }
 
-// Whether the clockwise way passes b when it has reached a, or is there; both lie in the first quarter, or beyond it.
+// Whether b lies at or after a in clockwise order. Both are rotated so that the quadrant in question is the first.
 bool comes_after(const mat__dpoint_t &b, const mat__dpoint_t &a, double tol) {
     return b.x >= a.x - tol && b.y <= a.y + tol;
 }
 
-// Whether the clockwise way from a to b, both included, passes p; all three seen from the centre. Equal ends are a full
-// circle.
-bool in_clockwise_way(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p, double tol) {
-    const int first = quarter_of(a);
-    const int last = quarter_of(b);
+// Whether p lies on the clockwise arc from a to b, ends included; all three are relative to the centre. Equal ends are
+// a full circle.
+bool on_clockwise_arc(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p, double tol) {
+    const int first = quadrant_of(a);
+    const int last = quadrant_of(b);
     const mat__dpoint_t q = to_first(p, first);
     const bool after_a = comes_after(q, to_first(a, first), tol);
     const bool before_b = comes_after(to_first(b, last), to_first(p, last), tol);
@@ -93,13 +81,10 @@ bool in_clockwise_way(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat_
     const bool a_first = comes_after(end, start, 0);
     const bool b_first = comes_after(start, end, 0);
     if (a_first && !b_first) return after_a && before_b;
-    // Ends that are off the circle, so that x and y disagree about their order: a hair stays a hair.
-    if (!b_first && turn(a, b) < 0) return turn(a, p) <= 0 && turn(p, b) <= 0;
+    // When the ends are off the circle, x and y can disagree about their order. Treat it as a tiny arc then, not as a
+    // nearly full circle.
+    if (!b_first && cross(a, b) < 0) return cross(a, p) <= 0 && cross(p, b) <= 0;
     return after_a || before_b || below || left;
-}
-
-bool agree(const mat__dpoint_t &p, const mat__dpoint_t &q) {
-    return same(p.x, q.x) && same(p.y, q.y);
 }
 
 // On which side of its end the arc runs: the clockwise way falls in the right half of the circle and climbs in the left.
@@ -115,12 +100,12 @@ double clockwise_angle(const mat__dpoint_t &p) {
 
 // Ends in nearly one direction are a full circle, unless they lie apart along a circle so large that the angle from one
 // to the other is small.
-bool is_hair(const mat__dcurve_t &arc, double to_end, double radius) {
+bool is_tiny_arc(const mat__dcurve_t &arc, double to_end, double radius) {
     const double chord = point_dist(arc.ps, arc.pe);
     return to_end <= MAT_SAME && chord >= 0.999999 && to_end * 2 * radius > chord;
 }
 
-double to_turn(double angle) {
+double normalised_angle(double angle) {
     while (angle < 0)
         angle += FULL_TURN;
     while (angle >= FULL_TURN)
@@ -150,42 +135,42 @@ bool unit(const mat__dpoint_t &v, mat__dpoint_t &u) {
 
 // ---- Points on arcs ----
 
-// Whether the direction p is met on the clockwise way from a to b, ends of one direction not told apart.
-static bool is_direction_on_way(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
-    const double ab = turn(a, b);
-    if (ab < 0) return turn(a, p) <= 0 && turn(p, b) <= 0;
-    return ab > 0 && (turn(b, p) >= 0 || turn(p, a) >= 0);
+// Whether the direction p lies on the clockwise arc from a to b. Ends in the same direction give false.
+static bool is_direction_on_arc(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
+    const double ab = cross(a, b);
+    if (ab < 0) return cross(a, p) <= 0 && cross(p, b) <= 0;
+    return ab > 0 && (cross(b, p) >= 0 || cross(p, a) >= 0);
 }
 
 int32_t mat_query_on_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *on) {
     TRY(mat__query_pt_in_curve(point, curve, on));
     if (*on) return 0;
-    mat__dpoint_t a = from_centre(curve->ps, curve->pc);
-    mat__dpoint_t b = from_centre(curve->pe, curve->pc);
+    mat__dpoint_t a = between(curve->pc, curve->ps);
+    mat__dpoint_t b = between(curve->pc, curve->pe);
     if (!curve->flags.cw) std::swap(a, b);
-    *on = is_direction_on_way(a, b, from_centre(*point, curve->pc));
+    *on = is_direction_on_arc(a, b, between(curve->pc, *point));
     return 0;
 }
 
 int32_t mat_query_on_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, int32_t *on) {
     TRY(mat__query_dpt_in_dcurve(dpt, dcurve, on));
     if (*on) return 0;
-    constexpr double BESIDE_END = 4;  // units; that close to an end rounding tells nothing, and coordinates decide
+    constexpr double BESIDE_END = 4;  // units; this close to an end the direction is unreliable, and coordinates decide
     if (std::min(point_dist(*dpt, dcurve->ps), point_dist(*dpt, dcurve->pe)) < BESIDE_END) return 0;
-    mat__dpoint_t a = from_centre(dcurve->ps, dcurve->pc);
-    mat__dpoint_t b = from_centre(dcurve->pe, dcurve->pc);
+    mat__dpoint_t a = dcurve->ps - dcurve->pc;
+    mat__dpoint_t b = dcurve->pe - dcurve->pc;
     if (!dcurve->flags.cw) std::swap(a, b);
-    *on = is_direction_on_way(a, b, from_centre(*dpt, dcurve->pc));
+    *on = is_direction_on_arc(a, b, *dpt - dcurve->pc);
     return 0;
 }
 
 int32_t mat__query_pt_in_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *inside) {
     CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(inside));
 
-    mat__dpoint_t a = from_centre(curve->ps, curve->pc);
-    mat__dpoint_t b = from_centre(curve->pe, curve->pc);
+    mat__dpoint_t a = between(curve->pc, curve->ps);
+    mat__dpoint_t b = between(curve->pc, curve->pe);
     if (!curve->flags.cw) std::swap(a, b);
-    *inside = in_clockwise_way(a, b, from_centre(*point, curve->pc), 0);
+    *inside = on_clockwise_arc(a, b, between(curve->pc, *point), 0);
     return 0;
 }
 
@@ -197,12 +182,12 @@ int32_t mat__query_dpt_in_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *
     const mat__dpoint_t &c = dcurve->pc;
     if (a.x == b.x && a.y == b.y) {
         *result = ON_ARC;
-    } else if (agree(*dpt, a)) {
+    } else if (same_dpoint(*dpt, a)) {
         *result = end_code(a, c, true);
-    } else if (agree(*dpt, b)) {
+    } else if (same_dpoint(*dpt, b)) {
         *result = end_code(b, c, false);
     } else {
-        const bool on = in_clockwise_way(from_centre(a, c), from_centre(b, c), from_centre(*dpt, c), MAT_SAME);
+        const bool on = on_clockwise_arc(a - c, b - c, *dpt - c, MAT_SAME);
         *result = on ? ON_ARC : OFF_ARC;
     }
     return 0;
@@ -221,28 +206,28 @@ int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat__dcurve
 
     const mat__dpoint_t &a = dcurve->flags.cw ? dcurve->ps : dcurve->pe;
     const mat__dpoint_t &b = dcurve->flags.cw ? dcurve->pe : dcurve->ps;
-    const double start = clockwise_angle(from_centre(a, dcurve->pc));
-    const double end = clockwise_angle(from_centre(b, dcurve->pc));
+    const double start = clockwise_angle(a - dcurve->pc);
+    const double end = clockwise_angle(b - dcurve->pc);
 
     // The way from a to the point, not yet snapped to a, and to b.
-    double way = clockwise_angle(from_centre(*dpt, dcurve->pc)) - start;
-    if (way < -MAT_SAME) way += FULL_TURN;
-    const double to_point = same(way, 0) ? 0 : way;
+    double swept = clockwise_angle(*dpt - dcurve->pc) - start;
+    if (swept < -MAT_SAME) swept += FULL_TURN;
+    const double to_point = same(swept, 0) ? 0 : swept;
     const double to_end = end < start ? end - start + FULL_TURN : end - start;
-    const bool on_way = to_point <= to_end + MAT_SAME;
+    const bool on_arc = to_point <= to_end + MAT_SAME;
     if (same(start, end)) {
-        *result = on_way || !is_hair(*dcurve, to_end, std::min(rs, re)) ? ON_ARC : OFF_ARC;
+        *result = on_arc || !is_tiny_arc(*dcurve, to_end, std::min(rs, re)) ? ON_ARC : OFF_ARC;
         return 0;
     }
-    if (!on_way) return 0;
+    if (!on_arc) return 0;
 
-    bool at_a = agree(*dpt, a);
-    bool at_b = !at_a && agree(*dpt, b);
+    bool at_a = same_dpoint(*dpt, a);
+    bool at_b = !at_a && same_dpoint(*dpt, b);
     if (!at_a && !at_b && (same(to_point, to_end) || to_point == 0)) {
         const double dist_a = point_dist(*dpt, a);
         const double dist_b = point_dist(*dpt, b);
         if (dist_a >= tol && dist_b >= tol) {
-            *result = same(way, 0) || way <= to_end ? ON_ARC : OFF_ARC;
+            *result = same(swept, 0) || swept <= to_end ? ON_ARC : OFF_ARC;
             return 0;
         }
         at_a = dist_a < dist_b;
@@ -255,12 +240,11 @@ int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat__dcurve
 int32_t mat_query_dpoint_on_dseg(const mat__dpoint_t *dpt, const mat__dseg_t *dseg, int32_t *on) {
     CHECK(IS_PTR(dpt) && IS_PTR(dseg) && IS_PTR(on));
 
-    *on = agree(*dpt, dseg->ps) || agree(*dpt, dseg->pe);
-    if (*on || agree(dseg->ps, dseg->pe)) return 0;
+    *on = same_dpoint(*dpt, dseg->ps) || same_dpoint(*dpt, dseg->pe);
+    if (*on || same_dpoint(dseg->ps, dseg->pe)) return 0;
     mat__dpoint_t to_ps, to_pe;
-    if (!unit(from_centre(dseg->ps, *dpt), to_ps) || !unit(from_centre(dseg->pe, *dpt), to_pe))
-        return MAT_QUERY_ERR_ARGUMENT;
-    *on = same(to_ps.x * to_pe.x + to_ps.y * to_pe.y, -1.0);
+    if (!unit(dseg->ps - *dpt, to_ps) || !unit(dseg->pe - *dpt, to_pe)) return MAT_QUERY_ERR_ARGUMENT;
+    *on = same(dot(to_ps, to_pe), -1.0);
     return 0;
 }
 
@@ -310,7 +294,7 @@ int32_t mat_query_edge_clock_dirs(int32_t kind, double ps_x, double ps_y, double
         const double dx = x - pc_x;
         const double dy = y - pc_y;
         CHECK(dx != 0 || dy != 0);
-        *dir = to_turn(std::atan2(dx, dy) + turned) * CLOCK_PER_RADIAN;
+        *dir = normalised_angle(std::atan2(dx, dy) + turned) * CLOCK_PER_RADIAN;
         if (*dir >= 12.0) *dir = 0;
         return 0;
     };
@@ -327,16 +311,15 @@ int32_t mat__query_get_arc_data(mat__point_t ps, mat__point_t pe, double angle, 
     if (angle >= 360.0) angle -= 360.0;
     if (angle <= -360.0) angle += 360.0;
     double a = angle * MAT_PI / 180.0;
-    if (std::fabs(a) < MAT_SAME) a = LEAST_INCLUDED_ANGLE;
+    if (std::fabs(a) < MAT_SAME) a = MIN_INCLUDED_ANGLE;
 
     // From the middle of the chord the centre lies h away, square to the chord.
-    const double dx = static_cast<double>(ps.x) - pe.x;
-    const double dy = static_cast<double>(ps.y) - pe.y;
+    const auto [dx, dy] = between(pe, ps);
     const double base = dx == 0 && dy == 0 ? -MAT_PI / 2 : std::atan2(dy, dx) - MAT_PI / 2;
     const double h = same(a, MAT_PI) ? 0 : std::sqrt(dx * dx + dy * dy) / (2 * std::tan(a / 2));
     const auto centre = [&](int32_t s, int32_t e, double off) {
         const double v = (static_cast<double>(s) + e) * 0.5 - off * h;
-        return trunc_i32(std::clamp(v, -FARTHEST_CENTRE, FARTHEST_CENTRE));
+        return trunc_i32(std::clamp(v, -MAX_CENTRE_COORD, MAX_CENTRE_COORD));
     };
     *pc = {centre(ps.x, pe.x, std::cos(base)), centre(ps.y, pe.y, std::sin(base))};
     return 0;
@@ -359,7 +342,7 @@ int32_t mat__query_angdist_pt2curveps(const mat__point_t *point, const mat__curv
     CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist));
 
     const auto direction = [&](const mat__point_t &p, double *angle) {
-        const auto [dx, dy] = from_centre(p, curve->pc);
+        const auto [dx, dy] = between(curve->pc, p);
         CHECK(dy != 0. || dx != 0.);
         *angle = std::atan2(dy, dx);
         return 0;
@@ -372,15 +355,15 @@ int32_t mat__query_angdist_pt2curveps(const mat__point_t *point, const mat__curv
     }
     if (const int32_t status = direction(*point, &to)) return status;
 
-    double way = to - start;
+    double swept = to - start;
     if (same(start, to)) {
-        way = 0;
+        swept = 0;
     } else if (!curve->flags.cw && start > to + MAT_SAME) {
-        way += FULL_TURN;
+        swept += FULL_TURN;
     } else if (curve->flags.cw && start <= to + MAT_SAME) {
-        way -= FULL_TURN;
+        swept -= FULL_TURN;
     }
-    *dist = std::fabs(way);
+    *dist = std::fabs(swept);
     return 0;
 }
 
@@ -440,8 +423,7 @@ int32_t mat__query_line_cross_sect(const mat__line_t *line, double ratio, int32_
 
     const mat__point_t ps = line->seg.ps;
     const mat__point_t pe = line->seg.pe;
-    const double dx = static_cast<double>(pe.x) - ps.x;
-    const double dy = static_cast<double>(pe.y) - ps.y;
+    const auto [dx, dy] = between(ps, pe);
     const double r = line->w.r;
     const double reach = extension < 0 ? r : extension;
     const auto moved = [](const mat__point_t &p, double x, double y) {

@@ -42,7 +42,7 @@ mat__dpoint_t tangent(const mat__curve_t &curve, const mat__point_t &p) {
 struct corner_t {
     const mat__shape_t *a, *b;
     mat__dpoint_t back, forth;  // along A and along B, away from the corner
-    bool meet;
+    bool is_joined;
 
     // Where the shapes don't meet: the end lines and the point in which they cross.
     mat__shape_t cut_a, cut_b;
@@ -60,7 +60,7 @@ struct corner_t {
         back = a->type == MAT_SHAPE_SEG ? between(a_end(), a->s.seg.ps) : tangent(a->s.curve, a_end());
         if (a->type == MAT_SHAPE_CURVE) back = {-back.x, -back.y};
         forth = b->type == MAT_SHAPE_SEG ? between(b_start(), b->s.seg.pe) : tangent(b->s.curve, b_start());
-        meet = same_point(a_end(), b_start());
+        is_joined = same_point(a_end(), b_start());
     }
 
     // Keeps of each arc the part at the corner and finds where the end lines cross.
@@ -290,7 +290,7 @@ int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_
     corner_t corner(shape1_i, shape2_i);
     if (std::fabs(corner.back.x) < 2) corner.back.x = 0;
     if (std::fabs(corner.forth.x) < 2) corner.forth.x = 0;
-    if (corner.meet) {
+    if (corner.is_joined) {
         const mat__dpoint_t to_q1 =
             corner.a->type == MAT_SHAPE_SEG ? between(corner.a_end(), corner.a->s.seg.ps) : corner.back;
         const mat__dpoint_t to_q2 =
@@ -338,7 +338,7 @@ int32_t mat__query_close_tri(const mat__shape_t *shape1_i, const mat__shape_t *s
     corner_t corner(shape1_i, shape2_i);
     mat__point_t apex = corner.a_end();
     mat__dpoint_t u = corner.back, v = corner.forth;
-    if (!corner.meet) {
+    if (!corner.is_joined) {
         TRY(corner.cross_end_lines(CLOSING_SWEEP));
         if (corner.a_vertical() && corner.b_vertical()) return none();
         if (corner.crossing && !corner.in_range) return none();
@@ -357,7 +357,7 @@ int32_t mat__query_close_tri(const mat__shape_t *shape1_i, const mat__shape_t *s
     const bool a_is_seg = corner.a->type == MAT_SHAPE_SEG;
     const bool b_is_seg = corner.b->type == MAT_SHAPE_SEG;
     if (a_is_seg && b_is_seg) {
-        const bool slopes_known = !corner.meet && !corner.a_vertical() && !corner.b_vertical();
+        const bool slopes_known = !corner.is_joined && !corner.a_vertical() && !corner.b_vertical();
         const bool parallel = slopes_known ? !corner.crossing : u.x != 0 && v.x != 0 && same(u.y / u.x, v.y / v.x);
         return parallel ? close_parallel_segs(corner, closing) : close_segs(corner, apex, sine, cosine, w, closing);
     }

@@ -3,7 +3,7 @@
 // An arc is tested as its chord, by the rule of segments, and the region between the chord and the arc on its own:
 //
 //         .-''-.            p lies left of the chord from a to b, and in the disc: the chord is crossed, and the region
-//        /    p \           between turns the answer round again. So vertices count once, whatever arcs meet there.
+//        /    p \           between them inverts the answer again. So vertices count once, whatever arcs meet there.
 //       a--------b
 //
 // The obvious way, crossing the ray with the arc itself, has to tell at each vertex on the ray from which side the arc
@@ -16,12 +16,17 @@
 #include "kernel/base/box_tree.h"
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
 
 namespace {
 
-// What the ray has met so far.
+constexpr double REACH_PER_CHORD = 1.25;  // more than an arc of up to half a turn stands out from its chord
+constexpr double SQUARE_ERROR = 1e-15;    // the relative rounding error of a sum of squares
+constexpr double RADIUS_MISMATCH = 1e-4;  // units; beyond it the arc could not be made consistent
+
+// The crossings of the ray so far.
 struct crossings_t {
     uint32_t count = 0;
     bool on_boundary = false;
@@ -48,7 +53,7 @@ double side_of(const Point &a, const Point &b, const Point &p, double lowered = 
     return dx * (static_cast<double>(p.y) - lowered - a.y) - dy * (static_cast<double>(p.x) - a.x);
 }
 
-// The same as yes or no; a point on the line counts as lying a little lower.
+// Whether p lies left of the line from a to b. A point on the line counts as lying a little lower.
 template <class Point>
 bool left_of(const Point &a, const Point &b, const Point &p) {
     const double side = side_of(a, b, p, NEAR<Point>);
@@ -83,22 +88,18 @@ void cross_seg(const Point &a, const Point &b, const Point &p, crossings_t &ray)
     }
 }
 
-bool agree(const mat__dpoint_t &a, const mat__dpoint_t &b) {
-    return same(a.x, b.x) && same(a.y, b.y);
-}
-
-// The same for a way that is no boundary.
+// Whether the ray crosses an auxiliary segment, which is not part of the boundary.
 bool crosses(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
     const bool up = below_ray(a, p);
     return up != below_ray(b, p) && left_of(a, b, p) == up;
 }
 
 // Beyond this the arc can't reach p, nor the region between it and its chord: an arc of up to half a turn stands out
-// from its chord by at most half the chord's length, with room for ends that lie off its circle.
+// from its chord by at most half the chord's length, plus a margin for ends that lie off its circle.
 bool is_far_from_arc(const mat__dcurve_t &arc, const mat__dpoint_t &p) {
     const double dx = std::fabs(arc.pe.x - arc.ps.x);
     const double dy = std::fabs(arc.pe.y - arc.ps.y);
-    const double reach = 1.25 * (dx + dy) + 4;
+    const double reach = REACH_PER_CHORD * (dx + dy) + ARC_SLACK;
     return p.x < std::min(arc.ps.x, arc.pe.x) - reach || p.x > std::max(arc.ps.x, arc.pe.x) + reach ||
            p.y < std::min(arc.ps.y, arc.pe.y) - reach || p.y > std::max(arc.ps.y, arc.pe.y) + reach;
 }
@@ -114,7 +115,7 @@ disc_t where_in_disc(const mat__dpoint_t &p, const mat__dpoint_t &pc, double r) 
     const double dy = p.y - pc.y;
     const double beyond = dx * dx + dy * dy - r * r;
     // Level with p the circle is closer than 1e-6; squares err by a few units in their last place.
-    if (std::fabs(beyond) <= 2 * MAT_SAME * std::fabs(dx) + 1e-15 * r * r) return disc_t::on_circle;
+    if (std::fabs(beyond) <= 2 * MAT_SAME * std::fabs(dx) + SQUARE_ERROR * r * r) return disc_t::on_circle;
     return beyond < 0 ? disc_t::inside : disc_t::outside;
 }
 
@@ -123,11 +124,11 @@ int32_t cross_curve(mat__dcurve_t &arc, const mat__dpoint_t &p, crossings_t &ray
     const mat__dpoint_t a = arc.ps;
     const mat__dpoint_t b = arc.pe;
     const bool cw = arc.flags.cw;
-    const bool full = agree(a, b);
+    const bool full = same_dpoint(a, b);
     const bool up = below_ray(a, p);
     const bool left = left_of(a, b, p);
     const bool chord_crossed = !full && up != below_ray(b, p) && left == up;
-    if (agree(a, p) || agree(b, p)) {
+    if (same_dpoint(a, p) || same_dpoint(b, p)) {
         ray.on_boundary = true;
         return 0;
     }
@@ -142,13 +143,13 @@ int32_t cross_curve(mat__dcurve_t &arc, const mat__dpoint_t &p, crossings_t &ray
     const disc_t where = where_in_disc(p, arc.pc, r);
 
     // A nearly closed ring whose ends don't fit its circle: the chord's direction says nothing, so go by the centre.
-    if (!full && std::fabs(point_dist(a, arc.pc) - r) > 1e-4) {
+    if (!full && std::fabs(point_dist(a, arc.pc) - r) > RADIUS_MISMATCH) {
         const bool after_a = left_of(arc.pc, a, p) != cw;
         const bool before_b = left_of(arc.pc, b, p) == cw;
         const bool up_to_half_turn = (side_of(arc.pc, a, b) > 0) != cw;
-        const bool on_way = up_to_half_turn ? after_a && before_b : after_a || before_b;
-        ray.on_boundary = on_way && where == disc_t::on_circle;
-        ray.count += crosses(a, arc.pc, p) + crosses(arc.pc, b, p) + (on_way && where == disc_t::inside);
+        const bool on_arc = up_to_half_turn ? after_a && before_b : after_a || before_b;
+        ray.on_boundary = on_arc && where == disc_t::on_circle;
+        ray.count += crosses(a, arc.pc, p) + crosses(arc.pc, b, p) + (on_arc && where == disc_t::inside);
         return 0;
     }
     const bool on_arc_side = full || left == cw;
@@ -157,8 +158,8 @@ int32_t cross_curve(mat__dcurve_t &arc, const mat__dpoint_t &p, crossings_t &ray
     return 0;
 }
 
-// Level with an end of the arc on its right, a point also counts as on the arc where that passes level with it again and
-// the crossing, rounded, is the point.
+// A point level with an end of the arc that lies to its right is also on the arc when the arc's second crossing of that
+// height rounds to the point.
 int32_t is_rounded_crossing(const mat__curve_t &curve, const mat__point_t &p, bool *is_crossing) {
     *is_crossing = false;
     const bool at_ps = curve.ps.y == p.y && curve.ps.x > p.x;
@@ -185,13 +186,9 @@ int32_t cross_curve(const mat__curve_t &curve, const mat__point_t &p, crossings_
     return cross_curve(arc, to_dpoint(p), ray);
 }
 
-bool in_limits(const mat__point_t &p, const mat__limits_t &box) {
-    return box.x_min <= p.x && p.x <= box.x_max && box.y_min <= p.y && p.y <= box.y_max;
-}
-
 int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, int32_t *inside) {
     *inside = 0;
-    if (!in_limits(*point, box_of(poly))) return 0;
+    if (!box_holds(box_of(poly), *point)) return 0;
 
     crossings_t ray;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
@@ -233,7 +230,7 @@ int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t
     int32_t polys_around = 0;
     TRY(polys.each([&](const mat__cont_rec_t *poly) {
         int32_t inside;
-        if (IS_CHECKED_POLY(poly) && !in_limits(*point, box_of(poly))) return 0;
+        if (IS_CHECKED_POLY(poly) && !box_holds(box_of(poly), *point)) return 0;
         TRY(mat__query_point_in_cont_poly(poly, point, &inside));
         polys_around += inside;
         return 0;
@@ -254,7 +251,7 @@ int32_t mat_query_point_in_outline(const mat__outline_t *outline, const mat__poi
         *inside = circle.r >= point_dist(*point, circle.pc);
         return 0;
     }
-    if (!in_limits(*point, outline->limits)) return 0;
+    if (!box_holds(outline->limits, *point)) return 0;
 
     crossings_t ray;
     for (int32_t i = 0; i < outline->num && !ray.on_boundary; ++i) {

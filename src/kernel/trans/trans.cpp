@@ -1,4 +1,4 @@
-// Placement: points, boxes and shapes moved by a transformation; transformations composed and turned back.
+// Applies transformations to points, boxes and shapes, and composes and inverts them.
 //
 //     local --- minus origin --- turned clockwise --- x mirrored --- plus offset --> world
 #define MAT_MODULE "mat/mat_trans"
@@ -14,22 +14,22 @@ namespace {
 
 constexpr double TWO_PI = 6.283185307179586;
 constexpr double QUARTERS[] = {0, MAT_PI / 2, MAT_PI, 3 * MAT_PI / 2};
-constexpr int32_t FREE_ANGLE = -1;  // the angle stands in the doubles
+constexpr int32_t FREE_ANGLE = -1;  // The transformation's doubles hold the angle.
 
 // Differences of coordinates: nothing overflows before the offset is added.
-struct way_t {
+struct delta_t {
     int64_t x, y;
 };
 
 // Half away from zero. No sum of the results with a coordinate overflows, whatever a transformation's doubles hold.
-int64_t round_way(double v) {
+int64_t round_delta(double v) {
     const double rounded = v >= 0 ? v + 0.5 : v - 0.5;
     if (std::fabs(rounded) < 1e18) return static_cast<int64_t>(rounded);
     return rounded > 0 ? INT64_C(1000000000000000000) : rounded < 0 ? -INT64_C(1000000000000000000) : 0;
 }
 
 // Clockwise; false for an illegal angle.
-bool turn(way_t &d, const mat__trans_t &trans) {
+bool turn(delta_t &d, const mat__trans_t &trans) {
     const auto x = static_cast<double>(d.x), y = static_cast<double>(d.y);
     switch (trans.angle) {
     case 0:
@@ -44,17 +44,17 @@ bool turn(way_t &d, const mat__trans_t &trans) {
         d = {-d.y, d.x};
         return true;
     case FREE_ANGLE:
-        d = {round_way(trans.cos * x + trans.sin * y), round_way(trans.cos * y - trans.sin * x)};
+        d = {round_delta(trans.cos * x + trans.sin * y), round_delta(trans.cos * y - trans.sin * x)};
         return true;
     default:
         return false;
     }
 }
 
-bool turn_back(way_t &d, const mat__trans_t &trans) {
+bool turn_back(delta_t &d, const mat__trans_t &trans) {
     if (trans.angle == FREE_ANGLE) {
         const auto x = static_cast<double>(d.x), y = static_cast<double>(d.y);
-        d = {round_way(trans.cos * x - trans.sin * y), round_way(trans.cos * y + trans.sin * x)};
+        d = {round_delta(trans.cos * x - trans.sin * y), round_delta(trans.cos * y + trans.sin * x)};
         return true;
     }
     mat__trans_t back = {};
@@ -66,7 +66,7 @@ bool is_axis_code(int32_t angle) {
     return angle >= 0 && angle <= 3;
 }
 
-bool moves_nothing(const mat__trans_t &t) {
+bool is_identity(const mat__trans_t &t) {
     return t.origin.x == 0 && t.origin.y == 0 && t.offset.x == 0 && t.offset.y == 0 && t.angle == 0 && t.mirror == 0 &&
            t.aux == 0;
 }
@@ -83,7 +83,7 @@ void mat__trans_local2world(int32_t *x, int32_t *y, const mat__trans_t *trans) {
     if (!IS_PTR(trans)) return;
     CHECK_VOID(IS_PTR(x) && IS_PTR(y));
 
-    way_t d = {int64_t{*x} - trans->origin.x, int64_t{*y} - trans->origin.y};
+    delta_t d = {int64_t{*x} - trans->origin.x, int64_t{*y} - trans->origin.y};
     if (!turn(d, *trans)) CHECK_VOID(trans->angle & 0);
     if (trans->mirror) d.x = -d.x;
     const mat__point_t moved = {sat_i32(d.x + trans->offset.x), sat_i32(d.y + trans->offset.y)};
@@ -95,7 +95,7 @@ void mat__trans_world2local(int32_t *x, int32_t *y, const mat__trans_t *trans) {
     if (!IS_PTR(trans)) return;
     CHECK_VOID(IS_PTR(x) && IS_PTR(y));
 
-    way_t d = {int64_t{*x} - trans->offset.x, int64_t{*y} - trans->offset.y};
+    delta_t d = {int64_t{*x} - trans->offset.x, int64_t{*y} - trans->offset.y};
     if (trans->mirror) d.x = -d.x;
     if (!turn_back(d, *trans)) CHECK_VOID(trans->angle & 0);
     const mat__point_t moved = {sat_i32(d.x + trans->origin.x), sat_i32(d.y + trans->origin.y)};
@@ -115,7 +115,7 @@ void mat__trans_356_local2world(int32_t *x, int32_t *y, const mat__trans_t *tran
     if (!IS_PTR(trans)) return;
     CHECK_VOID(IS_PTR(x) && IS_PTR(y));
 
-    way_t d = {trans->mirror ? -int64_t{*x} : *x, *y};
+    delta_t d = {trans->mirror ? -int64_t{*x} : *x, *y};
     if (!turn(d, *trans)) CHECK_VOID(trans->angle & 0);
     const mat__point_t moved = {sat_i32(d.x + trans->offset.x), sat_i32(d.y + trans->offset.y)};
     *x = moved.x;
@@ -176,7 +176,7 @@ void mat__trans_add(mat__trans_t *t1, const mat__trans_t *t2) {
     CHECK_VOID(IS_PTR(t1));
     if (!IS_PTR(t2)) return;
     const mat__trans_t next = *t2;
-    if (moves_nothing(*t1)) {
+    if (is_identity(*t1)) {
         *t1 = next;
         return;
     }
@@ -194,7 +194,7 @@ void mat__trans_add(mat__trans_t *t1, const mat__trans_t *t2) {
     const double r1 = t1->angle == FREE_ANGLE ? t1->radians : QUARTERS[t1->angle];
     const double r2 = next.angle == FREE_ANGLE ? next.radians : QUARTERS[next.angle];
     double r = t1->mirror ? r1 - r2 : r1 + r2;
-    if (!(std::fabs(r) < 10 * TWO_PI)) r = std::fmod(r, TWO_PI);  // no angle that a transformation may hold
+    if (!(std::fabs(r) < 10 * TWO_PI)) r = std::fmod(r, TWO_PI);  // Only a corrupt record holds such an angle.
     while (r >= TWO_PI)
         r -= TWO_PI;
     while (r < 0)
@@ -311,10 +311,10 @@ int32_t move_rect(mat__shape_t &shape, const mat__trans_t &trans) {
 }  // namespace
 
 int32_t mat__trans_shape(mat__shape_t *shape, const mat__trans_t *trans) {
-    static constexpr mat__trans_t identity = {};
+    static constexpr mat__trans_t IDENTITY = {};
     CHECK(IS_PTR(shape));
 
-    if (!IS_PTR(trans)) trans = &identity;
+    if (!IS_PTR(trans)) trans = &IDENTITY;
     const bool free_angle = trans->angle == FREE_ANGLE;
     bool is_empty = false;
     switch (shape->type) {

@@ -18,6 +18,7 @@
 #include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 
 namespace {
@@ -27,16 +28,10 @@ constexpr double TWO_PI = 2 * MAT_PI;
 constexpr double ONE_DEGREE = 0.017453292519943295;
 constexpr double FLAT_SWEEP = 0.01750190893364787;  // 2 pi / 359
 constexpr double HUGE_RADIUS = 5e8;                 // from here on equal directions mean a tiny arc, not a circle
+constexpr double STRAIGHT_SAGITTA = 0.5;            // units; a flatter arc rounds to its chord
+constexpr double MAX_DROPPED_SAGITTA = 100;         // units; the error accepted to get rid of a centre out of range
 constexpr double MAX_COORD = 2147483647.0;
 constexpr int32_t MAX_SEGMENTS = 721;  // of the kept point buffer
-
-mat__dpoint_t operator-(const mat__dpoint_t &a, const mat__dpoint_t &b) {
-    return {a.x - b.x, a.y - b.y};
-}
-
-mat__dpoint_t operator+(const mat__dpoint_t &a, const mat__dpoint_t &b) {
-    return {a.x + b.x, a.y + b.y};
-}
 
 // Half away from zero, never -0: that would turn the direction of a point on the axis around.
 double round_whole(double v) {
@@ -105,7 +100,7 @@ int32_t mat_trans_dcurve_recentre(mat__dcurve_t &dcurve, bool strict, double &r)
     mat__dcurve_t arc = {dcurve.ps - old, dcurve.pe - old, {0, 0}, dcurve.flags};
     const double dx = arc.ps.x - arc.pe.x;
     const double dy = arc.ps.y - arc.pe.y;
-    const mat__dpoint_t mid = {(arc.ps.x + arc.pe.x) / 2, (arc.ps.y + arc.pe.y) / 2};
+    const mat__dpoint_t mid = midpoint(arc.ps, arc.pe);
 
     if (std::fabs(dx) < MAT_SAME) {
         arc.pc = {0, mid.y};
@@ -194,14 +189,14 @@ void represent(const mat__dcurve_t &arc, double &w, double &ang, double &sweep) 
     if (apart > MAT_SAME) return;
 
     // Both ends in one direction: a full circle, unless the ends are seen to be apart or the radius is too large to
-    // tell.
+    // decide.
     if (r > HUGE_RADIUS) {
         sweep = cw ? -apart : apart;
         return;
     }
     const bool ends_differ = std::fabs(arc.ps.x - arc.pe.x) >= 0.999999 || std::fabs(arc.ps.y - arc.pe.y) >= 0.999999;
-    const double least = point_dist(arc.ps, arc.pe) / w;
-    if (ends_differ && least > 0 && apart > least) return;
+    const double min_angle = point_dist(arc.ps, arc.pe) / w;
+    if (ends_differ && min_angle > 0 && apart > min_angle) return;
     sweep = cw ? -TWO_PI : TWO_PI;
 }
 
@@ -213,12 +208,12 @@ void set_from_representation(mat__dcurve_t &arc, double w, double ang, double sw
 }
 
 // Queries and distances of one arc ask again and again for the same representation.
-struct kept_representation_t {
+struct last_representation_t {
     mat__curve_t curve;
     double w, ang, sweep;
     bool valid;
 };
-kept_representation_t kept_representation;
+last_representation_t last_representation;
 
 }  // namespace
 
@@ -240,7 +235,7 @@ int32_t mat__trans_curve_representation(int32_t mode, mat__curve_t *curve, doubl
     CHECK(IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep));
 
     if (mode == 0) {
-        kept_representation_t &kept = kept_representation;
+        last_representation_t &kept = last_representation;
         if (!kept.valid || std::memcmp(&kept.curve, curve, sizeof(*curve)) != 0) {
             represent(to_dcurve(*curve), kept.w, kept.ang, kept.sweep);
             kept.curve = *curve;
@@ -274,8 +269,8 @@ int32_t mat__trans_dcurve_points2center(const mat__dpoint_t *p1, const mat__dpoi
 
     const double dy1 = p2->y - p1->y;
     const double dy2 = p3->y - p2->y;
-    const mat__dpoint_t mid1 = {(p1->x + p2->x) / 2, (p1->y + p2->y) / 2};
-    const mat__dpoint_t mid2 = {(p2->x + p3->x) / 2, (p2->y + p3->y) / 2};
+    const mat__dpoint_t mid1 = midpoint(*p1, *p2);
+    const mat__dpoint_t mid2 = midpoint(*p2, *p3);
     const bool horizontal1 = std::fabs(dy1) < MAT_SAME;
     const bool horizontal2 = std::fabs(dy2) < MAT_SAME;
     // The bisectors of p1p2 and p2p3, where they have a slope: y = m x + b.
@@ -362,7 +357,7 @@ int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *ds
     if (start > TWO_PI + MAT_SAME) start -= TWO_PI;
     const double end = start + sweep;
     const bool cw = sweep < 0;
-    const double ahead = cw ? -r : r;  // an angle times this is the way along the arc
+    const double ahead = cw ? -r : r;  // An angle times this is the distance along the arc.
     int32_t n_shape = 0;
     for (int i = 0; i <= 8; ++i) {
         const double border = cw ? TWO_PI - i * (MAT_PI / 2) : i * (MAT_PI / 2);
@@ -392,12 +387,12 @@ bool fits(const mat__dpoint_t &p) {
 
 double mat_trans_dpt_dseg_dist(const mat__dpoint_t &p, const mat__dseg_t &seg) {
     const mat__dpoint_t along = seg.pe - seg.ps;
-    const double len2 = along.x * along.x + along.y * along.y;
+    const double len2 = dot(along, along);
     if (len2 == 0) return point_dist(p, seg.ps);
-    const double t = ((p.x - seg.ps.x) * along.x + (p.y - seg.ps.y) * along.y) / len2;
+    const double t = dot(p - seg.ps, along) / len2;
     if (t <= 0) return point_dist(p, seg.ps);
     if (t >= 1) return point_dist(p, seg.pe);
-    return std::fabs((p.x - seg.ps.x) * along.y - (p.y - seg.ps.y) * along.x) / std::sqrt(len2);
+    return std::fabs(cross(p - seg.ps, along)) / std::sqrt(len2);
 }
 
 int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
@@ -414,8 +409,8 @@ int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
     }
 
     // Nearly straight: the chord takes the arc's place where the arc rises little over it.
-    const double rise = w / 2 - mat_trans_dpt_dseg_dist(arc.pc, {arc.ps, arc.pe});
-    const bool as_chord = rise <= 0.5 || (!centre_fits && rise <= 100.0);
+    const double sagitta = w / 2 - mat_trans_dpt_dseg_dist(arc.pc, {arc.ps, arc.pe});
+    const bool as_chord = sagitta <= STRAIGHT_SAGITTA || (!centre_fits && sagitta <= MAX_DROPPED_SAGITTA);
     if (as_chord) {
         dshape.type = MAT_SHAPE_SEG;
         dshape.s = {};
@@ -478,7 +473,7 @@ int32_t mat__trans_break_arc(double x, double y, double w, double h, double star
     CHECK(IS_PTR(point_list) && IS_PTR(npoints));
     CHECK(chord_angle > 0);
     const double segments = count_segments(sweep, chord_angle);
-    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", MAT_TRANS_ERR_MEMORY);  // coordinates are counted in 32 bits
+    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", MAT_TRANS_ERR_MEMORY);
 
     const auto nsegments = static_cast<int64_t>(segments);
     double *p = NEW_ARRAY(double, 2 * (nsegments + 1));

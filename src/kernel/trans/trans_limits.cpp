@@ -61,7 +61,8 @@ static mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius) {
     const int qa = quadrant(dxa, dya);
     const int qb = quadrant(dxb, dyb);
     if (qa == qb) {
-        const bool b_right = b.x > a.x, b_left = b.x<a.x, b_above = b.y> a.y, b_below = b.y < a.y;
+        const bool b_right = b.x > a.x, b_left = b.x < a.x;
+        const bool b_above = b.y > a.y, b_below = b.y < a.y;
         const bool is_short = (qa < 2 ? b_right : b_left) || (qa == 0 || qa == 3 ? b_below : b_above);
         return is_short ? ends : circle;
     }
@@ -110,17 +111,16 @@ int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limit
     if (edge->flags.type == MAT_CONT_TYPE_SEG) return mat__trans_seg_limits(&edge->e.seg, limits);
     if (edge->flags.type == MAT_CONT_TYPE_CURVE) return mat__trans_curve_limits(&edge->e.curve, limits);
     FAIL_CHECK("((edge)->flags.type) & 0");
-    return 0;
 }
 
 // ---- Shapes ----
 
-// A slanted line with square caps is a turned rectangle: its outline knows the corners.
+// A slanted line with square caps is a turned rectangle: its outline has the corners.
 static int32_t slanted_line_limits(const mat__line_t &line, mat__limits_t *limits) {
     mat__shape_t line_shape = {};
     TRY(mat__trans_sqr_line_shape(&line, &line_shape));
     CHECK(line_shape.type == MAT_SHAPE_CONT);
-    *limits = line_shape.s.cont[1].e.lim.limits;
+    *limits = box_of(line_shape.s.cont);
     TRY(mat__cont_free(line_shape.s.cont));
     return 0;
 }
@@ -220,7 +220,7 @@ int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center)
     default: {
         mat__limits_t box;
         TRY(mat__trans_shape_limits(shape, &box));
-        *center = middle({box.x_min, box.y_min}, {box.x_max, box.y_max});
+        *center = centre_of(box);
         return 0;
     }
     }
@@ -432,7 +432,6 @@ int32_t mat__trans_overlap_limits(const mat__limits_t *l1, const mat__limits_t *
 
     *overlap_p = boxes_meet(*l1, *l2);
     if (!*overlap_p) return 0;
-    *lo = {std::max(l1->x_min, l2->x_min), std::max(l1->y_min, l2->y_min), std::min(l1->x_max, l2->x_max),
-           std::min(l1->y_max, l2->y_max)};
+    *lo = common_box(*l1, *l2);
     return 0;
 }

@@ -66,12 +66,14 @@ struct in_ints {
     using point = mat__point_t;
     using curve = mat__curve_t;
     using outline = mat__outline_t;
-    static constexpr double slack = 0;
-    static constexpr double wide_by = 6;  // a stroke this much short of the diameter covers the centre
+    static constexpr double SLACK = 0;
+    static constexpr double COVER_MARGIN = 6;  // a stroke this much short of the diameter covers the centre
     static int32_t represent(int32_t mode, curve *c, double *w, double *ang, double *sweep) {
         return mat__trans_curve_representation(mode, c, w, ang, sweep);
     }
-    static int32_t meet(const curve *a, const curve *b, mat__ip_t *ip) { return mat__int_curve2curve(a, b, ip, 0); }
+    static int32_t intersect(const curve *a, const curve *b, mat__ip_t *ip) {
+        return mat__int_curve2curve(a, b, ip, 0);
+    }
     static const point *points(const mat__ip_t *ip) { return ip->pt; }
     static bool same_place(const point &a, const point &b) { return same_point(a, b); }
     static point middle(const curve &arc) {
@@ -83,12 +85,14 @@ struct in_doubles {
     using point = mat__dpoint_t;
     using curve = mat__dcurve_t;
     using outline = mat__doutline_t;
-    static constexpr double slack = MAT_SAME;
-    static constexpr double wide_by = 2 + MAT_SAME;
+    static constexpr double SLACK = MAT_SAME;
+    static constexpr double COVER_MARGIN = 2 + MAT_SAME;
     static int32_t represent(int32_t mode, curve *c, double *w, double *ang, double *sweep) {
         return mat__trans_dcurve_representation(mode, c, w, ang, sweep);
     }
-    static int32_t meet(const curve *a, const curve *b, mat__ip_t *ip) { return mat_int_dcurve2dcurve(a, b, ip, 0); }
+    static int32_t intersect(const curve *a, const curve *b, mat__ip_t *ip) {
+        return mat_int_dcurve2dcurve(a, b, ip, 0);
+    }
     static const point *points(const mat__ip_t *ip) { return ip->dpt; }
     static bool same_place(const point &a, const point &b) { return same(a.x, b.x) && same(a.y, b.y); }
     static point middle(const curve &arc) { return {(arc.ps.x + arc.pe.x) / 2, (arc.ps.y + arc.pe.y) / 2}; }
@@ -103,7 +107,7 @@ int32_t make_cap(const typename In::point &about, double r, double from, double 
 }
 
 // The piece of a cap between two points. Caps that nearly coincide may cross a little beyond their ends, as these are
-// rounded: the way back there is straight, and no turn around the whole circle.
+// rounded: the piece that runs backward there is a segment, not a nearly full circle.
 template <class In>
 int32_t add_cap_piece(const typename In::point &from, const typename In::point &to, const typename In::point &about,
                       bool cw, typename In::outline *outline) {
@@ -140,7 +144,7 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
     static mat_ip_static kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
-    TRY(In::meet(&cap_a, &cap_b, ip));
+    TRY(In::intersect(&cap_a, &cap_b, ip));
     if (ip->num < 2) {
         // The rounded ends give the caps different radii, and where they nearly coincide their crossings move far.
         const mat__dcircle_t about_a = {{double(a.x), double(a.y)}, r}, about_b = {{double(b.x), double(b.y)}, r};
@@ -154,7 +158,7 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
             const double dx = double(p.x) - centre.x, dy = double(p.y) - centre.y;
             return dx * dx + dy * dy;
         };
-        const bool first_out = from_centre(ip->pt[0]) > from_centre(ip->pt[1]) + In::slack;
+        const bool first_out = from_centre(ip->pt[0]) > from_centre(ip->pt[1]) + In::SLACK;
         q_out = In::points(ip)[first_out ? 0 : 1];
         q_in = In::points(ip)[first_out ? 1 : 0];
     }
@@ -201,16 +205,16 @@ int32_t add_stroked_arc(const typename In::curve &arc, const mat__point_t &centr
                         double ang, double sweep, typename In::outline *outline, bool *covers_centre) {
     const double dx = double(arc.pe.x) - arc.ps.x;
     const double dy = double(arc.pe.y) - arc.ps.y;
-    const bool caps_overlap = 4 * r * r + In::slack >= dx * dx + dy * dy;
-    const bool is_plain = std::fabs(sweep) <= MAT_PI && 2 * r + In::slack < diameter;
-    *covers_centre = caps_overlap && !is_plain && diameter <= 2 * r + In::wide_by;
+    const bool caps_overlap = 4 * r * r + In::SLACK >= dx * dx + dy * dy;
+    const bool is_plain = std::fabs(sweep) <= MAT_PI && 2 * r + In::SLACK < diameter;
+    *covers_centre = caps_overlap && !is_plain && diameter <= 2 * r + In::COVER_MARGIN;
     if (*covers_centre) return 0;
     return caps_overlap && !is_plain ? add_overlapping_caps<In>(arc, centre, r, ang, sweep, outline)
                                      : add_caps_and_sides<In>(arc, r, ang, sweep, outline);
 }
 
-// Ends this close make a dot of a short arc, and a ring of one that sweeps more than half a turn.
-bool ends_meet(const mat__arc_t *arc) {
+// Whether the ends nearly coincide. A short arc is then drawn as a dot, and one of more than half a turn as a ring.
+bool ends_coincide(const mat__arc_t *arc) {
     return std::fabs(double(arc->pe.x) - arc->ps.x) < SHORT_CHORD &&
            std::fabs(double(arc->pe.y) - arc->ps.y) < SHORT_CHORD;
 }
@@ -380,7 +384,7 @@ int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline
             CHECK(((edge)->flags.type) == 3);
             ADD(outline, MAT_SHAPE_SEG, seg, edge->e.seg);
         }
-        outline->limits = poly.cont[1].e.lim.limits;
+        outline->limits = box_of(poly.cont);
         return 0;
     }
 
@@ -476,7 +480,7 @@ int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline) {
         ADD(outline, MAT_SHAPE_CURVE, curve, curve);
         return set_arc_limits(arc, &outline->limits);
     }
-    if (same_point(arc->ps, arc->pe) || (ends_meet(arc) && std::fabs(sweep) > MAT_PI)) {
+    if (same_point(arc->ps, arc->pe) || (ends_coincide(arc) && std::fabs(sweep) > MAT_PI)) {
         const int32_t outer = round_i32(diameter / 2 + double(r));
         const int64_t inner = outer - 2 * r;
         ADD(outline, MAT_SHAPE_CIRCLE, circle, {arc->pc, outer});
@@ -484,7 +488,7 @@ int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline) {
         outline->limits = box_about(arc->pc, outer);
         return 0;
     }
-    if (ends_meet(arc)) {
+    if (ends_coincide(arc)) {
         const mat__point_t middle = in_ints::middle(curve);
         ADD(outline, MAT_SHAPE_CIRCLE, circle, {middle, static_cast<int32_t>(r)});
         outline->limits = box_about(middle, r);
@@ -533,7 +537,7 @@ int32_t mat_trans_arc_doutline(const mat__arc_t *arc, mat__doutline_t *outline) 
         ADD(outline, MAT_SHAPE_CURVE, curve, curve);
         return set_arc_limits(arc, &outline->limits);
     }
-    if (in_doubles::same_place(curve.ps, curve.pe) || (ends_meet(arc) && std::fabs(sweep) > MAT_PI)) {
+    if (in_doubles::same_place(curve.ps, curve.pe) || (ends_coincide(arc) && std::fabs(sweep) > MAT_PI)) {
         const double outer = diameter / 2 + r;
         ADD(outline, MAT_SHAPE_CIRCLE, circle, {curve.pc, outer});
         if (outer - 2 * r > 1.000001) ADD(outline, MAT_SHAPE_CIRCLE, circle, {curve.pc, outer - 2 * r});
@@ -546,7 +550,7 @@ int32_t mat_trans_arc_doutline(const mat__arc_t *arc, mat__doutline_t *outline) 
     mat__outline_t in_integers = {};
     int32_t status = 0;
     bool covers_centre = false;
-    if (ends_meet(arc)) {
+    if (ends_coincide(arc)) {
         const mat__line_t line = {{round_point(curve.ps), round_point(curve.pe)}, {MAT_CAP_ROUND, arc->w.r}};
         status = mat__trans_line_outline(&line, &in_integers);
         outline->limits = in_integers.limits;

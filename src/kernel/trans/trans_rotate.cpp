@@ -5,6 +5,7 @@
 #include "kernel/base/check.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/num.h"
+#include "kernel/base/vec2.h"
 #include "kernel/trans/trans_arc.h"
 #include "mat/cont.h"
 
@@ -17,8 +18,7 @@ int32_t mat__trans_rotate_point(const mat__point_t *pt, const mat__point_t *pc, 
     // clang-format on
     CHECK(IS_PTR(pt) && IS_PTR(pc) && IS_PTR(pt_p));
 
-    const double dx = static_cast<double>(pt->x) - pc->x;
-    const double dy = static_cast<double>(pt->y) - pc->y;
+    const auto [dx, dy] = between(*pc, *pt);
     const double new_x = dy * sin_fi + dx * cos_fi + pc->x;
     const double new_y = dy * cos_fi - dx * sin_fi + pc->y;
     CHECK(SIZE_OF(new_x) < 0x7fffffff && SIZE_OF(new_y) < 0x7fffffff);

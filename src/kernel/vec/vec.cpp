@@ -1,4 +1,4 @@
-// Single edges measured: normals, feet of points, lengths, bulges, corners, sides, tangency.
+// Measures of single edges: normals, projections of points, lengths, sagittas, bisectors and tangency.
 //
 // Left is positive everywhere:
 //
@@ -12,6 +12,8 @@
 #include "kernel/base/check.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
+#include "kernel/base/vec2.h"
 #include "mat/query.h"
 #include "mat/trans.h"
 
@@ -19,42 +21,18 @@ namespace {
 
 constexpr double TANGENT_TOL = 0.999999;  // a line this close to a circle touches it
 
-struct vec_t {
-    int64_t x, y;
-};
-
-vec_t vec(const mat__point_t &from, const mat__point_t &to) {
-    return {int64_t{to.x} - from.x, int64_t{to.y} - from.y};
-}
-
-double len_of(const vec_t &v) {
-    const double x = static_cast<double>(v.x);
-    const double y = static_cast<double>(v.y);
-    return std::sqrt(x * x + y * y);
-}
-
-// 1, 0 or -1: v turns left from u, lies on its line, or turns right. Exact.
-int32_t turn(const vec_t &u, const vec_t &v) {
-    const __int128 a = __int128{u.x} * v.y;
-    const __int128 b = __int128{u.y} * v.x;
-    return (a > b) - (a < b);
-}
-
-bool same_way(const vec_t &u, const vec_t &v) {
-    return turn(u, v) == 0 && __int128{u.x} * v.x + __int128{u.y} * v.y > 0;
-}
-
-// Whether the direction f lies between those of the arc's ends a and b, the ends included.
-bool in_arc_range(const vec_t &a, const vec_t &b, const vec_t &f, bool cw) {
-    if (same_way(a, b)) return true;  // a full circle
-    const int32_t left = cw ? -1 : 1;
-    const bool behind_a = turn(a, f) * left >= 0;
-    const bool before_b = turn(f, b) * left >= 0;
-    return turn(a, b) * left >= 0 ? behind_a && before_b : behind_a || before_b;
+// Whether the direction from the centre to f lies between those of the arc's ends, the ends included.
+bool in_arc_range(const mat__curve_t &arc, const mat__point_t &f) {
+    const int32_t ends_turn = exact_turn(arc.pc, arc.ps, arc.pe);
+    if (ends_turn == 0 && dot(between(arc.pc, arc.ps), between(arc.pc, arc.pe)) > 0) return true;  // a full circle
+    const int32_t left = arc.flags.cw ? -1 : 1;
+    const bool after_start = exact_turn(arc.pc, arc.ps, f) * left >= 0;
+    const bool before_end = exact_turn(arc.pc, f, arc.pe) * left >= 0;
+    return ends_turn * left >= 0 ? after_start && before_end : after_start || before_end;
 }
 
 bool near_point(const mat__point_t &a, const mat__point_t &b) {
-    const vec_t v = vec(a, b);
+    const mat__dpoint_t v = between(a, b);
     return -1 <= v.x && v.x <= 1 && -1 <= v.y && v.y <= 1;
 }
 
@@ -70,33 +48,21 @@ int32_t foot_on_seg(const mat__point_t &pt, const mat__seg_t &seg, foot_t &foot)
         foot = {near_point(pt, seg.ps) ? seg.ps : seg.pe, 0, 0, true};
         return 0;
     }
-    const double dx = static_cast<double>(seg.pe.x) - seg.ps.x;
-    const double dy = static_cast<double>(seg.pe.y) - seg.ps.y;
+    const auto [dx, dy] = between(seg.ps, seg.pe);
     const double len = std::sqrt(dx * dx + dy * dy);
-    CHECK(len >= 1.0, MAT_VEC_ERR_ARGUMENT);
+    CHECK(len >= 1.0);
     const double ux = dx / len;
     const double uy = dy / len;
     const double sp = (static_cast<double>(pt.x) - seg.ps.x) * ux + (static_cast<double>(pt.y) - seg.ps.y) * uy;
-    CHECK(SIZE_OF(sp) < 0x7fffffff, MAT_VEC_ERR_ARGUMENT);
+    CHECK(SIZE_OF(sp) < 0x7fffffff);
     foot = {seg.ps, sp * ux, sp * uy, 0 <= sp && sp <= len};
-    return 0;
-}
-
-// The middle of the arc: where a point at its centre falls.
-int32_t arc_middle(const mat__curve_t &curve, mat__point_t &middle) {
-    mat__curve_t half = curve;
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
-    sweep /= 2;
-    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
-    middle = half.pe;
     return 0;
 }
 
 }  // namespace
 
 int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, double *normal_p) {
-    CHECK(IS_PTR(edge) && IS_PTR(normal_p) && IS_EDGE(edge), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(edge) && IS_PTR(normal_p) && IS_EDGE(edge));
 
     double x, y;
     if (edge->flags.type == MAT_CONT_TYPE_SEG) {
@@ -111,7 +77,7 @@ int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, dou
         y = out * (static_cast<double>(end.y) - curve.pc.y);
     }
     const double len = std::sqrt(x * x + y * y);
-    if (len <= MAT_SAME) return MAT_VEC_ERR_ARGUMENT;  // an answer, not an error: this edge has no direction
+    if (len <= MAT_SAME) return MAT_VEC_ERR_ARGUMENT;  // Not logged: the edge has no direction.
     normal_p[0] = x / len;
     normal_p[1] = y / len;
     return 0;
@@ -129,8 +95,8 @@ int32_t mat_vec_project_on_seg_d(const mat__point_t *pt, const mat__seg_t *seg, 
 }
 
 int32_t mat__vec_project_on_seg(const mat__point_t *pt, const mat__seg_t *seg, mat__point_t *pt_p, uint8_t *inside_p) {
-    CHECK(IS_PTR(pt) && IS_PTR(seg), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(pt_p) && IS_PTR(inside_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pt) && IS_PTR(seg));
+    CHECK(IS_PTR(pt_p) && IS_PTR(inside_p));
 
     foot_t foot;
     TRY(foot_on_seg(*pt, *seg, foot));
@@ -142,12 +108,12 @@ int32_t mat__vec_project_on_seg(const mat__point_t *pt, const mat__seg_t *seg, m
 
 int32_t mat__vec_project_on_curve(const mat__point_t *pt, const mat__curve_t *curve, mat__point_t *pt_p,
                                   uint8_t *inside_p) {
-    CHECK(IS_PTR(pt) && IS_PTR(curve) && IS_PTR(pt_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pt) && IS_PTR(curve) && IS_PTR(pt_p));
 
     const mat__point_t pc = curve->pc;
     if (inside_p) *inside_p = 1;
     if (same_point(*pt, pc)) {
-        TRY(arc_middle(*curve, *pt_p));
+        TRY(mat__query_curve_mid_pt(curve, pt_p));
         return 0;
     }
     const double radius = std::floor(point_dist(curve->ps, pc) + 0.5);
@@ -158,21 +124,21 @@ int32_t mat__vec_project_on_curve(const mat__point_t *pt, const mat__curve_t *cu
     const double len = point_dist(*pt, pc);
     const double dpx = pc.x + (static_cast<double>(pt->x) - pc.x) * radius / len;
     const double dpy = pc.y + (static_cast<double>(pt->y) - pc.y) * radius / len;
-    CHECK(SIZE_OF(dpx) < 0x7fffffff, MAT_VEC_ERR_ARGUMENT);
-    CHECK(SIZE_OF(dpy) < 0x7fffffff, MAT_VEC_ERR_ARGUMENT);
+    CHECK(SIZE_OF(dpx) < 0x7fffffff);
+    CHECK(SIZE_OF(dpy) < 0x7fffffff);
 
     const mat__point_t foot = {round_i32(dpx), round_i32(dpy)};
-    if (inside_p) *inside_p = in_arc_range(vec(pc, curve->ps), vec(pc, curve->pe), vec(pc, foot), curve->flags.cw);
+    if (inside_p) *inside_p = in_arc_range(*curve, foot);
     *pt_p = foot;
     return 0;
 }
 
 int32_t mat__vec_project_on_edge(const mat__point_t *pt, const mat__cont_rec_t *e, mat__point_t *pt_p,
                                  uint8_t *inside_p) {
-    CHECK(IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(e), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(pt_p), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_EDGE(e), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pt));
+    CHECK(IS_PTR(e));
+    CHECK(IS_PTR(pt_p));
+    CHECK(IS_EDGE(e));
 
     if (e->flags.type == MAT_CONT_TYPE_SEG) {
         TRY(mat__vec_project_on_seg(pt, &e->e.seg, pt_p, inside_p));
@@ -205,9 +171,9 @@ int32_t mat_vec_edge_len_to_point(const mat__point_t *pt, const mat__cont_rec_t 
 }
 
 int32_t mat__vec_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, double *d_p) {
-    CHECK(IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(edge), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(d_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pt));
+    CHECK(IS_PTR(edge));
+    CHECK(IS_PTR(d_p));
 
     mat__point_t foot;
     uint8_t inside;
@@ -216,9 +182,9 @@ int32_t mat__vec_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, d
 }
 
 int32_t mat__vec_full_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, double *d_p) {
-    CHECK(IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(edge), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(d_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pt));
+    CHECK(IS_PTR(edge));
+    CHECK(IS_PTR(d_p));
 
     mat__point_t foot;
     uint8_t inside;
@@ -228,9 +194,9 @@ int32_t mat__vec_full_pt2start(const mat__point_t *pt, const mat__cont_rec_t *ed
 }
 
 int32_t mat__vec_full_edge_length(const mat__cont_rec_t *edge, double *d_p) {
-    CHECK(IS_PTR(edge), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(d_p), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_EDGE(edge), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(edge));
+    CHECK(IS_PTR(d_p));
+    CHECK(IS_EDGE(edge));
 
     TRY(mat_vec_edge_len_to_point(&edge->e.seg.pe, edge, d_p));
     return 0;
@@ -240,27 +206,27 @@ int32_t mat__vec_full_edge_length(const mat__cont_rec_t *edge, double *d_p) {
 
 int32_t mat__vec_bulge(const mat__point_t *p1, const mat__point_t *p2, const mat__point_t *pc, int32_t dir,
                        double *bulge_p) {
-    CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(pc), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(bulge_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(pc));
+    CHECK(IS_PTR(bulge_p));
     // clang-format off
-    CHECK(dir == 1 || dir ==-1, MAT_VEC_ERR_ARGUMENT);
+    CHECK(dir == 1 || dir ==-1);
     // clang-format on
     const double r1 = point_dist(*pc, *p1) + 0.5;
     const double r2 = point_dist(*pc, *p2) + 0.5;
     // clang-format off
-    CHECK(SIZE_OF(r1-r2) < 10, MAT_VEC_ERR_ARGUMENT);
+    CHECK(SIZE_OF(r1-r2) < 10);
     // clang-format on
 
     const mat__dpoint_t mid = {(static_cast<double>(p1->x) + p2->x) / 2, (static_cast<double>(p1->y) + p2->y) / 2};
     const double to_chord = point_dist(mid, to_dpoint(*pc));
-    const bool left = turn(vec(*pc, *p1), vec(*pc, *p2)) >= 0;
+    const bool left = exact_turn(*pc, *p1, *p2) >= 0;
     *bulge_p = left ? r1 + dir * to_chord : r1 - dir * to_chord;
     return 0;
 }
 
 int32_t mat__vec_bulge2(const mat__curve_t *curve, double *bulge) {
-    CHECK(IS_PTR(curve), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(bulge), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(curve));
+    CHECK(IS_PTR(bulge));
 
     mat__curve_t copy = *curve;
     double w, ang, sweep;
@@ -273,18 +239,17 @@ int32_t mat__vec_bulge2(const mat__curve_t *curve, double *bulge) {
 
 int32_t mat_vec_split_equal_seg(int32_t ax, int32_t ay, int32_t bx, int32_t by, int32_t cx, int32_t cy,
                                 mat__seg_t *split) {
-    const vec_t to_a = vec({bx, by}, {ax, ay});
-    const vec_t to_c = vec({bx, by}, {cx, cy});
-    const double len1 = len_of(to_a);
-    const double len2 = len_of(to_c);
-    CHECK(len1 > 0.0 && len2 > 0.0, MAT_VEC_ERR_ARGUMENT);
+    const mat__dpoint_t to_a = between({bx, by}, {ax, ay});
+    const mat__dpoint_t to_c = between({bx, by}, {cx, cy});
+    const double len1 = length(to_a);
+    const double len2 = length(to_c);
+    CHECK(len1 > 0.0 && len2 > 0.0);
 
     // The shorter arm grows to the longer one's length; their sum then halves the corner.
     const double grow_a = len1 < len2 ? len2 / len1 : 1;
     const double grow_c = len2 < len1 ? len1 / len2 : 1;
-    const auto sum = [&](int64_t a, int64_t c) {
-        return static_cast<int64_t>(static_cast<double>(c) * grow_c) +
-               static_cast<int64_t>(static_cast<double>(a) * grow_a);
+    const auto sum = [&](double a, double c) {
+        return static_cast<int64_t>(c * grow_c) + static_cast<int64_t>(a * grow_a);
     };
     split->ps = {bx, by};
     split->pe = {sat_i32(bx + sum(to_a.x, to_c.x)), sat_i32(by + sum(to_a.y, to_c.y))};
@@ -292,34 +257,31 @@ int32_t mat_vec_split_equal_seg(int32_t ax, int32_t ay, int32_t bx, int32_t by, 
 }
 
 int32_t mat__vec_bissec(const mat__seg_t *s1, const mat__seg_t *s2, mat__seg_t *split_p) {
-    CHECK(IS_PTR(s1) && IS_PTR(s2), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(split_p), MAT_VEC_ERR_ARGUMENT);
-    CHECK(s1->pe.x == s2->ps.x && s1->pe.y == s2->ps.y, MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(s1) && IS_PTR(s2));
+    CHECK(IS_PTR(split_p));
+    CHECK(s1->pe.x == s2->ps.x && s1->pe.y == s2->ps.y);
 
     TRY(mat_vec_split_equal_seg(s1->ps.x, s1->ps.y, s1->pe.x, s1->pe.y, s2->pe.x, s2->pe.y, split_p));
     return 0;
 }
 
 int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int32_t cx, int32_t cy, double *cp) {
-    const vec_t to_a = vec({bx, by}, {ax, ay});
-    const vec_t to_c = vec({bx, by}, {cx, cy});
-    const double len1 = len_of(to_a);
-    const double len2 = len_of(to_c);
-    CHECK(len1 > 0.0 && len2 > 0.0, MAT_VEC_ERR_ARGUMENT);
+    const mat__dpoint_t to_a = between({bx, by}, {ax, ay});
+    const mat__dpoint_t to_c = between({bx, by}, {cx, cy});
+    const double len1 = length(to_a);
+    const double len2 = length(to_c);
+    CHECK(len1 > 0.0 && len2 > 0.0);
 
-    const mat__dpoint_t u1 = {static_cast<double>(to_a.x) / len1, static_cast<double>(to_a.y) / len1};
-    const mat__dpoint_t u2 = {static_cast<double>(to_c.x) / len2, static_cast<double>(to_c.y) / len2};
-    *cp = std::fabs(u1.x * u2.y - u1.y * u2.x);
+    *cp = std::fabs(cross(to_a / len1, to_c / len2));
     return 0;
 }
 
 int32_t mat__vec_on_which_side(const mat__point_t *ps, const mat__point_t *pe, const mat__point_t *pt, double *dist_p) {
-    CHECK(IS_PTR(ps) && IS_PTR(pe) && IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(dist_p), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(ps) && IS_PTR(pe) && IS_PTR(pt));
+    CHECK(IS_PTR(dist_p));
 
     *dist_p = 0;
-    const double dx = static_cast<double>(pe->x) - ps->x;
-    const double dy = static_cast<double>(pe->y) - ps->y;
+    const auto [dx, dy] = between(*ps, *pe);
     if (dx == 0 && dy == 0) return 0;
     *dist_p = (dx * (static_cast<double>(pt->y) - ps->y) - dy * (static_cast<double>(pt->x) - ps->x)) /
               std::sqrt(dx * dx + dy * dy);
@@ -329,15 +291,15 @@ int32_t mat__vec_on_which_side(const mat__point_t *ps, const mat__point_t *pe, c
 // ---- Polar coordinates ----
 
 int32_t mat__vec_polar2cartesian(double angle, int32_t radius, const mat__point_t *pc, mat__point_t *pt) {
-    CHECK(IS_PTR(pc) && IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pc) && IS_PTR(pt));
 
     *pt = {trunc_i32(pc->x + radius * std::cos(angle)), trunc_i32(pc->y + radius * std::sin(angle))};
     return 0;
 }
 
 int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt, double *angle, int32_t *radius) {
-    CHECK(IS_PTR(pc) && IS_PTR(pt), MAT_VEC_ERR_ARGUMENT);
-    CHECK(IS_PTR(angle) && IS_PTR(radius), MAT_VEC_ERR_ARGUMENT);
+    CHECK(IS_PTR(pc) && IS_PTR(pt));
+    CHECK(IS_PTR(angle) && IS_PTR(radius));
 
     *angle = 0;
     *radius = trunc_i32(point_dist(*pt, *pc));
@@ -349,17 +311,8 @@ int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt,
 }
 
 int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width, mat__shape_t *shape) {
-    const mat__width_t width = {MAT_CAP_ROUND, static_cast<uint32_t>(half_width) & 0x7fffffff};
-    if (edge->flags.type == MAT_CONT_TYPE_SEG) {
-        shape->type = MAT_SHAPE_LINE;
-        shape->s.line = {edge->e.seg, width};
-    } else if (edge->flags.type == MAT_CONT_TYPE_CURVE) {
-        const mat__curve_t &curve = edge->e.curve;
-        shape->type = MAT_SHAPE_ARC;
-        shape->s.arc = {curve.ps, curve.pe, curve.pc, curve.flags, width};
-    } else {
-        FAIL_CHECK("((edge)->flags.type) & 0", MAT_CONT_ERR_ARGUMENT);
-    }
+    if (!is_edge_rec(*edge)) FAIL_CHECK("((edge)->flags.type) & 0", MAT_CONT_ERR_ARGUMENT);
+    *shape = stroke_of(*edge, width_of_stroke(half_width));
     return 0;
 }
 
@@ -369,7 +322,7 @@ int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width,
 #define MAT_MODULE "mat/mat_trans"
 
 int32_t mat_trans_dseg_dcircle_tangent(const mat__dseg_t *dseg, const mat__dcircle_t *dcircle, uint8_t *tangent) {
-    CHECK(dcircle->r >= 0, MAT_TRANS_ERR_ARGUMENT);
+    CHECK(dcircle->r >= 0);
 
     const mat__dpoint_t u = unit_dir(dseg->pe.x - dseg->ps.x, dseg->pe.y - dseg->ps.y);
     const auto height = [&](const mat__dpoint_t &p) {
@@ -382,10 +335,10 @@ int32_t mat_trans_dseg_dcircle_tangent(const mat__dseg_t *dseg, const mat__dcirc
 
 int32_t mat_trans_seg_curve_tangent_point(const mat__cont_rec_t *seg, const mat__cont_rec_t *curve, mat__point_t *tp_p,
                                           uint8_t *found) {
-    CHECK(IS_PTR(seg) && IS_PTR(curve), MAT_TRANS_ERR_ARGUMENT);
-    CHECK(IS_PTR(tp_p), MAT_TRANS_ERR_ARGUMENT);
-    CHECK(((seg)->flags.type) == 3, MAT_TRANS_ERR_ARGUMENT);
-    CHECK(((curve)->flags.type) == 4, MAT_TRANS_ERR_ARGUMENT);
+    CHECK(IS_PTR(seg) && IS_PTR(curve));
+    CHECK(IS_PTR(tp_p));
+    CHECK(((seg)->flags.type) == 3);
+    CHECK(((curve)->flags.type) == 4);
 
     *tp_p = {MAT_FAR, MAT_FAR};
     *found = 0;

@@ -45,7 +45,7 @@ int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int
 
 int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width, mat__shape_t *shape);
 
-// A hatch line moved sideways and stretched over the limits.
+// A line moved sideways and prolonged to the limits.
 int32_t mat_vec_offset_line_in_lim(int32_t int_type, double x1, double y1, double x2, double y2, double d1, double d2,
                                    int32_t flag, double *seg, const mat__limits_t *lim, double distance, double factor);
 

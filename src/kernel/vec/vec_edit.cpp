@@ -16,18 +16,20 @@
 #include "mat/int.h"
 #include "mat/trans.h"
 
-double mat_vec_tol_reach = 400.0;
-int32_t mat_vec_tol_short = 400;
-int32_t mat_vec_tol_short2 = 400;
+constexpr int32_t DEFAULT_TOL = 400;  // units (1 micrometre); shorter edges count as points outside an offset
+constexpr int32_t MIN_SHORT_TOL = 10, MAX_SHORT_TOL = 100;  // units; in an offset it is half the distance, within these
+
+double mat_vec_tol_reach = DEFAULT_TOL;
+int32_t mat_vec_tol_short = DEFAULT_TOL;
+int32_t mat_vec_tol_short2 = DEFAULT_TOL;
 uint8_t mat_vec_tol_on = 1;
 
 namespace {
 
-constexpr int32_t OUT_OF_RANGE = MAT_VEC_ERR_RANGE;  // silent: the lengthened end lies outside the coordinates
 constexpr double MAX_COORD = 2147483647.0;
 constexpr double MAX_RADIUS = 1073741823.0;  // of a bridge arc
-constexpr double MIN_LEAN = 0.001;  // a normal that leans less towards the other point never reaches the centre
-constexpr double NO_ANGLE = 0.0001;
+constexpr double MIN_LEAN = 0.001;   // a normal that leans less towards the other point never reaches the centre
+constexpr double NO_ANGLE = 0.0001;  // square units; smaller cross and dot products define no angle
 constexpr double NEAR_HALF_TURN = 0.15707963267948966;  // pi / 20
 
 bool is_unit(const mat__dpoint_t &n) {
@@ -49,17 +51,17 @@ int32_t mat_vec_recentre_curve(mat__curve_t &curve) {
 }  // namespace
 
 int32_t mat_vec_set_offset_tol(double dist) {
-    mat_vec_tol_short = std::clamp(round_i32(std::fabs(dist / 2)), 10, 100);
+    mat_vec_tol_short = std::clamp(round_i32(std::fabs(dist / 2)), MIN_SHORT_TOL, MAX_SHORT_TOL);
     mat_vec_tol_short2 = mat_vec_tol_short;
-    mat_vec_tol_reach = 400.0;
+    mat_vec_tol_reach = DEFAULT_TOL;
     mat_vec_tol_on = 1;
     return 0;
 }
 
 int32_t mat_vec_reset_offset_tol(void) {
-    mat_vec_tol_reach = 400.0;
-    mat_vec_tol_short = 400;
-    mat_vec_tol_short2 = 400;
+    mat_vec_tol_reach = DEFAULT_TOL;
+    mat_vec_tol_short = DEFAULT_TOL;
+    mat_vec_tol_short2 = DEFAULT_TOL;
     mat_vec_tol_on = 1;
     return 0;
 }
@@ -68,8 +70,7 @@ int32_t mat_vec_reset_offset_tol(void) {
 
 int32_t mat__vec_offset_seg(const mat__seg_t *seg, double dist, uint8_t, mat__seg_t *offset_p) {
     CHECK(IS_PTR(seg) && IS_PTR(offset_p));
-    const double dx = static_cast<double>(seg->pe.x) - seg->ps.x;
-    const double dy = static_cast<double>(seg->pe.y) - seg->ps.y;
+    const auto [dx, dy] = between(seg->ps, seg->pe);
     const double len = std::sqrt(dx * dx + dy * dy);
     CHECK(len > 0.000001);
 
@@ -184,7 +185,7 @@ int32_t mat_vec_extend_seg(const mat__seg_t *seg, double dist, uint8_t at_end, m
     const double dx = (pe.x - ps.x) * (len + dist) / len;
     const double dy = (pe.y - ps.y) * (len + dist) / len;
     const mat__dpoint_t moved = at_end ? mat__dpoint_t{ps.x + dx, ps.y + dy} : mat__dpoint_t{pe.x - dx, pe.y - dy};
-    if (!in_range(moved)) return OUT_OF_RANGE;
+    if (!in_range(moved)) return MAT_VEC_ERR_RANGE;
     *seg_p = *seg;
     (at_end ? seg_p->pe : seg_p->ps) = round_point(moved);
     return 0;
@@ -205,9 +206,9 @@ int32_t mat_vec_prolong_edge_impl(const mat__cont_rec_t *edge, double dist, uint
     TRY(mat__vec_norm_to_edge(edge, at_start, n));
     const mat__point_t end = at_start ? edge->e.curve.ps : edge->e.curve.pe;
     const double ahead = at_start ? -dist : dist;
-    const mat__dpoint_t far = {end.x + ahead * n[1], end.y - ahead * n[0]};
-    if (!in_range(far)) return OUT_OF_RANGE;
-    const mat__point_t tip = {trunc_i32(far.x), trunc_i32(far.y)};
+    const mat__dpoint_t tip_exact = {end.x + ahead * n[1], end.y - ahead * n[0]};
+    if (!in_range(tip_exact)) return MAT_VEC_ERR_RANGE;
+    const mat__point_t tip = {trunc_i32(tip_exact.x), trunc_i32(tip_exact.y)};
     *edge_p = at_start ? seg_rec(tip, end) : seg_rec(end, tip);
     return 0;
 }
@@ -224,7 +225,7 @@ int32_t mat_vec_find_line_inter_impl(const mat__seg_t *first, const mat__seg_t *
     mat__seg_t first_long, next_long;
     int32_t status = mat_vec_extend_seg(first, reach, 1, &first_long);
     if (status == 0) status = mat_vec_extend_seg(next, reach, 0, &next_long);
-    if (status == OUT_OF_RANGE) {
+    if (status == MAT_VEC_ERR_RANGE) {
         ip->num = 0;
         return 0;
     }
@@ -247,7 +248,7 @@ int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, 
     *r_p = MAX_COORD;
     const mat__dpoint_t a = to_dpoint(*p1);
     const mat__dpoint_t b = to_dpoint(*p2);
-    const mat__dpoint_t d = {b.x - a.x, b.y - a.y};
+    const mat__dpoint_t d = b - a;
     const double lean1 = dot(d, *n1);
     const double lean2 = dot(d, *n2);
     if (!(std::fabs(lean1) >= MIN_LEAN && std::fabs(lean2) >= MIN_LEAN)) return MAT_VEC_ERR_ARGUMENT;
@@ -257,8 +258,7 @@ int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, 
     const double t2 = dot(d, d) / 2 / -lean2;
     const bool on_first = std::fabs(t1) >= std::fabs(t2);
     const double r = std::fabs(on_first ? t1 : t2);
-    *pc_p = on_first ? mat__dpoint_t{a.x + t1 * n1->x, a.y + t1 * n1->y}
-                     : mat__dpoint_t{b.x + t2 * n2->x, b.y + t2 * n2->y};
+    *pc_p = on_first ? a + t1 * *n1 : b + t2 * *n2;
     if (!same(point_dist(*pc_p, a) + 0.5, point_dist(*pc_p, b) + 0.5) || !(r < MAX_RADIUS)) return MAT_VEC_ERR_ARGUMENT;
     *r_p = r;
     return 0;
@@ -286,15 +286,15 @@ int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t
     }
 
     const mat__point_t pc = round_point(centre);
-    const mat__dpoint_t to_ps = {static_cast<double>(ps.x) - pc.x, static_cast<double>(ps.y) - pc.y};
-    const mat__dpoint_t to_pe = {static_cast<double>(pe.x) - pc.x, static_cast<double>(pe.y) - pc.y};
-    const double cross = to_ps.x * to_pe.y - to_ps.y * to_pe.x;
+    const mat__dpoint_t to_ps = between(pc, ps);
+    const mat__dpoint_t to_pe = between(pc, pe);
+    const double across = cross(to_ps, to_pe);
     const double along = dot(to_ps, to_pe);
-    bool cw = cross <= 0;
-    if (std::fabs(cross) > NO_ANGLE || std::fabs(along) > NO_ANGLE) {
-        double angle = std::atan2(cross, along);
+    bool cw = across <= 0;
+    if (std::fabs(across) > NO_ANGLE || std::fabs(along) > NO_ANGLE) {
+        double angle = std::atan2(across, along);
         if (angle < 0) angle += 2 * MAT_PI;
-        // Near a half turn the rounded centre may lie on the wrong side of the chord: the normals know the way.
+        // Near a half turn the rounded centre may lie on the wrong side of the chord: the normals determine the sense.
         if (std::fabs(angle - MAT_PI) <= NEAR_HALF_TURN) {
             const bool away1 = dot(to_ps, n1) > 0;
             const bool away2 = dot(to_pe, n2) > 0;
