@@ -26,7 +26,7 @@ struct mat__cont_rec_t {
     union {
         struct {
             int32_t nrec;     /* records in use, this one and deleted ones included */
-            int32_t nalloc;   /* records that fit */
+            int32_t nalloc;   /* the capacity in records */
             int32_t h_ind_id; /* cell table of the first island's holes, or -1 */
             struct {
                 uint32_t is_inh : 1; /* each island is followed by its holes, islands are chained */
@@ -37,7 +37,7 @@ struct mat__cont_rec_t {
         } hdr;
         struct {
             int32_t nedge;
-            int32_t nalloc;   /* records that fit, of a polygon alone */
+            int32_t nalloc;   /* the capacity in records, of a bare polygon */
             int32_t ntop;     /* the edge that reaches the top, or -1 */
             int32_t ytop;     /* the highest y */
             int32_t next_isl; /* record of the next island in inherited order, or -1 */
@@ -61,6 +61,7 @@ struct mat__cont_rec_t {
 
 #define MAT_POLY_LIST_MAGIC 260306
 
+/* A growing list of polygons. An empty one is all zero; mat__poly_list_free releases it. */
 typedef struct mat__poly_list_t {
     uint32_t magic; /* MAT_POLY_LIST_MAGIC once something was added */
     mat__cont_rec_t **polys;

@@ -6,6 +6,7 @@
 #include "contour/dipoly.h"
 
 #include <cmath>
+#include <span>
 
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
@@ -27,52 +28,35 @@ const mat__dcurve_t *arc_of(const mat__dedge_t *de) {
 class edge_finder {
 public:
     explicit edge_finder(const mat__dipoly_t &of) : dpoly(of) {}
-    ~edge_finder() {
-        if (table > 0) vez__2d_delete(table);
-        if (found.magic) vez__sort_ind_list_destruct(&found);
-    }
-    edge_finder(const edge_finder &) = delete;
-    edge_finder &operator=(const edge_finder &) = delete;
 
     int32_t init() {
         if (dpoly.nedge <= FEW_EDGES) return 0;
         const mat__limits_t &box = dpoly.lim;
-        const int64_t side =
-            std::max(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min) + 4 * KERNEL_REACH;
+        const int64_t side = std::max(width_of(box), height_of(box)) + 4 * KERNEL_REACH;
         while (side >> shift > INT16_MAX)
             ++shift;
-        TRY(vez__2d_create(0, 0, nullptr, &table));
-        TRY(vez__2d_set_init_quant(table, dpoly.nedge));
-        TRY(vez__sort_ind_list_construct(&found, 10, 10));
-        for (int32_t i = 0; i < dpoly.nedge; ++i) {
-            const mat_cells_t c = cells(dpoly.edge[i].lim, 0);
-            TRY(vez__2d_update(table, c.x1, c.y1, c.x2, c.y2, i));
-        }
+        TRY(table.create(dpoly.nedge));
+        for (int32_t i = 0; i < dpoly.nedge; ++i)
+            TRY(table.enter(cells(dpoly.edge[i].lim, 0), i));
         return 0;
     }
 
-    template <class Visit>
-    int32_t each_after(int32_t cur, Visit &&visit) {
-        if (table <= 0) {
-            for (int32_t j = cur + 1; j < dpoly.nedge; ++j) {
-                if (const int32_t status = visit(j)) return status;
-            }
+    int32_t find_after(int32_t cur, std::span<const int32_t> &partners) {
+        static constexpr int32_t ALL[FEW_EDGES] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+        if (table.id == -1) {
+            partners = {ALL + cur + 1, ALL + dpoly.nedge};
             return 0;
         }
-        const mat_cells_t c = cells(dpoly.edge[cur].lim, KERNEL_REACH);
-        TRY(vez__2d_find(table, c.x1, c.y1, c.x2, c.y2, 0, &found));
-        const int32_t *first = std::upper_bound(found.ind, found.ind + found.num, cur);
-        for (; first != found.ind + found.num; ++first) {
-            if (const int32_t status = visit(*first)) return status;
-        }
+        TRY(table.find(cells(dpoly.edge[cur].lim, KERNEL_REACH), found));
+        partners = {std::upper_bound(found.begin(), found.end(), cur), found.end()};
         return 0;
     }
 
 private:
     const mat__dipoly_t &dpoly;
-    int32_t table = 0;
+    mat_cell_table table;
     int32_t shift = 0;
-    vez__sort_ind_list_t found = {};
+    mat_ind_list found;
 
     int32_t cell(int64_t v, int32_t from) const {
         return static_cast<int32_t>(std::clamp<int64_t>((v - from + KERNEL_REACH) >> shift, 0, INT16_MAX));
@@ -232,31 +216,29 @@ int32_t mat_dipoly_self_int(mat__dipoly_t *dpoly, uint8_t first_only, mat__ip_t 
     CHECK(IS_PTR(dpoly));
     CHECK(IS_PTR(ip));
 
-    constexpr int32_t FOUND_FIRST = -1;
     static mat_ip_static kept;
-    mat__ip_t *met;
-    TRY(kept.ready(4, &met));
+    mat__ip_t *common;
+    TRY(kept.ready(4, &common));
     ip->num = 0;
     edge_finder finder(*dpoly);
     TRY(finder.init());
     for (int32_t cur = 0; cur + 1 < dpoly->nedge; ++cur) {
-        const int32_t status = finder.each_after(cur, [&](int32_t j) -> int32_t {
-            TRY(mat_dipoly_int_edges(&dpoly->edge[cur], &dpoly->edge[j], met, 0));
-            for (int32_t i = 0; i < met->num; ++i) {
+        std::span<const int32_t> partners;
+        TRY(finder.find_after(cur, partners));
+        for (const int32_t j : partners) {
+            TRY(mat_dipoly_int_edges(&dpoly->edge[cur], &dpoly->edge[j], common, 0));
+            for (int32_t i = 0; i < common->num; ++i) {
                 // Neighbours meet in the vertex between them.
                 uint8_t is_end = 0;
-                if (j == cur + 1) TRY(mat_dipoly_is_end(&dpoly->edge[cur], &met->dpt[i], &is_end));
+                if (j == cur + 1) TRY(mat_dipoly_is_end(&dpoly->edge[cur], &common->dpt[i], &is_end));
                 if (!is_end && cur == 0 && j == dpoly->nedge - 1) {
-                    TRY(mat_dipoly_is_end(&dpoly->edge[j], &met->dpt[i], &is_end));
+                    TRY(mat_dipoly_is_end(&dpoly->edge[j], &common->dpt[i], &is_end));
                 }
                 if (is_end) continue;
-                TRY(mat_int_add_both(ip, met->pt[i], met->dpt[i]));
-                if (first_only) return FOUND_FIRST;
+                TRY(mat_int_add_both(ip, common->pt[i], common->dpt[i]));
+                if (first_only) return 0;
             }
-            return 0;
-        });
-        if (status == FOUND_FIRST) return 0;
-        if (status) return status;
+        }
     }
     return 0;
 }

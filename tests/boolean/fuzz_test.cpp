@@ -74,8 +74,8 @@ private:
 
     // One to three polygons of unchained edges; at times a count or a type is any number.
     void make_contour(mat_cont_holder &owned) {
-        const int32_t room = 40;
-        ASSERT_EQ(mat__cont_create_fn(room, &owned, "fuzz", __LINE__), 0);
+        const int32_t capacity = 40;
+        ASSERT_EQ(mat__cont_create_fn(capacity, &owned, "fuzz", __LINE__), 0);
         mat__cont_rec_t *cont = owned;
         int32_t n = 2;
         for (int32_t polys = 1 + below(3); polys > 0; --polys) {

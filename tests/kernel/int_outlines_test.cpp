@@ -34,7 +34,7 @@ struct piece {
         if (straight) return p + (q - p) * t;
         return p + vec{std::cos(start + t * sweep), std::sin(start + t * sweep)} * r;
     }
-    // Signed distance from the endless line or the full circle.
+    // Signed distance from the infinite line or the full circle.
     double off(vec v) const {
         if (!straight) return (v - p).length() - r;
         const vec d = q - p;

@@ -13,7 +13,7 @@
 namespace {
 
 struct point_set_t : mat__ip_t {
-    explicit point_set_t(int32_t room) : mat__ip_t{} { mat__int_construct(this, room); }
+    explicit point_set_t(int32_t capacity) : mat__ip_t{} { mat__int_construct(this, capacity); }
     ~point_set_t() { mat__int_destruct(this); }
 };
 

@@ -12,7 +12,7 @@ namespace {
 // A point set for one test. Its text is "x,y x,y", with a ~ before it when the shapes only touch.
 struct points {
     mat__ip_t ip = {};
-    explicit points(int32_t room = 2) { EXPECT_EQ(mat__int_construct(&ip, room), 0); }
+    explicit points(int32_t capacity = 2) { EXPECT_EQ(mat__int_construct(&ip, capacity), 0); }
     ~points() { mat__int_destruct(&ip); }
     std::string text() const {
         std::ostringstream out;

@@ -180,7 +180,8 @@ std::vector<Operand> far_ends(Dice &dice) {
             list.push_back(poly(op, p));
             continue;
         }
-        int room = 2000000000 - std::max(std::abs(x), std::abs(y)), r = dice(2) ? room : std::max(room / 3, 1000);
+        int capacity = 2000000000 - std::max(std::abs(x), std::abs(y)),
+            r = dice(2) ? capacity : std::max(capacity / 3, 1000);
         list.push_back(dice(2) ? circle(op, x, y, r) : line(op, x, y, y, x, r));
     }
     return list;

@@ -119,9 +119,10 @@ void check_top(checker_t &is, const mat__cont_rec_t *poly) {
 }
 
 // False when the records can't be walked over.
-bool check_poly(checker_t &is, const mat__cont_rec_t *poly, int32_t room) {
+bool check_poly(checker_t &is, const mat__cont_rec_t *poly, int32_t capacity) {
     const auto &p = poly->e.poly;
-    if (!is.demand(room >= 2 && p.nedge >= 1 && p.nedge <= room - 2, p.nedge, " edges in ", room, " records"))
+    if (!is.demand(capacity >= 2 && p.nedge >= 1 && p.nedge <= capacity - 2, p.nedge, " edges in ", capacity,
+                   " records"))
         return false;
     if (!is.demand(poly[1].flags.type == MAT_CONT_TYPE_LIM, "no limits behind the polygon")) return false;
     is.demand(p.flags.is_checked, "not checked");
@@ -242,8 +243,8 @@ std::string faults_of(const mat__cont_rec_t *cont, uint32_t allowed) {
         return is.faults.str();
     }
     if (is_poly_rec(*cont)) {
-        const int32_t room = cont->e.poly.nalloc;
-        check_poly(is, cont, room);
+        const int32_t capacity = cont->e.poly.nalloc;
+        check_poly(is, cont, capacity);
     } else {
         check_cont(is, cont);
     }

@@ -217,7 +217,6 @@ int32_t mat__cont_edge2shape(const mat__cont_rec_t *edge, mat__shape_t *shape, c
     default:
         FAIL_CHECK("((edge)->flags.type) & 0");
     }
-    return 0;
 }
 
 int32_t mat__cont_shape2edge(const mat__shape_t *shape, mat__cont_rec_t *edge) {
@@ -237,7 +236,6 @@ int32_t mat__cont_shape2edge(const mat__shape_t *shape, mat__cont_rec_t *edge) {
     default:
         FAIL_CHECK("shape->type & 0");
     }
-    return 0;
 }
 
 int32_t mat__cont_edges2shapes(const mat__cont_rec_t *cont, int32_t r, mat__shape_t **edges_p, int32_t *n_edges_p) {

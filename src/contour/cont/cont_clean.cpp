@@ -1,26 +1,26 @@
-// Small polygons taken out of contours: noise to whoever fills or cuts them.
+// Removes small holes and islands from contours.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_order.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/poly.h"
 
-static int32_t is_small(const mat__cont_rec_t *poly, int32_t min_size, int32_t mode, bool *small) {
+static int32_t is_small(const mat__cont_rec_t *poly, int32_t min_size, int32_t mode, bool *is_below) {
     const mat__limits_t &box = box_of(poly);
-    const bool narrow = int64_t{box.x_max} - box.x_min <= min_size;
-    const bool low = int64_t{box.y_max} - box.y_min <= min_size;
+    const bool narrow = width_of(box) <= min_size;
+    const bool low = height_of(box) <= min_size;
     double area = 0;
-    *small = false;
+    *is_below = false;
     switch (mode) {
     case 0:
-        *small = narrow || low;
+        *is_below = narrow || low;
         break;
     case 1:
-        *small = narrow && low;
+        *is_below = narrow && low;
         break;
     case 2:
         TRY(mat__poly_calc_area(poly, &area));
-        *small = std::fabs(area) < double(min_size) * min_size;
+        *is_below = std::fabs(area) < double(min_size) * min_size;
         break;
     default:
         break;
@@ -36,9 +36,9 @@ int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_
     if (!IS_CONT(cont) || cont->e.hdr.nrec == 2) return 0;
 
     const auto clean = [&](const mat__cont_rec_t *poly, int32_t at) {
-        bool small = false;
-        if (!poly->e.poly.flags.is_island) TRY(is_small(poly, min_size, mode, &small));
-        if (small) TRY(mat__cont_del_hole(cont, at));
+        bool is_below = false;
+        if (!poly->e.poly.flags.is_island) TRY(is_small(poly, min_size, mode, &is_below));
+        if (is_below) TRY(mat__cont_del_hole(cont, at));
         return 0;
     };
     int32_t status = 0;
@@ -70,9 +70,9 @@ int32_t mat__cont_clean_islands_holes(mat__cont_rec_t **cont_p, int32_t min_size
     TRY(mat__cont_create_fn(IS_CONT(cont) ? cont->e.hdr.nrec : 2, &made, MAT_MODULE, __LINE__));
     if (IS_CONT(cont)) {
         const auto keep = [&](const mat__cont_rec_t *poly) {
-            bool small = false;
-            TRY(is_small(poly, min_size, mode, &small));
-            if (!small) TRY(mat__cont_add_phys_poly(poly, &made));
+            bool is_below = false;
+            TRY(is_small(poly, min_size, mode, &is_below));
+            if (!is_below) TRY(mat__cont_add_phys_poly(poly, &made));
             return 0;
         };
         each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { return (status = keep(poly)) == 0; });

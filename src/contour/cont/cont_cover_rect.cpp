@@ -15,7 +15,7 @@ constexpr double COARSE_STEP = 0.2617993877991494;  // 15 degrees
 constexpr int32_t COARSE_STEPS = 11;
 constexpr double FINE_STEP = 5.0;    // degrees
 constexpr double TOLERANCE = 0.001;  // of the part that is filled
-constexpr int32_t MOST_ROUNDS = 20;
+constexpr int32_t MAX_ROUNDS = 20;
 
 struct dir_t {
     double sin, cos;
@@ -55,9 +55,9 @@ int32_t rotated_box(const mat__cont_rec_t *cont, const mat__point_t &pc, const d
 
 // The line across a box along its longer side; false when the box is hardly more than a point.
 bool limits_axis(const mat__limits_t &box, mat__seg_t *axis) {
-    const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
+    const int64_t w = width_of(box), h = height_of(box);
     if (w < 2 && h < 2) return false;
-    const mat__point_t middle = {mid_i32(box.x_min, box.x_max), mid_i32(box.y_min, box.y_max)};
+    const mat__point_t middle = centre_of(box);
     *axis = w < h ? mat__seg_t{{middle.x, box.y_min}, {middle.x, box.y_max}}
                   : mat__seg_t{{box.x_min, middle.y}, {box.x_max, middle.y}};
     return true;
@@ -68,8 +68,8 @@ int32_t coarse_dir(const mat__cont_rec_t *cont, mat__seg_t *best, bool *found) {
     const mat__limits_t box = box_of(cont);
     *found = limits_axis(box, best);
     if (!*found) return 0;
-    const mat__point_t centre = {mid_i32(box.x_min, box.x_max), mid_i32(box.y_min, box.y_max)};
-    double least = area_of(box);
+    const mat__point_t centre = centre_of(box);
+    double best_value = area_of(box);
     double fi = 0;
     for (int32_t i = 0; i < COARSE_STEPS; ++i) {
         fi += COARSE_STEP;
@@ -78,9 +78,9 @@ int32_t coarse_dir(const mat__cont_rec_t *cont, mat__seg_t *best, bool *found) {
         mat__seg_t axis;
         TRY(rotated_box(cont, centre, dir, &rotated));
         const double area = area_of(rotated);
-        if (!limits_axis(rotated, &axis) || area >= least) continue;
+        if (!limits_axis(rotated, &axis) || area >= best_value) continue;
         TRY(mat__trans_rotate_seg(&axis, &centre, -dir.sin, dir.cos, best));
-        least = area;
+        best_value = area;
     }
     return 0;
 }
@@ -132,16 +132,16 @@ int32_t refinement_t::refine(const dir_t &start, double delta, probe_t *best) {
     TRY(measure(turned(start, back()), &lower));
     if (is_flat) return 0;
 
-    double least = 0;
-    for (int32_t round = 0; round < MOST_ROUNDS; ++round) {
-        least = std::min(std::min(centre.unfilled, upper.unfilled), lower.unfilled);
+    double best_value = 0;
+    for (int32_t round = 0; round < MAX_ROUNDS; ++round) {
+        best_value = std::min(std::min(centre.unfilled, upper.unfilled), lower.unfilled);
         const double rise_up = std::fabs(upper.unfilled - centre.unfilled);
         const double rise_down = std::fabs(lower.unfilled - centre.unfilled);
-        if (least < TOLERANCE || (rise_up < TOLERANCE && rise_down < TOLERANCE)) break;
+        if (best_value < TOLERANCE || (rise_up < TOLERANCE && rise_down < TOLERANCE)) break;
         step = {std::sqrt((1 - step.cos) / 2), std::sqrt((1 + step.cos) / 2)};
 
-        const bool centre_is_best = std::fabs(least - centre.unfilled) < TOLERANCE / 2;
-        const bool upper_is_best = std::fabs(least - upper.unfilled) < TOLERANCE / 2;
+        const bool centre_is_best = std::fabs(best_value - centre.unfilled) < TOLERANCE / 2;
+        const bool upper_is_best = std::fabs(best_value - upper.unfilled) < TOLERANCE / 2;
         const bool upward = centre_is_best ? lower.unfilled > upper.unfilled : upper_is_best;
         const dir_t &from = centre_is_best ? centre.dir : upward ? upper.dir : lower.dir;
         probe_t next;
@@ -155,7 +155,7 @@ int32_t refinement_t::refine(const dir_t &start, double delta, probe_t *best) {
         }
     }
     is_flat = false;
-    const double enough = least + TOLERANCE / 4;
+    const double enough = best_value + TOLERANCE / 4;
     *best = lower.unfilled <= enough ? lower : upper.unfilled <= enough ? upper : centre;
     best->filled = 1 - best->unfilled;
     return 0;

@@ -11,35 +11,30 @@
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/trans.h"
 
 namespace {
 
-constexpr int32_t SHORT_CHORD = 500;  // ends closer than this are one place
-constexpr double HOLE_ROOM = 10.0;    // a ring's hole is kept when its radius is above this
-constexpr int32_t THIN = 100;         // rounding moves the sides of a stroke by up to this
-constexpr double LEAST_INNER = 4.0;   // an inner arc of a smaller radius is straight: its ends are too rough for one
-constexpr double NO_HOLE = 400.0;     // a hole whose box has this area is none
+constexpr int32_t SHORT_CHORD = 500;      // ends closer than this are one place
+constexpr double MIN_HOLE_RADIUS = 10.0;  // a ring's hole is kept when its radius is above this
+constexpr int32_t THIN = 100;             // rounding moves the sides of a stroke by up to this
+constexpr double MIN_INNER_RADIUS =
+    4.0;                           // an inner arc of a smaller radius is straight: its ends are too rough for one
+constexpr double NO_HOLE = 400.0;  // a hole whose box has this area is none
 
 bool is_short(double dx, double dy) {
     return std::fabs(dx) < SHORT_CHORD && std::fabs(dy) < SHORT_CHORD;
 }
 
-bool are_close(const mat__point_t &a, const mat__point_t &b, double most) {
-    return std::fabs(double(a.x) - b.x) <= most && std::fabs(double(a.y) - b.y) <= most;
+bool are_close(const mat__point_t &a, const mat__point_t &b, double tolerance) {
+    return std::fabs(double(a.x) - b.x) <= tolerance && std::fabs(double(a.y) - b.y) <= tolerance;
 }
 
 double square_dist(const mat__point_t &a, const mat__point_t &b) {
-    const double dx = double(a.x) - b.x;
-    const double dy = double(a.y) - b.y;
-    return dx * dx + dy * dy;
-}
-
-double box_area(const mat__cont_rec_t *poly) {
-    const mat__limits_t &box = box_of(poly);
-    return (double(box.x_max) - box.x_min) * (double(box.y_max) - box.y_min);
+    return dot(between(b, a), between(b, a));
 }
 
 mat__cont_rec_t curve_from(const mat__point_t &ps, const mat__point_t &pc, bool cw = true) {
@@ -56,7 +51,7 @@ int32_t make_cap(const mat__point_t &about, double r, double from, mat__curve_t 
 
 // Whether x lies to the right of the way from a to b.
 bool is_right_of(const mat__point_t &x, const mat__point_t &a, const mat__point_t &b) {
-    return (double(b.x) - a.x) * (double(x.y) - a.y) < (double(b.y) - a.y) * (double(x.x) - a.x);
+    return cross(between(a, b), between(a, x)) < 0;
 }
 
 // Appends the clockwise piece of a cap between two points. Caps that nearly coincide may cross a little beyond their
@@ -156,7 +151,7 @@ int32_t overlapping_caps(const mat__arc_t *arc, const mat__curve_t &c1, const ma
             add_cap_piece(x_in, c2.pe, arc->pe, edges, n);
         }
         TRY(mat_poly_from_edges(edges, n, &hole));
-        const double inner_poly_area = box_area(hole);
+        const double inner_poly_area = area_of(box_of(hole));
         if (inner_poly_area > NO_HOLE) {
             if (!hole->e.poly.flags.is_island) return island_with_hole(island, hole, result);
             CHECK(inner_poly_area < (500 * 500));
@@ -191,7 +186,7 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     const double dy = double(arc->pe.y) - arc->ps.y;
     const bool is_square = arc->w.cap == MAT_CAP_SQUARE;
     const bool is_long = std::fabs(sweep) > MAT_PI;
-    const bool has_hole = round_i32(diameter / 2) > r + HOLE_ROOM;
+    const bool has_hole = round_i32(diameter / 2) > r + MIN_HOLE_RADIUS;
 
     if (same_point(arc->ps, arc->pe) || (is_short(dx, dy) && is_long)) {
         return ring_or_disc(arc->pc, diameter / 2, r, has_hole, result);
@@ -223,7 +218,7 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     if (!are_close(c1.pe, c2.ps, 1)) edges[n++] = curve_from(c1.pe, cw_arc.pc);
     if (has_caps) edges[n++] = cap_from(c2.ps, cw_arc.pe, is_square);
     if (!is_sector && !are_close(c2.pe, c1.ps, 1)) {
-        const bool is_tight = diameter / 2 - r < LEAST_INNER;
+        const bool is_tight = diameter / 2 - r < MIN_INNER_RADIUS;
         edges[n++] = is_tight ? seg_rec(c2.pe, c2.pe) : curve_from(c2.pe, cw_arc.pc, false);
     }
     mat_cont_holder poly;

@@ -192,7 +192,7 @@ static void trace_loops(mat__seg_t *segs, int32_t n, mat__cont_rec_t *edges, mat
 constexpr int64_t SLIVER = 10;  // what is not wider or not higher than this is left by rounding
 
 static bool is_sliver(const mat__limits_t &box) {
-    return int64_t{box.x_max} - box.x_min <= SLIVER || int64_t{box.y_max} - box.y_min <= SLIVER;
+    return width_of(box) <= SLIVER || height_of(box) <= SLIVER;
 }
 
 // Loops lie beside or inside each other: from the largest to the smallest, each adds to what holds it or is cut out of

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr int32_t LEAST_ROUNDED = 100;  // corners below this are cut straight
-constexpr int32_t LEAST_CUT = 10;       // and below this not cut at all
+constexpr int32_t MIN_ROUNDED = 100;  // corners below this are cut straight
+constexpr int32_t MIN_CUT = 10;       // and below this not cut at all
 
 mat__point_t off(const mat__point_t &p, int64_t dx, int64_t dy) {
     return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
@@ -196,7 +196,7 @@ int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t he
     const mat__point_t p[8] = {off(*pc, -ax, b), off(*pc, ax, b),   off(*pc, a, by),   off(*pc, a, -by),
                                off(*pc, ax, -b), off(*pc, -ax, -b), off(*pc, -a, -by), off(*pc, -a, by)};
     const mat__point_t centres[4] = {off(*pc, ax, by), off(*pc, ax, -by), off(*pc, -ax, -by), off(*pc, -ax, by)};
-    return close_corners(p, centres, radius >= LEAST_ROUNDED, contour_p);
+    return close_corners(p, centres, radius >= MIN_ROUNDED, contour_p);
 }
 
 int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, int32_t cut_y, const mat__limits_t *keep,
@@ -204,7 +204,7 @@ int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, i
     CHECK(IS_PTR(rect) && IS_PTR(cont));
 
     *cont = nullptr;
-    if (cut_x < LEAST_CUT || (!round && cut_y < LEAST_CUT)) return 0;
+    if (cut_x < MIN_CUT || (!round && cut_y < MIN_CUT)) return 0;
     int64_t rx = cut_x, ry = cut_y;
     const int64_t x = rect->pll.x, y = rect->pll.y, w = rect->w, h = rect->h;
     if (IS_PTR(keep) && !ignore_limits) {
@@ -231,5 +231,5 @@ int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, i
     const mat__point_t p[8] = {off(o, 0, ry),     off(o, 0, h - ry), off(o, rx, h),     off(o, w - rx, h),
                                off(o, w, h - ry), off(o, w, ry),     off(o, w - rx, 0), off(o, rx, 0)};
     const mat__point_t centres[4] = {off(o, rx, h - ry), off(o, w - rx, h - ry), off(o, w - rx, ry), off(o, rx, ry)};
-    return close_corners(p, centres, round && rx >= LEAST_ROUNDED && ry >= LEAST_ROUNDED, cont);
+    return close_corners(p, centres, round && rx >= MIN_ROUNDED && ry >= MIN_ROUNDED, cont);
 }

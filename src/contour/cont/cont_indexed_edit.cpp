@@ -16,7 +16,7 @@
 #include "mat/trans.h"
 #include "vez/midlevel.h"
 
-// What lies farther apart than a unit is told apart without measuring it.
+// Measures with a bound of one unit, which is enough to decide whether two shapes touch.
 static int32_t dist_up_to_1(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *dist) {
     *dist = {};
     dist->dist = 1;
@@ -26,21 +26,16 @@ static int32_t dist_up_to_1(const mat__shape_t *shape1, const mat__shape_t *shap
 
 // ---- Holes that touch a shape ----
 
-// Kept from call to call.
-static struct points_t {
-    mat__ip_t ip = {};
-    ~points_t() {
-        if (ip.magic == MAT_INT_MAGIC) mat__int_destruct(&ip);
-    }
-    int32_t count(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t *n) {
-        if (ip.magic != MAT_INT_MAGIC) TRY(mat__int_construct(&ip, 100));
-        TRY(mat__int(shape1, shape2, &ip, 0));
-        *n = ip.num;
-        return 0;
-    }
-} meeting_points;
+static int32_t count_intersections(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t *n) {
+    static mat_ip_static kept;
+    mat__ip_t *ip;
+    TRY(kept.ready(100, &ip));
+    TRY(mat__int(shape1, shape2, ip, 0));
+    *n = ip->num;
+    return 0;
+}
 
-// With check_touch a hole that meets the shape in one point only is told apart.
+// With check_touch a hole that meets the shape in one point only is reported in *single.
 static int32_t test_hole(const mat__cont_rec_t *hole, const mat__shape_t *shape, bool check_touch, bool *meets,
                          bool *single) {
     const mat__shape_t as_shape = cont_shape(hole);
@@ -51,7 +46,7 @@ static int32_t test_hole(const mat__cont_rec_t *hole, const mat__shape_t *shape,
     if (!dist.intersect || !check_touch) return 0;
 
     int32_t points = 0;
-    TRY(meeting_points.count(&as_shape, shape, &points));
+    TRY(count_intersections(&as_shape, shape, &points));
     if (points >= 2) return 0;
     if (points == 0) TRY(dist_up_to_1(&as_shape, shape, &dist));
     *single = points == 1 || dist.inclusion == MAT_DIST_INC_NONE;
@@ -92,7 +87,7 @@ int32_t mat_cont_touching_holes(mat__cont_rec_t *cont, const mat__shape_t *shape
     }
     if (check_touch && dist.intersect && dist.inclusion == MAT_DIST_INC_NONE) {
         int32_t points = 0;
-        TRY(meeting_points.count(&island, shape, &points));
+        TRY(count_intersections(&island, shape, &points));
         if (points < 2) {
             *flags |= 2;
             return 0;
@@ -112,7 +107,7 @@ int32_t mat_cont_touching_holes_shape(mat__cont_rec_t *cont, const mat__shape_t 
 
 // ---- A shape resized until it touches nothing in a single point ----
 
-constexpr int32_t MOST_PASSES = 10;
+constexpr int32_t MAX_PASSES = 10;
 constexpr int32_t SHRINK_STEP = 50;  // units off its size, away from a hole that it touches
 constexpr int32_t GROW_STEP = 5;     // and onto it, across the island's edge
 constexpr int32_t GROW_STEP_CONT = 50;
@@ -137,7 +132,7 @@ static int32_t size_of(const mat__shape_t *shape, int64_t *size) {
         break;
     case MAT_SHAPE_CONT:
         TRY(mat__cont_get_cont_limits(shape->s.cont, &box));
-        *size = std::min(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min);
+        *size = std::min(width_of(box), height_of(box));
         break;
     default:
         break;
@@ -186,16 +181,16 @@ int32_t mat_cont_touching_holes_near(mat__cont_rec_t *cont, mat__shape_t *shape,
 
     int64_t size;
     TRY(size_of(shape, &size));
-    const int32_t least = size > 0 ? round_i32(double(size) * 0.9) : 0;
-    const int32_t most = size > 0 ? round_i32(double(size) * 1.1) : 0;
-    for (int32_t pass = 0; pass < MOST_PASSES; ++pass) {
+    const int32_t min_size = size > 0 ? round_i32(double(size) * 0.9) : 0;
+    const int32_t max_size = size > 0 ? round_i32(double(size) * 1.1) : 0;
+    for (int32_t pass = 0; pass < MAX_PASSES; ++pass) {
         uint32_t flags;
         TRY(mat_cont_touching_holes(cont, shape, 1, touch_list, outside, &flags));
         if (!flags) return 0;
         const int32_t grow = shape->type == MAT_SHAPE_CONT ? GROW_STEP_CONT : GROW_STEP;
         const int32_t step = flags & 2 ? -grow : SHRINK_STEP;
         size -= step;
-        if (size < least || size > most) break;
+        if (size < min_size || size > max_size) break;
         uint8_t done;
         TRY(resize(shape, size, step, &done));
         if (!done) break;
@@ -265,7 +260,7 @@ int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t **cont_p, const mat__shape_
 
     mat_cont_holder outline;
     TRY(mat__cont_shape(shape, &outline));
-    CHECK(boxes_meet(box_of(outline), (*cont_p)[1].e.lim.limits));
+    CHECK(boxes_meet(box_of(outline), box_of(*cont_p)));
     mat__cont_rec_t *first = outline;
     if (IS_CONT(outline.cont)) {  // copper within the shape's own holes goes on
         TRY(mat__cont_get_first_poly(outline, &first));
@@ -293,18 +288,18 @@ static int32_t first_run_end(const mat__cont_rec_t *cont) {
 
 //     HDR LIM | island  DEL hole hole hole |       The new island is longer: holes behind the old one go to the end of
 //     HDR LIM | new island......  hole hole hole'  the run until it fits, and are entered in the index again.
-static int32_t make_room(mat__cont_rec_t **cont_p, int32_t wanted, int32_t *room) {
-    for (int32_t i = 2 + *room; *room < wanted && i < first_run_end(*cont_p); i = 2 + *room) {
+static int32_t reserve(mat__cont_rec_t **cont_p, int32_t wanted, int32_t *available) {
+    for (int32_t i = 2 + *available; *available < wanted && i < first_run_end(*cont_p); i = 2 + *available) {
         const mat__cont_rec_t &rec = (*cont_p)[i];
         if (!is_poly_rec(rec)) {
-            ++*room;
+            ++*available;
             continue;
         }
         CHECK(has_poly_at(*cont_p, i));
         const int32_t n = rec.e.poly.nedge + 2;
         TRY(mat_cont_append_hole(*cont_p + i, cont_p));
         TRY(mat__cont_del_hole(*cont_p, i));
-        *room += n;
+        *available += n;
     }
     return 0;
 }
@@ -316,11 +311,11 @@ int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_re
 
     const int32_t n = poly->e.poly.nedge + 2;
     const int32_t old_n = (*cont_p)[2].e.poly.nedge + 2;
-    int32_t room = old_n;
-    TRY(make_room(cont_p, n, &room));
+    int32_t available = old_n;
+    TRY(reserve(cont_p, n, &available));
     mat__cont_rec_t *cont = *cont_p;
     mat_cont_forget_island(cont);
-    if (room < n && cont[2].e.poly.next_isl == -1) {  // nothing else is left
+    if (available < n && cont[2].e.poly.next_isl == -1) {  // nothing else is left
         const mat__cont_rec_t header = cont[0];
         cont->e.hdr.nrec = 2;
         cont->e.hdr.ndel = 0;
@@ -329,24 +324,24 @@ int32_t mat_cont_ind_replace_island(mat__cont_rec_t **cont_p, const mat__cont_re
         TRY(status);
         cont = *cont_p;
     } else {
-        const int32_t deleted = room - old_n;
-        if (room < n) {
+        const int32_t deleted = available - old_n;
+        if (available < n) {
             const int32_t nrec = cont->e.hdr.nrec;
             TRY(mat_cont_append_poly_keep(poly, cont_p));
             cont = *cont_p;
             mat_cont_move_into_run(cont, nrec);
-            room += n;
+            available += n;
         }
         const int32_t next_isl = cont[2].e.poly.next_isl;
         std::copy_n(poly, n, cont + 2);
         cont[2].e.poly.next_isl = next_isl;
-        for (int32_t i = n; i < room; ++i)
+        for (int32_t i = n; i < available; ++i)
             cont[2 + i].flags.type = MAT_CONT_TYPE_DEL;
-        cont->e.hdr.ndel += room - n - deleted;
+        cont->e.hdr.ndel += available - n - deleted;
     }
     mat__limits_t box = box_of(poly);
     for (int32_t isl = cont[2].e.poly.next_isl; isl != -1; isl = cont[isl].e.poly.next_isl) {
-        widen(box, cont[isl + 1].e.lim.limits);
+        widen(box, box_of(cont + isl));
     }
     box_of(cont) = box;
     return 0;
@@ -374,8 +369,8 @@ int32_t mat_cont_find_main_island(const mat__cont_rec_t *cont, int32_t *main_p, 
     const auto weigh = [&](int32_t nr) -> int32_t {
         if (!SOFT_CHECK(((&cont[nr])->e.poly.flags.is_island))) return MAT_CONT_ERR_ARGUMENT;
         TRY(vez__sort_ind_list_add(isl_list, nr));
-        const mat__limits_t &box = cont[nr + 1].e.lim.limits;
-        const double area = (double(box.y_max) - box.y_min) * (double(box.x_max) - box.x_min);
+        const mat__limits_t &box = box_of(cont + nr);
+        const double area = area_of(box);
         if (area > largest) {
             second = std::exchange(largest, area);
             *main_p = nr;
@@ -431,25 +426,25 @@ constexpr int32_t MANY_HOLES = 100;  // for more than these it is cheaper to mak
 
 // The holes of the plane that lie in a new island follow it, and leave the index.
 static int32_t move_holes_of(int32_t isl, mat__cont_rec_t **cont_p) {
-    static mat_ind_list near;
-    TRY(near.empty(10, 100));
-    const mat__limits_t box = (*cont_p)[isl + 1].e.lim.limits;
-    TRY(mat__cont_get_touching_rough(*cont_p, &box, &near));
-    if (near.num > MANY_HOLES) {
+    static mat_ind_list near_holes;
+    TRY(near_holes.empty(10, 100));
+    const mat__limits_t box = box_of(*cont_p + isl);
+    TRY(mat__cont_get_touching_rough(*cont_p, &box, &near_holes));
+    if (near_holes.num > MANY_HOLES) {
         TRY(mat_cont_clear_inh(*cont_p));
         return 0;
     }
-    for (int32_t i = 0; i < near.num; ++i) {
-        const mat__cont_rec_t *hole = *cont_p + near.ind[i];
-        CHECK(has_poly_at(*cont_p, near.ind[i]) && !((hole)->e.poly.flags.is_island));
+    for (int32_t i = 0; i < near_holes.num; ++i) {
+        const mat__cont_rec_t *hole = *cont_p + near_holes.ind[i];
+        CHECK(has_poly_at(*cont_p, near_holes.ind[i]) && !((hole)->e.poly.flags.is_island));
         if (!box_holds(box, box_of(hole))) continue;
         const mat__shape_t island_shape = cont_shape(*cont_p + isl), hole_shape = cont_shape(hole);
         mat__dist_t dist;
         TRY(dist_up_to_1(&island_shape, &hole_shape, &dist));
         if (dist.inclusion != MAT_DIST_INC_2_IN_1) continue;
-        TRY(mat_cont_append_poly_at(near.ind[i], cont_p));
+        TRY(mat_cont_append_poly_at(near_holes.ind[i], cont_p));
         (*cont_p)->e.hdr.flags.is_inh = 1;
-        TRY(mat__cont_del_hole(*cont_p, near.ind[i]));
+        TRY(mat__cont_del_hole(*cont_p, near_holes.ind[i]));
     }
     return 0;
 }

@@ -17,10 +17,6 @@
 
 namespace {
 
-mat__point_t middle_of(const mat__limits_t &box) {
-    return {mid_i32(box.x_min, box.x_max), mid_i32(box.y_min, box.y_max)};
-}
-
 mat__seg_t seg_between(int64_t x1, int64_t y1, int64_t x2, int64_t y2) {
     return {{sat_i32(x1), sat_i32(y1)}, {sat_i32(x2), sat_i32(y2)}};
 }
@@ -31,8 +27,8 @@ bool has_no_area(const mat__limits_t &box) {
 
 // The box placed by its middle: left of 0 that can be one unit away.
 mat__limits_t centred(const mat__limits_t &box) {
-    const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
-    const int64_t x = middle_of(box).x - w / 2, y = middle_of(box).y - h / 2;
+    const int64_t w = width_of(box), h = height_of(box);
+    const int64_t x = centre_of(box).x - w / 2, y = centre_of(box).y - h / 2;
     return {sat_i32(x), sat_i32(y), sat_i32(x + w), sat_i32(y + h)};
 }
 
@@ -59,7 +55,7 @@ struct stretch_t {
 
 int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &box, mat__point_t *seed,
                             int32_t *inside) {
-    const mat__point_t c = middle_of(box);
+    const mat__point_t c = centre_of(box);
     *seed = c;
     TRY(mat__query_point_in_cont(cont, &c, inside));
     if (*inside) return 0;
@@ -107,7 +103,7 @@ struct rect_fitter_t {
     int32_t cut_by_diagonals(mat__ip_t *ip);
     void cut_by_holes();
 
-    // A side is told by its coordinate in `rect`.
+    // A side is identified by its coordinate in `rect`.
     using side_t = int32_t mat__limits_t::*;
     int32_t fit_sides(mat__ip_t *ip);
     int32_t relate(mat__dist_t *d) const;
@@ -141,8 +137,8 @@ int32_t rect_fitter_t::cut_by_cross(mat__ip_t *ip) {
 }
 
 int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
-    const mat__point_t m = middle_of(rect);
-    const int64_t w = int64_t{rect.x_max} - rect.x_min + MARGIN, h = int64_t{rect.y_max} - rect.y_min + MARGIN;
+    const mat__point_t m = centre_of(rect);
+    const int64_t w = width_of(rect) + MARGIN, h = height_of(rect) + MARGIN;
     const mat__seg_t diagonals[] = {seg_between(m.x - w, m.y - h, m.x + w, m.y + h),
                                     seg_between(m.x - w, m.y + h, m.x + w, m.y - h)};
     TRY(mat__int_seg2seg(&diagonals[0], &diagonals[1], ip, 0));
@@ -277,9 +273,9 @@ double rect_fitter_t::crossed_until(const mat__seg_t &probe, bool moves_along_x,
 // A probe along the side goes toward the seed until it crosses nothing; the side follows it.
 int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
     int64_t at = rect.*side + (is_upper(side) ? -MARGIN : MARGIN);
-    const int64_t way = (is_upright(side) ? seed.x : seed.y) - at;
-    const int64_t steps = std::max<int64_t>(1, std::abs(way) / TOLERANCE);
-    const int64_t step = way / steps;
+    const int64_t distance = (is_upright(side) ? seed.x : seed.y) - at;
+    const int64_t steps = std::max<int64_t>(1, std::abs(distance) / TOLERANCE);
+    const int64_t step = distance / steps;
     for (int64_t i = 1; i < steps;) {
         const mat__seg_t probe = is_upright(side) ? seg_between(at, rect.y_min + MARGIN, at, rect.y_max - MARGIN)
                                                   : seg_between(rect.x_min + MARGIN, at, rect.x_max - MARGIN, at);
@@ -293,8 +289,8 @@ int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
         i += n;
     }
     if (!*moved) return 0;
-    const int64_t least = is_upright(side) ? rect.x_min : rect.y_min, most = is_upright(side) ? rect.x_max : rect.y_max;
-    rect.*side = sat_i32(std::clamp(at, least, most));  // the seed may lie beyond the other side
+    const int64_t low = is_upright(side) ? rect.x_min : rect.y_min, high = is_upright(side) ? rect.x_max : rect.y_max;
+    rect.*side = sat_i32(std::clamp(at, low, high));  // the seed may lie beyond the other side
     return 0;
 }
 

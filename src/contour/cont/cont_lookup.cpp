@@ -1,4 +1,4 @@
-// The polygon at a point, and polygons as contours of their own: what an editor asks for under its cursor.
+// The polygon at a point, and polygons as contours of their own: the queries of an editor.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_order.h"
 
@@ -146,8 +146,8 @@ struct islands_t {
     int32_t any_in(const mat__limits_t &box, bool *found) {
         const mat_cells_t cells = cells_of(box);
         TRY(vez__2d_find(table.id, cells.x1, cells.y1, cells.x2, cells.y2, 0, &near));
-        *found = std::any_of(near.ind, near.ind + near.num,
-                             [&](int32_t i) { return box_holds(box, cont[i + 1].e.lim.limits); });
+        *found =
+            std::any_of(near.ind, near.ind + near.num, [&](int32_t i) { return box_holds(box, box_of(cont + i)); });
         return 0;
     }
 };

@@ -1,5 +1,5 @@
-// Nesting: closed polygons that don't know their roles become a contour. All come as islands; one that lies in an odd number
-// of others becomes a hole.
+// Nesting: closed polygons are classified as islands and holes and become a contour. All come as islands; one that lies
+// in an odd number of others becomes a hole.
 //
 //     load       an entry for each polygon, from the smallest box to the largest
 //     find_depths  counts for each polygon those that hold it; the smallest of them is its parent
@@ -30,7 +30,7 @@ namespace {
 using hdl_t = mat__cont_poly_hdl_t;
 
 constexpr int32_t STEP = 1016;  // 0.1 mil: what separates two polygons
-constexpr int32_t MOST_STEPS = 9;
+constexpr int32_t MAX_STEPS = 9;
 constexpr int32_t BOUND = MAT_REGION_NEAR;  // whether polygons touch needs no distance beyond this
 
 // Polygons that belong to the list.
@@ -206,7 +206,7 @@ int32_t nesting_t::part(int32_t i, int32_t c, mat__dist_t *d) {
 }
 
 int32_t nesting_t::shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t *d) {
-    for (int32_t k = 1; k <= MOST_STEPS && STEP * k < max_shrink; ++k) {
+    for (int32_t k = 1; k <= MAX_STEPS && STEP * k < max_shrink; ++k) {
         mat_cont_holder shrunk;
         TRY(mat_vec_resize_engine(poly, -STEP * k, 0, &shrunk));
         mat__cont_rec_t *only = nullptr;
@@ -252,16 +252,17 @@ mat_vector<int32_t> nesting_t::islands_around() const {
     return around;
 }
 
-// Numbers the entries in the order in which they are to stand: islands from the largest on, holes right behind theirs, then
-// what lies in the holes. Each level leaves room for those below it; false when there are not enough numbers.
+// Numbers the entries in the order in which they are to stand: islands from the largest on, holes right behind theirs,
+// then what lies in the holes. Each level reserves numbers for those below it; false when there are not enough numbers.
 bool nesting_t::number(int32_t max_depth, mat_vector<int64_t> &keys) const {
     constexpr int64_t LAST = MAT_FAR;
-    mat_vector<int64_t> count(static_cast<size_t>(max_depth) + 1), room(count), used(count);
+    mat_vector<int64_t> count(static_cast<size_t>(max_depth) + 1), capacity(count), used(count);
     for (int32_t i = 0; i < num; ++i)
         ++count[hdls[i].depth];
-    room[max_depth] = 1;
+    capacity[max_depth] = 1;
     for (int32_t d = max_depth; d-- > 0;) {
-        room[d] = std::min(LAST, d % 2 != 0 ? room[d + 1] + 1 : std::max<int64_t>(count[d], 1) * room[d + 1]);
+        capacity[d] =
+            std::min(LAST, d % 2 != 0 ? capacity[d + 1] + 1 : std::max<int64_t>(count[d], 1) * capacity[d + 1]);
     }
     bool is_enough = true;
     keys.assign(static_cast<size_t>(num), LAST);
@@ -270,8 +271,8 @@ bool nesting_t::number(int32_t max_depth, mat_vector<int64_t> &keys) const {
         const int64_t before = hdls[i].parent == -1 ? 0 : keys[hdls[i].parent];
         if (is_hole(i)) {
             keys[i] = before + 1;
-        } else if ((LAST - 1 - before) / room[d] > used[d]) {
-            keys[i] = used[d]++ * room[d] + 1 + before;
+        } else if ((LAST - 1 - before) / capacity[d] > used[d]) {
+            keys[i] = used[d]++ * capacity[d] + 1 + before;
         } else {
             is_enough = false;
         }

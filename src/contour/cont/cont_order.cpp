@@ -18,7 +18,7 @@
 #include "mat/query.h"
 #include "vez/midlevel.h"
 
-constexpr int32_t FEW_HOLES = 10;  // so many are looked through faster than looked up
+constexpr int32_t FEW_HOLES = 10;  // up to this many, a scan is faster than an index
 
 // ---- Cell tables ----
 
@@ -532,6 +532,7 @@ int32_t mat__cont_get_touching_rough(const mat__cont_rec_t *cont, const mat__lim
 void mat_cont_move_into_run(mat__cont_rec_t *cont, int32_t from, int32_t isl) {
     const int32_t to = cont[isl].e.poly.next_isl;
     if (to == -1) return;
+    assert(isl < to && to <= from && from <= cont->e.hdr.nrec);
     const int32_t n = cont->e.hdr.nrec - from;
     mat_cont_forget_island(cont);
     std::rotate(cont + to, cont + from, cont + from + n);
@@ -543,7 +544,7 @@ int32_t mat_cont_append_hole(const mat__cont_rec_t *hole, mat__cont_rec_t **cont
     const int32_t nrec = (*cont_p)->e.hdr.nrec;
     const int32_t next = (*cont_p)[isl].e.poly.next_isl;
     const int32_t at = next == -1 ? nrec : next;
-    const mat__limits_t box = (*cont_p)[1].e.lim.limits;
+    const mat__limits_t box = box_of(*cont_p);
     TRY(mat_cont_append_poly_keep(hole, cont_p));
     mat__cont_rec_t *cont = *cont_p;
     if (const int32_t id = cont->e.hdr.h_ind_id; id != -1 && isl == 2) {
@@ -567,7 +568,7 @@ static int32_t find_island_of(const mat__cont_rec_t *cont, const mat__cont_rec_t
             *isl = -1;
             int32_t status = 0;
             const auto look_into = [&](int32_t at) {
-                const mat__limits_t &around = cont[at + 1].e.lim.limits;
+                const mat__limits_t &around = box_of(cont + at);
                 if (!over_edge && !box_holds(around, box)) return 0;
                 if (*isl != -1 && box_holds(around, cont[*isl + 1].e.lim.limits)) return 0;
                 int32_t inside = 0;
@@ -590,7 +591,7 @@ int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) 
 
     mat_cont_holder hole;
     TRY(mat__cont_shape(shape, &hole));
-    CHECK(boxes_meet(box_of(hole), (*cont_p)[1].e.lim.limits));
+    CHECK(boxes_meet(box_of(hole), box_of(*cont_p)));
     TRY(mat__poly_change_dir(hole));
     TRY(mat_cont_check_chain(*cont_p));
     int32_t isl = 2;

@@ -29,7 +29,7 @@ void mat_cont_move_into_run(mat__cont_rec_t *cont, int32_t from, int32_t isl = 2
 // Gives up the order and its index.
 int32_t mat_cont_clear_inh(mat__cont_rec_t *cont);
 
-// mat__cont_get_island remembers where the last island stood. Whoever frees, moves or edits a contour says so here.
+// mat__cont_get_island remembers where the last island stood. Call this after freeing, moving or editing a contour.
 void mat_cont_forget_island(const mat__cont_rec_t *cont);
 
 // ---- Edits of indexed planes ----

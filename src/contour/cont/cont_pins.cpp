@@ -11,7 +11,7 @@
 namespace {
 
 constexpr int32_t NEAR = 100;  // units: a pin that stays farther from the body is all visible
-constexpr int64_t PROBE = 10;  // a point so far beyond the pin's side tells whether the body lies there
+constexpr int64_t PROBE = 10;  // a point so far beyond the pin's side shows whether the body lies there
 
 bool has_no_area(const mat__limits_t &box) {
     return box.x_min >= box.x_max || box.y_min >= box.y_max;

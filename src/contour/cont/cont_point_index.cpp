@@ -30,7 +30,7 @@ span_t span_of(const mat__cont_rec_t &edge, const mat__limits_t &box) {
 void mat_poly_bands::sort_edges() {
     const mat__limits_t box = box_of(poly);
     const int64_t nedge = poly->e.poly.nedge;
-    const int64_t size = int64_t{box.y_max} - box.y_min + 1;
+    const int64_t size = height_of(box) + 1;
     if (size < 1) return;
 
     // Tall edges lie in many bands: take fewer of them then.

@@ -1,5 +1,5 @@
-// Many points against one polygon: its edges are sorted into horizontal bands once it pays, and each point looks at the
-// edges of its own band only.
+// Many points against one polygon: its edges are sorted into horizontal bands after the first few queries, and each
+// point looks at the edges of its own band only.
 #pragma once
 
 #include "kernel/base/memory.h"

@@ -1,7 +1,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_prepared.h"
 
-constexpr int32_t FEW_RECORDS = 32;  // so many are read as fast as a tree is asked
+constexpr int32_t FEW_RECORDS = 32;  // up to this many, a scan is as fast as a tree
 constexpr int32_t FEW_QUESTIONS = 8;
 
 // Whether no edge comes near a box. False also while there is no tree yet.
@@ -38,7 +38,7 @@ int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
     return status;
 }
 
-// The other one lies clear of every edge here, so one of its points says it for all of it.
+// The other one lies clear of every edge here, so one of its points decides for the whole.
 int32_t mat_region::measure_clear(mat_region &other, int32_t inclusion, mat__dist_t *d) {
     const mat__cont_rec_t *start = nullptr;
     each_poly(other.cont, [&](const mat__cont_rec_t *poly, int32_t) { return (start = poly + 2, false); });

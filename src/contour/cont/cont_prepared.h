@@ -1,5 +1,5 @@
-// A contour or polygon that is asked again and again how others lie to it. Most of them lie clear of its edges: once it pays,
-// a tree of its edges tells that, and a few of them which side of it.
+// A contour or polygon prepared for repeated containment queries. It builds an edge tree on demand; a shape clear of
+// all edges then needs only one point test.
 #pragma once
 
 #include "contour/cont/cont_point_index.h"
@@ -17,8 +17,8 @@ public:
     // The answer of mat__query_point_in_cont.
     int32_t holds(const mat__point_t &point, int32_t *inside);
 
-    // How two of them lie to each other: mat__dist, but for the distance, which is told only where an edge of the one comes
-    // within MAT_REGION_NEAR of the other. Both throw when memory runs out.
+    // The relation of two regions as mat__dist gives it, except that the distance is computed only where an edge of the
+    // one comes within MAT_REGION_NEAR of the other. Both throw when memory runs out.
     static int32_t relate(mat_region &a, mat_region &b, int32_t mode, mat__dist_t *d);
 
 private:

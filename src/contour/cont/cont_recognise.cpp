@@ -1,5 +1,5 @@
-// Recognition of simple pads: a model is fitted to the contour, and its sizes come back with the average distance between the
-// two. Whether that is near enough is the caller's to say.
+// Recognition of simple pads: a model is fitted to the contour, and its sizes come back with the average distance
+// between the two. The caller decides whether that is near enough.
 //
 //     1--------0     The corners in the order of all arrays. One is cut when the contour stays away from it.
 //     |        |
@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr double LEAST_AREA = 10.0;                  // of a box that is recognised
+constexpr double MIN_AREA = 10.0;                    // of a box that is recognised
 constexpr double CORNER_LOSS = 0.8584073464102069;   // 4 - pi: what four round corners of radius 1 lose
 constexpr double ROUND_DEPTH = 0.41421356237309515;  // root 2 - 1: how far a round corner of radius 1 stays away
 constexpr double DISC_TO_BOX = 0.10730091830127586;  // (4 - pi) / 8: average distance of a disc of radius 1 to its box
@@ -25,7 +25,7 @@ constexpr double HALF_ROOT_2 = 0.7071067811865476;
 struct measures_t {
     mat__limits_t box;
     double w, h, area;
-    bool is_tiny() const { return w <= 0 || h <= 0 || w * h < LEAST_AREA; }
+    bool is_tiny() const { return w <= 0 || h <= 0 || w * h < MIN_AREA; }
 };
 
 int32_t measure(const mat__cont_rec_t *cont, measures_t *m) {
@@ -213,7 +213,7 @@ struct corner_t {
 };
 
 int32_t measure_corners(const mat__cont_rec_t *cont, const mat__limits_t &box, corner_t (&corners)[4]) {
-    const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
+    const int64_t w = width_of(box), h = height_of(box);
     const mat__point_t points[4] = {
         {box.x_max, box.y_max}, {box.x_min, box.y_max}, {box.x_min, box.y_min}, {box.x_max, box.y_min}};
     const mat__shape_t shape = cont_shape(cont);
@@ -332,12 +332,12 @@ int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t toleran
     TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_depths, &m, &cuts, w_p, h_p, &fits));
     if (!fits) return 0;
 
-    const double least_side = std::min(m.w, m.h);
+    const double min_side = std::min(m.w, m.h);
     double c = cuts.depth, leg = c * ROOT_2;
     const int32_t overlap = tolerance / -10;
     if (m.w - 2 * leg < overlap || m.h - 2 * leg < overlap) return 0;
     if (leg > m.w / 2 || leg > m.h / 2) {
-        leg = least_side / 2;
+        leg = min_side / 2;
         c = trunc_i32(leg * HALF_ROOT_2);
     }
 
@@ -345,9 +345,9 @@ int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t toleran
     const double rho = c / ROUND_DEPTH;
     int32_t r1 = round_i32(rho);
     double round_area = 2 * m.w * m.h;
-    if (tolerance + least_side / 2 >= r1) {
-        if (r1 > least_side / 2) {
-            r1 = trunc_i32(least_side / 2);
+    if (tolerance + min_side / 2 >= r1) {
+        if (r1 > min_side / 2) {
+            r1 = trunc_i32(min_side / 2);
             c = trunc_i32(r1 * ROUND_DEPTH);
         }
         round_area = m.w * m.h - cuts.n * (rho * rho * CORNER_LOSS * 0.25);

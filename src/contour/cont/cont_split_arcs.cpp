@@ -13,7 +13,8 @@ int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
     TRY(mat_cont_needs_curve_split(*cont_p, &need));
     if (!need) return 0;
 
-    // Memory for all pieces at once, behind the room that the contour knows of: a large contour would move many times.
+    // Memory for all pieces at once, beyond the capacity that the contour records: a large contour would move many
+    // times.
     const int64_t nrec = rec_count(*cont_p);
     int64_t more = 0;
     each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {

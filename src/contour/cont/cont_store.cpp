@@ -1,4 +1,4 @@
-// Contours as memory: making, copying, sharing, releasing and growing them.
+// The storage of contours: creating, copying, sharing, freeing and growing them.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_internal.h"
 
@@ -89,7 +89,7 @@ int32_t mat__cont_link(mat__cont_rec_t *contour_p) {
 
 // ---- Appending ----
 
-// Room for that many records in all; the contour may move.
+// Reserves that many records in all; the contour may move.
 static int32_t grow_to(mat__cont_rec_t **cont_p, int64_t nalloc) {
     mat_cont_forget_island(*cont_p);
     void *block = nullptr;
@@ -128,11 +128,11 @@ static int32_t append_records(const mat__cont_rec_t *poly, mat__cont_rec_t **con
 static int32_t append_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
     const mat__limits_t box = box_of(poly);
     TRY(append_records(poly, cont_p));
-    widen((*cont_p)[1].e.lim.limits, box);
+    widen(box_of(*cont_p), box);
     return 0;
 }
 
-// Whoever appends knows nothing of the order of the polygons, nor of the index that hangs on it.
+// Appending invalidates the inherited order and the hole index.
 static int32_t give_up_order(mat__cont_rec_t *cont) {
     cont->e.hdr.flags.is_inh = 0;
     return delete_hole_index(cont);
@@ -171,7 +171,7 @@ int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p) {
     return append_records(poly, cont_p);
 }
 
-// Grows once, to the room that appending one polygon after the other would have come to.
+// Grows once, to the capacity that appending one polygon after the other would have come to.
 static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p) {
     int64_t nrec = (*cont_p)->e.hdr.nrec;
     int64_t nalloc = (*cont_p)->e.hdr.nalloc;

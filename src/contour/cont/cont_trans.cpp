@@ -74,17 +74,17 @@ int32_t mat__cont_trans(mat__cont_rec_t *cont, const mat__trans_t *trans) {
 
 namespace {
 
-bool near(int32_t a, int32_t b, int32_t tol) {
+bool is_near(int32_t a, int32_t b, int32_t tol) {
     return std::llabs(int64_t{a} - b) <= tol;
 }
 
-bool near(const mat__point_t &a, const mat__point_t &b, int32_t tol) {
-    return near(a.x, b.x, tol) && near(a.y, b.y, tol);
+bool is_near(const mat__point_t &a, const mat__point_t &b, int32_t tol) {
+    return is_near(a.x, b.x, tol) && is_near(a.y, b.y, tol);
 }
 
-bool near(const mat__limits_t &a, const mat__limits_t &b, int32_t tol) {
-    return near(a.x_max, b.x_max, tol) && near(a.x_min, b.x_min, tol) && near(a.y_max, b.y_max, tol) &&
-           near(a.y_min, b.y_min, tol);
+bool is_near(const mat__limits_t &a, const mat__limits_t &b, int32_t tol) {
+    return is_near(a.x_max, b.x_max, tol) && is_near(a.x_min, b.x_min, tol) && is_near(a.y_max, b.y_max, tol) &&
+           is_near(a.y_min, b.y_min, tol);
 }
 
 // Whether two records of one type say the same.
@@ -98,14 +98,14 @@ int32_t compare_records(const mat__cont_rec_t &a, const mat__cont_rec_t &b, int3
         equal = a.e.poly.flags.is_island == b.e.poly.flags.is_island;
         return 0;
     case MAT_CONT_TYPE_LIM:
-        equal = near(a.e.lim.limits, b.e.lim.limits, tol);
+        equal = is_near(a.e.lim.limits, b.e.lim.limits, tol);
         return 0;
     case MAT_CONT_TYPE_SEG:
-        equal = near(a.e.seg.ps, b.e.seg.ps, tol) && near(a.e.seg.pe, b.e.seg.pe, tol);
+        equal = is_near(a.e.seg.ps, b.e.seg.ps, tol) && is_near(a.e.seg.pe, b.e.seg.pe, tol);
         return 0;
     case MAT_CONT_TYPE_CURVE:
-        equal = near(a.e.curve.ps, b.e.curve.ps, tol) && near(a.e.curve.pe, b.e.curve.pe, tol) &&
-                near(a.e.curve.pc, b.e.curve.pc, tol) && a.e.curve.flags.cw == b.e.curve.flags.cw;
+        equal = is_near(a.e.curve.ps, b.e.curve.ps, tol) && is_near(a.e.curve.pe, b.e.curve.pe, tol) &&
+                is_near(a.e.curve.pc, b.e.curve.pc, tol) && a.e.curve.flags.cw == b.e.curve.flags.cw;
         return 0;
     default:
         FAIL_CHECK("type != type");
@@ -141,7 +141,7 @@ int32_t mat__cont_compare_tol(const mat__cont_rec_t *cont1, const mat__cont_rec_
     mat__limits_t limits1, limits2;
     TRY(mat__cont_get_cont_limits(cont1, &limits1));
     TRY(mat__cont_get_cont_limits(cont2, &limits2));
-    if (!near(limits1, limits2, tol)) return 0;
+    if (!is_near(limits1, limits2, tol)) return 0;
 
     TRY(mat__cont_compare(cont1, cont2, 0, equal_p));
     if (*equal_p) return 0;

@@ -11,11 +11,11 @@
 
 int32_t mat_cont_violation_add(mat__cont_violation_list_t *list, uint32_t kind, const mat__shape_t *mark) {
     if (int64_t{list->count} + 1 >= list->capacity) {
-        const int32_t room = grown(list->count + 1, list->capacity, 1);
-        mat__cont_violation_t *_new_buf = RESIZE_ARRAY(list->marks, room);
+        const int32_t capacity = grown(list->count + 1, list->capacity, 1);
+        mat__cont_violation_t *_new_buf = RESIZE_ARRAY(list->marks, capacity);
         CHECK(IS_PTR(_new_buf), 1001);
         list->marks = _new_buf;
-        list->capacity = room;
+        list->capacity = capacity;
     }
     list->marks[list->count++] = {kind, *mark};
     return 0;
@@ -43,8 +43,7 @@ struct violations_t : mat__cont_violation_list_t {
     }
     int32_t add(kind_t kind, const mat__limits_t &box) {
         mat__shape_t mark = {MAT_SHAPE_RECT, {}};
-        mark.s.rect = {
-            {box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min), sat_i32(int64_t{box.y_max} - box.y_min)};
+        mark.s.rect = {{box.x_min, box.y_min}, sat_i32(width_of(box)), sat_i32(height_of(box))};
         return mat_cont_violation_add(this, kind, &mark);
     }
 };
@@ -126,8 +125,8 @@ int32_t inner_point(const mat__cont_rec_t *poly, mat__point_t *point) {
 
 int32_t is_small(const mat__cont_rec_t *poly, uint32_t size, uint32_t mode, bool *small) {
     const mat__limits_t &box = box_of(poly);
-    const bool narrow = int64_t{box.x_max} - box.x_min <= size;
-    const bool low = int64_t{box.y_max} - box.y_min <= size;
+    const bool narrow = width_of(box) <= size;
+    const bool low = height_of(box) <= size;
     double area = 0;
     switch (mode) {
     case 0:

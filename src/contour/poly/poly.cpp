@@ -79,7 +79,7 @@ static mat__limits_t upright_arc_limits(const mat__dcurve_t &c) {
     return {left, low, middle, high};
 }
 
-// Its ends come by value: a processor waits when it reads an edge at once whose end was written just before.
+// The ends are passed by value, because reading the whole edge just after its end was written stalls store forwarding.
 static int32_t edge_limits(mat__cont_rec_t *edge, mat__point_t ps, mat__point_t pe, uint8_t round,
                            mat__limits_t *limits) {
     CHECK(IS_EDGE(edge));
@@ -183,8 +183,8 @@ static int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, ui
     return tie && second_top && !back_at_start ? break_top_tie(poly, next) : 0;
 }
 
-// Room for n more edges. `edges` follows the polygon when it lies inside.
-static int32_t make_room(mat__cont_rec_t **poly_p, mat__cont_rec_t **edges, int32_t n) {
+// Reserves capacity for n more edges. When `edges` points into the polygon, it is moved along.
+static int32_t reserve(mat__cont_rec_t **poly_p, mat__cont_rec_t **edges, int32_t n) {
     mat__cont_rec_t *poly = *poly_p;
     const int64_t wanted = int64_t{poly->e.poly.nedge} + n;
     const int32_t nalloc = poly->e.poly.nalloc;
@@ -204,9 +204,10 @@ static int32_t make_room(mat__cont_rec_t **poly_p, mat__cont_rec_t **edges, int3
 
 static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *edges, uint8_t round, uint8_t tie,
                                      int32_t n) {
-    TRY(make_room(poly_p, &edges, n));
+    TRY(reserve(poly_p, &edges, n));
     mat__cont_rec_t *poly = *poly_p;
     const int32_t nedge = poly->e.poly.nedge;
+    assert(nedge + n + 2 <= poly->e.poly.nalloc);
     if (nedge > 0) TRY(finish_last_edge(poly, edges, round, tie));
 
     // Kept aside until every edge is in: after a failure the polygon's top is still one of its own edges.
@@ -293,16 +294,10 @@ int32_t mat_poly_list_add(mat__poly_list_t *poly_list, mat__cont_rec_t *poly) {
     CHECK(IS_PTR(poly_list));
     CHECK(IS_PTR(poly));
     CHECK(IS_CONT_OR_POLY(poly));
-    if (poly_list->num != 0) CHECK(poly_list->magic == 260306);
+    if (poly_list->num != 0) CHECK(poly_list->magic == MAT_POLY_LIST_MAGIC);
 
-    if (poly_list->num >= poly_list->num_alloc) {
-        const int32_t room = grown(poly_list->num, poly_list->num_alloc, 100);
-        mat__cont_rec_t **polys = RESIZE_ARRAY(poly_list->polys, room);
-        CHECK_AS(polys, "((ullong)(_new_buf) > 1000)", MAT_POLY_ERR_MEMORY);
-        poly_list->polys = polys;
-        poly_list->num_alloc = room;
-    }
-    poly_list->polys[poly_list->num++] = poly;
+    const bool is_added = append_to_array(poly_list->polys, poly_list->num, poly_list->num_alloc, poly, 100);
+    CHECK_AS(is_added, "((ullong)(_new_buf) > 1000)", MAT_POLY_ERR_MEMORY);
     poly_list->magic = MAT_POLY_LIST_MAGIC;
     return 0;
 }
@@ -310,7 +305,7 @@ int32_t mat_poly_list_add(mat__poly_list_t *poly_list, mat__cont_rec_t *poly) {
 int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *poly_list) {
     CHECK(IS_PTR(poly_list));
     CHECK(poly_list->num == 0 || IS_PTR(poly_list->polys));
-    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306);
+    if (poly_list->num >= 1) CHECK(poly_list->magic == MAT_POLY_LIST_MAGIC);
     CHECK(start >= 0 && start <= poly_list->num);
 
     // The entry may be a contour: with it goes its hole index.
@@ -321,7 +316,7 @@ int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *poly_list) {
 
 int32_t mat__poly_list_free(mat__poly_list_t *poly_list, uint8_t free_polys) {
     CHECK(IS_PTR(poly_list));
-    if (poly_list->num >= 1) CHECK(poly_list->magic == 260306);
+    if (poly_list->num >= 1) CHECK(poly_list->magic == MAT_POLY_LIST_MAGIC);
 
     if (free_polys) TRY(mat_poly_list_truncate(0, poly_list));
     FREE_ARRAY(poly_list->polys);

@@ -12,6 +12,11 @@
 #include "mat/query.h"
 #include "mat/trans.h"
 
+constexpr int32_t MIN_SECTOR_CHORD = 10;  // units; with closer ends, rounding makes the sector's angle unreliable
+constexpr double MIN_SECTOR_SWEEP =
+    0.001;                              // radians; the sector of a flatter or nearly closed arc loses too many digits
+constexpr double SWEEP_SLACK = 0.0001;  // radians by which rounded ends can miss a quarter or a full turn
+
 static double seg_term(const mat__point_t &ps, const mat__point_t &pe) {
     return (ps.y * 0.5 + pe.y * 0.5) * (static_cast<double>(pe.x) - ps.x);
 }
@@ -23,7 +28,7 @@ double mat_poly_area_term_seg(const mat__point_t *ps, const mat__point_t *pe) {
 // ---- Arcs by their sector ----
 
 static bool far_apart(const mat__point_t &a, const mat__point_t &b) {
-    return std::abs(int64_t{b.x} - a.x) >= 10 || std::abs(int64_t{b.y} - a.y) >= 10;
+    return std::abs(int64_t{b.x} - a.x) >= MIN_SECTOR_CHORD || std::abs(int64_t{b.y} - a.y) >= MIN_SECTOR_CHORD;
 }
 
 int32_t mat_poly_area_term_exact(const mat__cont_rec_t *edge, double *term) {
@@ -41,7 +46,7 @@ int32_t mat_poly_area_term_exact(const mat__cont_rec_t *edge, double *term) {
     } else if (!arc.flags.cw) {
         sweep = 2 * MAT_PI - sweep;
     }
-    if (sweep < 0.001 || 2 * MAT_PI - sweep < 0.001) return mat_poly_area_term_caps(edge, term);
+    if (sweep < MIN_SECTOR_SWEEP || 2 * MAT_PI - sweep < MIN_SECTOR_SWEEP) return mat_poly_area_term_caps(edge, term);
 
     const double sector = (sx * sx + sy * sy) * sweep / 2;
     *term = seg_term(arc.ps, arc.pc) + seg_term(arc.pc, arc.pe) + (arc.flags.cw ? sector : -sector);
@@ -83,11 +88,11 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
 
     const bool above = arc.ps.y >= arc.pc.y && arc.pe.y >= arc.pc.y;
     const bool below = arc.ps.y <= arc.pc.y && arc.pe.y <= arc.pc.y;
-    if (std::fabs(sweep) < MAT_PI / 2 - 0.0001 && (above || below)) {
+    if (std::fabs(sweep) < MAT_PI / 2 - SWEEP_SLACK && (above || below)) {
         *n_curve_p = 1;
         return 0;
     }
-    if (std::fabs(sweep) + 0.0001 > 2 * MAT_PI) return mat_poly_circle_quarters(edge_in, curves, n_curve_p);
+    if (std::fabs(sweep) + SWEEP_SLACK > 2 * MAT_PI) return mat_poly_circle_quarters(edge_in, curves, n_curve_p);
 
     if (ang < 0) ang += 2 * MAT_PI;
     if (!(ang >= 0.0)) mat_poly_log_edge(edge_in);
@@ -97,11 +102,11 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
     const bool ccw = sweep > 0;
     const double end = ang + sweep;
     int32_t n_seg = 0;
-    for (int32_t quarter = 0; ccw ? ang < end - 1e-6 : ang > end + 1e-6; ++quarter) {
+    for (int32_t quarter = 0; ccw ? ang < end - MAT_SAME : ang > end + MAT_SAME; ++quarter) {
         const double axis = (ccw ? quarter : 4 - quarter) * (MAT_PI / 2);
         const double cut = ccw ? std::min(axis, end) : std::max(axis, end);
         double piece = cut - ang;
-        if (ccw ? piece <= 1e-6 : piece >= -1e-6) continue;
+        if (ccw ? piece <= MAT_SAME : piece >= -MAT_SAME) continue;
         if (n_seg >= 5) mat_poly_log_edge(edge_in);
         CHECK_AS(n_seg < 5, ccw ? "n_seg<5" : "n_seg < 5");
         curves[n_seg] = *edge_in;
@@ -114,8 +119,7 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
 }
 
 static bool lies_right(const mat__point_t &ps, const mat__point_t &pe, const mat__point_t &p) {
-    return (static_cast<double>(pe.x) - ps.x) * (static_cast<double>(p.y) - ps.y) <
-           (static_cast<double>(pe.y) - ps.y) * (static_cast<double>(p.x) - ps.x);
+    return cross(between(ps, pe), between(ps, p)) < 0;
 }
 
 int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
@@ -143,7 +147,8 @@ int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
         const double chord = seg_term(piece.ps, piece.pe);
         sum += lies_right(piece.ps, piece.pe, piece.pc) ? chord + cap_area : chord - cap_area;
     }
-    // The pieces lie on a true circle, the arc's ends beside it; a gap there counts with the coordinates' whole size.
+    // The pieces lie on a true circle, the arc's ends beside it; the gaps are added, since their terms are as large as
+    // the coordinates.
     if (n_curve > 0) {
         const mat__curve_t &arc = edge->e.curve, &first = pieces[0].e.curve, &last = pieces[n_curve - 1].e.curve;
         const bool full = n_curve == 4 && (same_point(first.ps, last.pe) || same_point(first.pe, last.ps));

@@ -1,7 +1,7 @@
 // Closing a polygon: the last edge ends at the first one's start, then limits, top and direction are final.
 //
-// A clockwise polygon is an island, a counter-clockwise one a hole. The sign of the area tells which; a single full
-// circle says it itself.
+// A clockwise polygon is an island, a counter-clockwise one a hole. The sign of the area decides; for a single full
+// circle its sense does.
 #define MAT_MODULE "mat/mat_poly"
 #include "contour/poly/poly_internal.h"
 

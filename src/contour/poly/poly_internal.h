@@ -80,5 +80,5 @@ int32_t mat_poly_relation(mat__cont_rec_t *poly1, mat__cont_rec_t *poly2, int32_
 // ---- Hull ----
 
 // Of n points, counter-clockwise from the leftmost one. The pointers are reordered, the hull's come first; entry n is
-// room for a copy of the first. Returns the number of hull points.
+// needed for a copy of the first. Returns the number of hull points.
 int32_t mat_cont_conv_hull(const mat__point_t **points, int32_t n);

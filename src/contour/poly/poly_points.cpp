@@ -1,4 +1,5 @@
-// Points of polygons for a display: no two that a pixel can't tell apart, arcs as chords.
+// Converts polygons to points for a display. Arcs become chords, and points within a pixel of the previous one are
+// dropped.
 #define MAT_MODULE "mat/mat_poly"
 #include "contour/poly/poly_internal.h"
 
@@ -12,8 +13,8 @@ static mat__point_t last_shown;  // of the array that is being filled, in any mo
 int32_t mat_poly_gui_add_point(uint8_t relative, const mat__trans_t *trans, double dev, mat__point_t **points,
                                int32_t *num, int32_t *alloc, const mat__point_t *point) {
     if (*num >= *alloc) {
-        const int32_t room = sat_i32(int64_t{*num} + 200);
-        mat__point_t *grown_points = RESIZE_ARRAY(*points, room);
+        const int32_t capacity = sat_i32(int64_t{*num} + 200);
+        mat__point_t *grown_points = RESIZE_ARRAY(*points, capacity);
         if (!grown_points) {
             FREE_ARRAY(*points);
             *points = nullptr;
@@ -21,7 +22,7 @@ int32_t mat_poly_gui_add_point(uint8_t relative, const mat__trans_t *trans, doub
         }
         CHECK_AS(grown_points, "((ullong)(points) > 1000)");
         *points = grown_points;
-        *alloc = room;
+        *alloc = capacity;
     }
 
     mat__point_t p = *point;

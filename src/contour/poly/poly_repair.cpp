@@ -17,12 +17,13 @@
 
 namespace {
 
+constexpr double FOLD_COS_TOL = 0.001;  // of a cosine: edges within 2.6 degrees run back along each other
 constexpr uint32_t SPIKE = 7;
 constexpr uint32_t SHORT_EDGE = 8;
-constexpr int32_t FARTHEST = 1016000000;  // 100 inches from the origin
+constexpr int32_t MAX_COORD = 1016000000;  // 100 inches from the origin
 
 bool is_in_range(const mat__point_t &p) {
-    return -FARTHEST <= p.x && p.x <= FARTHEST && -FARTHEST <= p.y && p.y <= FARTHEST;
+    return -MAX_COORD <= p.x && p.x <= MAX_COORD && -MAX_COORD <= p.y && p.y <= MAX_COORD;
 }
 
 bool is_at_end_of_range(const mat__point_t &p) {
@@ -89,7 +90,7 @@ int32_t mat_poly_check_spike_edge(mat__cont_rec_t *poly, int32_t i, int32_t maxl
         if (!folds && tol >= len) {
             double cos;
             TRY(mat_poly_fold_cos(prev, next, &cos));
-            folds = 1 - cos < 0.001;
+            folds = 1 - cos < FOLD_COS_TOL;
         }
         if (folds) *result |= bit;
     }

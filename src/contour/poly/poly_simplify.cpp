@@ -130,7 +130,7 @@ int32_t join_runs(mat__cont_rec_t **poly_p, Joins &&joins) {
 int32_t mat_poly_near_circle(const mat__cont_rec_t *poly, int32_t tol, mat__circle_t *circle, bool *ok) {
     *ok = false;
     const mat__limits_t &box = box_of(poly);
-    const int64_t w = int64_t{box.x_max} - box.x_min, h = int64_t{box.y_max} - box.y_min;
+    const int64_t w = width_of(box), h = height_of(box);
     const double ratio = std::fabs(double(w) / double(h));
     if (std::abs(w - h) > int64_t{2} * tol || !(ratio >= 0.8 && ratio <= 1.25) || poly->e.poly.nedge < 4) return 0;
 

@@ -45,7 +45,7 @@ mat__shape_t shape_of(const mat__poly_smooth_edge_t &e) {
 }
 
 // Makes an arc consistent and rounds it; *r is its radius, truncated.
-int32_t settle(mat__curve_t &arc, int32_t *r) {
+int32_t make_consistent(mat__curve_t &arc, int32_t *r) {
     mat__dcurve_t d = to_dcurve(arc);
     double radius;
     TRY(mat__trans_dcurve_round(&d, &radius));
@@ -197,7 +197,7 @@ int32_t cut_crossing(mat__poly_smooth_edge_t &prev, mat__poly_smooth_edge_t &cur
         if (!e->is_arc()) continue;
         mat__curve_t arc = e->curve();
         int32_t r;
-        TRY(settle(arc, &r));
+        TRY(make_consistent(arc, &r));
         e->pc = arc.pc;
     }
     prev.pe = cur.ps = x;
@@ -235,7 +235,7 @@ int32_t join_pass(mat_strips &input, const mat_smooth_how_t &how, mat_smooth_edg
                     mat_check_failed_softly("edges[ne].cw == edges[prv_valid].cw", MAT_MODULE, __LINE__);
                     return MAT_POLY_ERR_ARGUMENT;
                 }
-                if (how.is_path) {  // drawn twice, but drawn
+                if (how.is_path) {  // A path that runs there and back still draws something.
                     at = i;
                     continue;
                 }
@@ -246,7 +246,7 @@ int32_t join_pass(mat_strips &input, const mat_smooth_how_t &how, mat_smooth_edg
             } else {
                 mat__curve_t arc = {prev.ps, cur.pe, prev.pc, {prev.cw, 0, 0}};
                 int32_t r, stop;
-                TRY(settle(arc, &r));
+                TRY(make_consistent(arc, &r));
                 const int32_t next = next_kept(edges, i);
                 TRY(mat_poly_smooth_arc_band(input, at, next, arc, r, how.tol, &stop));
                 if (stop == next) {
@@ -404,7 +404,7 @@ int32_t extend_pass(mat_strips &input, int32_t tol, mat_smooth_edges &edges, int
             if (joins) {
                 int32_t r, stop;
                 const int32_t next = next_kept(edges, i);
-                TRY(settle(arc, &r));
+                TRY(make_consistent(arc, &r));
                 TRY(mat_poly_smooth_arc_band(input, at, next, arc, r, tol, &stop));
                 joins = stop == next && !goes_round(arc, prev, cur);
             }

@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr double LEAST_TURN = 0.0001;  // radians between neighbours of one arc
-constexpr double MOST_TURN = 0.5;
+constexpr double MIN_TURN = 0.0001;  // radians between neighbours of one arc
+constexpr double MAX_TURN = 0.5;
 constexpr double PARALLEL = 0.1;
 
 struct fit_t {
@@ -103,7 +103,7 @@ private:
         std::optional<bisector_t> ref;
         double ref_angle = 0;
         mat__limits_t box = MAT_NO_LIMITS;
-        const int64_t most = int64_t{how.tol} * how.factor;
+        const int64_t limit = int64_t{how.tol} * how.factor;
         for (int32_t k = first; k < last; ++k) {
             mat__poly_smooth_edge_t &e = edges[k];
             if (e.len < mean || e.is_ignored() || e.is_arc()) continue;
@@ -115,8 +115,8 @@ private:
                 if (cur.is_parallel(*ref)) continue;
                 e.pc = crossing(*ref, cur);
                 widen(box, e.pc);
-                const int64_t spread = std::max(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min);
-                if (num > 0 && spread > most) return k;
+                const int64_t spread = std::max(width_of(box), height_of(box));
+                if (num > 0 && spread > limit) return k;
                 take(k, 1);
             }
             ref = cur;
@@ -129,12 +129,12 @@ private:
         const double x = trunc_i32(sum_x / num), y = trunc_i32(sum_y / num);
         for (int times = 0; times < 2; ++times) {
             int32_t farthest = -1;
-            double most = -1;
+            double limit = -1;
             for (int32_t k = reference + 1; k < last; ++k) {
                 if (!counted[k - first]) continue;
                 const double d = std::fabs(edges[k].pc.x - x) + std::fabs(edges[k].pc.y - y);
-                if (d > most) {
-                    most = d;
+                if (d > limit) {
+                    limit = d;
                     farthest = k;
                 }
             }
@@ -143,7 +143,7 @@ private:
     }
 
     // The arc about the mean of the candidates, made consistent; its sweep and diameter.
-    int32_t settle(double *diameter, double *sweep) {
+    int32_t make_consistent(double *diameter, double *sweep) {
         mat__dcurve_t d = to_dcurve(arc);
         if (num > 0) centre = {sum_x / num, sum_y / num};
         d.pc = centre;
@@ -161,7 +161,7 @@ private:
 
     int32_t shape_arc(bool *fits) {
         double diameter, sweep;
-        TRY(settle(&diameter, &sweep));
+        TRY(make_consistent(&diameter, &sweep));
         const mat__dcurve_t &d = consistent;
         const double side = (d.pe.x - d.ps.x) * (d.pc.y - d.ps.y) - (d.pe.y - d.ps.y) * (d.pc.x - d.ps.x);
         *fits = side * dir >= 0 && radius <= how.max_radius && std::fabs(sweep) >= 0.1 && std::fabs(sweep) <= 6.2;
@@ -188,7 +188,7 @@ private:
             }
             if (k >= end) return 0;
             arc.ps = poly[2 + k].e.seg.ps;
-            TRY(settle(&diameter, &sweep));
+            TRY(make_consistent(&diameter, &sweep));
         }
         if (stop < end) {
             int32_t s = stop;
@@ -198,7 +198,7 @@ private:
                 drop(i);
             arc.ps = poly[2 + k].e.seg.ps;
             arc.pe = poly[2 + s].e.seg.ps;
-            TRY(settle(&diameter, &sweep));
+            TRY(make_consistent(&diameter, &sweep));
             TRY(mat_poly_smooth_arc_band(input, k, s, arc, r, how.tol, &stop));
         }
         if (num < 2 || stop - k < 2) return 0;
@@ -211,7 +211,7 @@ private:
                 --stop;
             if (stop - 1 <= k) return 0;
         }
-        TRY(settle(&diameter, &sweep));
+        TRY(make_consistent(&diameter, &sweep));
         const double turn = std::fabs(sweep);
         const double sag = turn < MAT_PI / 4 ? (1 - std::cos(turn / 2)) * diameter / 2 : diameter;
         *fit = fit_t{k, stop - 1, arc.pc, trunc_i32(sag)};
@@ -257,11 +257,11 @@ int32_t mat_poly_smooth_fit_arcs(mat_strips &input, const mat_smooth_how_t &how,
         const bool is_long = !edges[i].is_short && !edges[i].is_ignored();
         if (!is_long && (!is_last || dir == 0)) continue;
         double turn = edges[i].angle - prev_angle;
-        if (turn > 2 * MAT_PI - MOST_TURN) turn -= 2 * MAT_PI;
-        if (turn < -(2 * MAT_PI - MOST_TURN)) turn += 2 * MAT_PI;
+        if (turn > 2 * MAT_PI - MAX_TURN) turn -= 2 * MAT_PI;
+        if (turn < -(2 * MAT_PI - MAX_TURN)) turn += 2 * MAT_PI;
         const double size = std::fabs(turn);
         if (dir == 0) {
-            if (size >= LEAST_TURN && size <= MOST_TURN) {
+            if (size >= MIN_TURN && size <= MAX_TURN) {
                 count = 2;
                 dir = turn > 0 ? 1 : -1;
                 sum = turn;
@@ -271,7 +271,7 @@ int32_t mat_poly_smooth_fit_arcs(mat_strips &input, const mat_smooth_how_t &how,
             prev_angle = edges[i].angle;
             continue;
         }
-        if (is_long && !is_last && (!is_retry || count < 4) && std::fabs(sum) <= MAT_PI / 2 && size <= MOST_TURN &&
+        if (is_long && !is_last && (!is_retry || count < 4) && std::fabs(sum) <= MAT_PI / 2 && size <= MAX_TURN &&
             dir * turn >= 0) {
             ++count;
             sum += turn;
@@ -284,17 +284,17 @@ int32_t mat_poly_smooth_fit_arcs(mat_strips &input, const mat_smooth_how_t &how,
             reset();
             continue;
         }
-        const bool goes_on = dir * turn > 0 && size <= MOST_TURN;
+        const bool goes_on = dir * turn > 0 && size <= MAX_TURN;
         const bool would_be_lost = edges[i].is_ignored() && edges[i].len > how.tol;
         const int32_t end = is_last && (goes_on || would_be_lost) ? n : i;
         std::optional<fit_t> fit;
         TRY(try_fit(start, end, &fit));
         if (!fit && end - start > 3) {
             // Once more without an edge at either end that is much longer than the middle one.
-            const double most = 1.5 * trunc_i32(edges[start + (end - start) / 2].len);
+            const double limit = 1.5 * trunc_i32(edges[start + (end - start) / 2].len);
             int32_t from = start, to = end;
-            from += edges[start].len > most ? 1 : edges[start + 1].len > most ? 2 : 0;
-            to -= edges[end - 1].len > most ? 1 : edges[end - 2].len > most ? 2 : 0;
+            from += edges[start].len > limit ? 1 : edges[start + 1].len > limit ? 2 : 0;
+            to -= edges[end - 1].len > limit ? 1 : edges[end - 2].len > limit ? 2 : 0;
             const bool is_trimmed = from != start || to != end;
             while (from < end && edges[from].is_ignored())
                 ++from;

@@ -1,4 +1,4 @@
-// Strips around the edges of a chain, to ask of many edges at once whether they lie somewhere.
+// A strip tree: bounding strips around runs of edges, so that many edges are tested against a tolerance band at once.
 //
 //      a----.    .-----.         A strip runs from the first point of its edges to the last and is as wide as they
 //            '--'       '--z     need: of edges that go one way it is narrow, however many they are.
@@ -9,6 +9,7 @@
 
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 
 constexpr double MAT_STRIP_SLACK = 3;  // units by which a distance of the integer kernel may be off
 
@@ -16,12 +17,6 @@ struct mat_strip_t {
     mat__dpoint_t a, z;
     double width;  // to either side; without end when arcs are among the edges
 };
-
-inline double dist_from_seg(const mat__dpoint_t &p, const mat__dpoint_t &a, const mat__dpoint_t &b) {
-    const double dx = b.x - a.x, dy = b.y - a.y, len2 = dx * dx + dy * dy;
-    const double t = len2 > 0 ? std::clamp(((p.x - a.x) * dx + (p.y - a.y) * dy) / len2, 0.0, 1.0) : 0;
-    return point_dist(p, {a.x + t * dx, a.y + t * dy});
-}
 
 class mat_strips {
 public:
@@ -51,7 +46,7 @@ private:
     static constexpr int32_t MANY = 64;  // are worth building strips
     mat_vector<mat_vector<mat_strip_t>> levels;
 
-    // How many edges from `at` on a strip answers for.
+    // The length of the longest run of edges from `at` whose strip passes the test, or 0.
     template <class Surely>
     int32_t sure_run(int32_t at, int32_t last, Surely &surely) const {
         if (at % FEW) return 0;

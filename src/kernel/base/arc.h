@@ -44,7 +44,7 @@ constexpr int32_t ARC_SLACK = 4;  // units by which an arc may leave its box, it
 // A box that is no wider than the arc where the arc is flat; the rough one holds the whole circle.
 //
 //       .-''|''-.       The arc stands out from its chord by no more than h²/r, as long as it is up to half a turn.
-//     ps---h|----pe     r is at least the way along the axes from the centre to an end, over the root of 2.
+//     ps---h|----pe     r is at least the Manhattan distance from the centre to an end, over the root of 2.
 inline mat__limits_t close_box(const mat__curve_t &c) {
     const mat__limits_t ends = {std::min(c.ps.x, c.pe.x), std::min(c.ps.y, c.pe.y), std::max(c.ps.x, c.pe.x),
                                 std::max(c.ps.y, c.pe.y)};
@@ -54,13 +54,13 @@ inline mat__limits_t close_box(const mat__curve_t &c) {
     const double dx = static_cast<double>(c.pe.x) - c.ps.x, dy = static_cast<double>(c.pe.y) - c.ps.y;
     const double sx = static_cast<double>(c.ps.x) - c.pc.x, sy = static_cast<double>(c.ps.y) - c.pc.y;
     const double ex = static_cast<double>(c.pe.x) - c.pc.x, ey = static_cast<double>(c.pe.y) - c.pc.y;
-    const double way = std::min(std::fabs(sx) + std::fabs(sy), std::fabs(ex) + std::fabs(ey));
+    const double manhattan = std::min(std::fabs(sx) + std::fabs(sy), std::fabs(ex) + std::fabs(ey));
     const double side = dy * sx - dx * sy;  // above 0 with the centre on the left of the chord
     const bool up_to_half_turn = c.flags.cw ? side < 0 : side > 0;
-    const bool one_radius = std::fabs(sx * sx + sy * sy - ex * ex - ey * ey) <= 2 * ARC_SLACK * way;
+    const bool one_radius = std::fabs(sx * sx + sy * sy - ex * ex - ey * ey) <= 2 * ARC_SLACK * manhattan;
     if (!up_to_half_turn || !one_radius) return circle;
 
-    const mat__limits_t arc = grown_box(ends, int64_t{trunc_i32(0.36 * (dx * dx + dy * dy) / way)} + ARC_SLACK);
+    const mat__limits_t arc = grown_box(ends, int64_t{trunc_i32(0.36 * (dx * dx + dy * dy) / manhattan)} + ARC_SLACK);
     return {std::max(arc.x_min, circle.x_min), std::max(arc.y_min, circle.y_min), std::min(arc.x_max, circle.x_max),
             std::min(arc.y_max, circle.y_max)};
 }

@@ -12,7 +12,7 @@ static uint64_t spread(uint32_t v) {
     return (s | s << 1) & 0x5555555555555555u;
 }
 
-// The place of a box: its middle with the bits of x and y in turn, so that near places mostly have near values.
+// The Morton code of a box's centre: the bits of x and y interleaved, so that nearby boxes mostly have nearby codes.
 static uint64_t place_of(const mat__limits_t &box) {
     auto middle = [](int32_t a, int32_t b) { return static_cast<uint32_t>(mid_i32(a, b)) ^ 0x80000000u; };
     return spread(middle(box.x_min, box.x_max)) | spread(middle(box.y_min, box.y_max)) << 1;

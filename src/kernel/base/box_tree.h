@@ -18,8 +18,8 @@ inline mat__limits_t close_box(const mat__cont_rec_t &edge) {
     return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : close_box(edge.e.curve);
 }
 
-// Holds the rough boxes of a polygon's edges too, but for flat arcs, whose circles have no end. Such an edge may be left
-// out where its own place is too far away.
+// A box that holds the rough boxes of a polygon's edges. Only a flat arc, whose circle is huge, can exceed it, and the
+// arc itself never does.
 inline mat__limits_t rough_box_of_poly(const mat__cont_rec_t *poly) {
     const mat__limits_t &box = box_of(poly);
     const int64_t size = std::max(int64_t{box.x_max} - box.x_min, int64_t{box.y_max} - box.y_min);
@@ -28,8 +28,8 @@ inline mat__limits_t rough_box_of_poly(const mat__cont_rec_t *poly) {
 
 // ---- Many edges ----
 
-// Edges or whole polygons in a tree of boxes, eight to a node. What follows each other along a boundary lies together;
-// short runs of edges are ordered by place, so that polygons in any order make a good tree.
+// Edges or whole polygons in a tree of boxes, eight to a node. Consecutive edges stay together; short runs of them are
+// sorted in Morton order, so that polygons in any order make a good tree.
 class mat_box_tree {
 public:
     struct item_t {
@@ -110,7 +110,7 @@ private:
     mat_vector<mat_vector<node_t>> levels;
 };
 
-// The edges of a contour, ready for a search once it is asked for. Few are kept in a row, many in a tree.
+// The edges of a contour, indexed on demand: few of them in an array, many in a tree.
 class mat_edge_set {
 public:
     mat_polys_t polys;

@@ -1,24 +1,17 @@
 // The polygons of a contour that lie near a box, found through its hole index where it has one.
 #pragma once
 
-#include "kernel/base/memory.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "vez/midlevel.h"
 
 // The record indices of the holes of the first island whose cells meet those of a box, ascending. One for each use,
 // kept from call to call.
 struct mat_near_holes {
-    vez__sort_ind_list_t list = {};
-    mat_near_holes() = default;
-    mat_near_holes(const mat_near_holes &) = delete;
-    mat_near_holes &operator=(const mat_near_holes &) = delete;
-    ~mat_near_holes() {
-        if (list.magic == VEZ_SORT_IND_LIST_MAGIC) vez__sort_ind_list_destruct(&list);
-    }
+    mat_ind_list list;
+
     int32_t find(const mat__cont_rec_t *cont, const mat__limits_t &box) {
-        if (list.magic != VEZ_SORT_IND_LIST_MAGIC) {
-            if (const int32_t status = vez__sort_ind_list_construct(&list, 10, 100)) return status;
-        }
+        if (const int32_t status = list.empty(10, 100)) return status;
         const mat_cells_t cells = cells_of(box);
         return vez__2d_find(cont->e.hdr.h_ind_id, cells.x1, cells.y1, cells.x2, cells.y2, 0, &list);
     }

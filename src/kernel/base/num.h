@@ -7,7 +7,7 @@
 
 #include "mat/types.h"
 
-constexpr int32_t MAT_FAR = 2147483647;  // an empty minimum; a distance nobody measured
+constexpr int32_t MAT_FAR = 2147483647;  // an empty minimum; a distance that was not measured
 constexpr double MAT_PI = 3.141592653589793;
 constexpr double MAT_SAME = 1e-6;  // doubles this close are equal
 
@@ -78,9 +78,9 @@ inline int32_t sat_i32(int64_t v) {
     return static_cast<int32_t>(std::clamp<int64_t>(v, INT32_MIN, INT32_MAX));
 }
 
-// The new capacity of an array of capacity `old` that was found full at `count` entries; it grows by `least` or more.
-inline int32_t grown(int32_t count, int32_t old, int32_t least) {
-    const int64_t more = std::max<int64_t>(least, std::min<int64_t>(int64_t{2} * old, 1000000));
+// The new capacity of an array of capacity `old` that was found full at `count` entries; it grows by `min_growth` or more.
+inline int32_t grown(int32_t count, int32_t old, int32_t min_growth) {
+    const int64_t more = std::max<int64_t>(min_growth, std::min<int64_t>(int64_t{2} * old, 1000000));
     return sat_i32(count + more);
 }
 

@@ -39,10 +39,10 @@ inline int32_t rec_count(const mat__cont_rec_t *cont) {
 
 // Whether a closed polygon begins at a record of a contour, with all the records it claims.
 inline bool has_poly_at(const mat__cont_rec_t *cont, int32_t at) {
-    const int32_t room = at < 2 ? -1 : cont->e.hdr.nrec - 2 - at;
-    if (room < 0 || !is_poly_rec(cont[at]) || cont[at + 1].flags.type != MAT_CONT_TYPE_LIM) return false;
+    const int32_t capacity = at < 2 ? -1 : cont->e.hdr.nrec - 2 - at;
+    if (capacity < 0 || !is_poly_rec(cont[at]) || cont[at + 1].flags.type != MAT_CONT_TYPE_LIM) return false;
     const auto &poly = cont[at].e.poly;
-    return poly.flags.is_checked && poly.nedge >= 0 && poly.nedge <= room;
+    return poly.flags.is_checked && poly.nedge >= 0 && poly.nedge <= capacity;
 }
 
 // Calls visit(poly, record index) for each polygon in record order, from one record to another. The contour may not
@@ -103,7 +103,7 @@ inline mat__cont_rec_t curve_rec(const mat__point_t &ps, const mat__point_t &pe,
     return rec;
 }
 
-// A contour or a polygon as a shape. It stays whose it was.
+// A contour or a polygon as a shape, which does not own it.
 inline mat__shape_t cont_shape(const mat__cont_rec_t *cont) {
     mat__shape_t shape = {MAT_SHAPE_CONT, {}};
     shape.s.cont = const_cast<mat__cont_rec_t *>(cont);

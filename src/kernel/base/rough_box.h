@@ -1,4 +1,4 @@
-// Rough boxes: they hold the shape, cost a few sums, and reject most pairs before anything is computed.
+// Conservative bounding boxes that cost a few additions. They reject most pairs before any exact test.
 #pragma once
 
 #include "kernel/base/num.h"
@@ -26,11 +26,13 @@ inline mat__limits_t rough_box(const mat__rect_t &r) {
     return {r.pll.x, r.pll.y, sat_i32(int64_t{r.pll.x} + r.w), sat_i32(int64_t{r.pll.y} + r.h)};
 }
 
-// The way along the axes from the centre to an end is never shorter than the radius: no root is needed. 2 covers ends
-// that lie off the circle by their rounding.
+// The Manhattan distance from the centre to an end is never less than the radius, so no square root is needed. 2 covers
+// ends that lie off the circle by their rounding.
 inline mat__limits_t rough_box(const mat__curve_t &c) {
-    auto way = [&](const mat__point_t &p) { return std::abs(int64_t{p.x} - c.pc.x) + std::abs(int64_t{p.y} - c.pc.y); };
-    return grown_box({c.pc.x, c.pc.y, c.pc.x, c.pc.y}, std::min(way(c.ps), way(c.pe)) + 2);
+    auto manhattan = [&](const mat__point_t &p) {
+        return std::abs(int64_t{p.x} - c.pc.x) + std::abs(int64_t{p.y} - c.pc.y);
+    };
+    return grown_box({c.pc.x, c.pc.y, c.pc.x, c.pc.y}, std::min(manhattan(c.ps), manhattan(c.pe)) + 2);
 }
 
 // A stroked arc takes its real box, which may fail: a status, and the box out. The same form for any other shape.

@@ -59,6 +59,14 @@ inline bool same_dpoint(const mat__dpoint_t &a, const mat__dpoint_t &b, double t
     return std::fabs(a.x - b.x) <= tolerance && std::fabs(a.y - b.y) <= tolerance;
 }
 
+// The distance from p to the segment from a to b.
+inline double dist_from_seg(const mat__dpoint_t &p, const mat__dpoint_t &a, const mat__dpoint_t &b) {
+    const mat__dpoint_t along = b - a;
+    const double len2 = dot(along, along);
+    const double t = len2 > 0 ? std::clamp(dot(p - a, along) / len2, 0.0, 1.0) : 0;
+    return point_dist(p, a + t * along);
+}
+
 // 1, 0 or -1: c lies left of the line from a to b, on it, or right of it. The answer is exact.
 inline int32_t exact_turn(const mat__point_t &a, const mat__point_t &b, const mat__point_t &c) {
     const __int128 left = __int128{int64_t{b.x} - a.x} * (int64_t{c.y} - a.y);

@@ -226,7 +226,7 @@ bool has_round_cap(const mat__shape_t &shape) {
     return shape.type != LINE || shape.s.line.w.cap == MAT_CAP_ROUND;
 }
 
-// True for the pairs that are quickly told; *d_p is then how far apart they are.
+// True for the pairs that have such a shortcut; *d_p is then how far apart they are.
 int32_t quick_clearance(const mat__shape_t *a, const mat__shape_t *b, int32_t mode, int64_t *d_p, bool *done) {
     *done = false;
     if (!has_round_cap(*a) || !has_round_cap(*b)) return 0;
@@ -359,7 +359,7 @@ int32_t mat__dist_dist(const mat__shape_t *shape1, const mat__shape_t *shape2, i
     return 0;
 }
 
-// ---- Endless lines ----
+// ---- Infinite lines ----
 
 int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist, uint8_t *virt1,
                        uint8_t *virt2) {

@@ -7,8 +7,8 @@
 #include "mat/cont.h"
 #include "mat/dist.h"
 
-// The scratch that the kernels share: a point set, two outlines and a contour for stroked rings. Whoever calls a kernel
-// may find all of it written again.
+// The scratch that the kernels share: a point set, two outlines and a contour for stroked rings. Any kernel may
+// overwrite all of it.
 constexpr int32_t MAT_RING_RECS = 16;
 struct mat_dist_scratch_t {
     mat__ip_t ip;
@@ -56,7 +56,7 @@ inline mat__circle_t mat_dist_circle_rounded(const mat__curve_t &curve) {
 // Circles with rounded radii that cross by no more than this only touch.
 constexpr int32_t MAT_DIST_GRAZE = 2;
 
-// Closest points found the short way stay unless a longer way finds a distance that differs by more than rounding.
+// The closest points of the quick test stay unless the full test finds a distance that differs by more than rounding.
 constexpr int32_t MAT_DIST_ROUNDING = 2;
 
 inline mat__rect_t mat_dist_rect_of(const mat__square_t &square) {
@@ -188,7 +188,7 @@ int32_t mat_dist_rotate_shape(const mat__shape_t *shape, const mat__point_t *piv
                               mat__shape_t *rotated);
 int32_t mat_dist_cont_pair_pivot(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__point_t *pivot);
 
-// ---- Endless lines and full circles; `virt` is 1 when the closest point lies off the shape itself ----
+// ---- Infinite lines and full circles; `virt` is 1 when the closest point lies off the shape itself ----
 
 int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist,
                              uint8_t *virt);

@@ -1,5 +1,5 @@
-// On which side of something the polygons of a contour lie, told by the first vertex of each. Where no boundary crosses
-// another that says it for the whole polygon.
+// Classifies the polygons of a contour as inside or outside another shape by their first vertices. Where no boundaries
+// cross, that decides for the whole polygon.
 #pragma once
 
 #include "kernel/base/box_tree.h"

@@ -414,13 +414,13 @@ int32_t mat_dist_outline2outline(const mat__outline_t *outline1, const mat__outl
                                  mat__dist_t *mat_dist) {
     CHECK(outline1 != ((void *)0) && outline2 != ((void *)0));
 
-    constexpr int32_t MOST = 8;  // pieces of a stroke or a box
+    constexpr int32_t MAX_COUNT = 8;  // pieces of a stroke or a box
     const int32_t n1 = outline1->num, n2 = outline2->num;
-    const bool is_small = n1 <= MOST && n2 <= MOST && n1 * n2 > 2;
-    double gaps[MOST][MOST];
+    const bool is_small = n1 <= MAX_COUNT && n2 <= MAX_COUNT && n1 * n2 > 2;
+    double gaps[MAX_COUNT][MAX_COUNT];
     double enough = HUGE_VAL;
     if (is_small) {
-        mat__limits_t boxes[MOST];
+        mat__limits_t boxes[MAX_COUNT];
         for (int32_t k = 0; k < n2; ++k)
             boxes[k] = piece_t(outline2->s[k]).box;
         int32_t i_near = 0, k_near = 0;

@@ -34,7 +34,7 @@ int32_t gap(int64_t a, int64_t b) {
     return sat_i32(a < b ? b - a : a - b);
 }
 
-// Of lengths that differ by less than a root can tell, the squares still do.
+// Squared lengths are compared, since their square roots can be equal when they are not.
 double sqr_dist(const mat__point_t &a, const mat__point_t &b) {
     const double dx = static_cast<double>(a.x) - b.x;
     const double dy = static_cast<double>(a.y) - b.y;

@@ -1,5 +1,5 @@
-// Whether two shapes meet, touching and containment included, and nothing else. Most pairs are told from their centres
-// and half sizes; only near a corner are outlines met.
+// Whether two shapes meet, touching and containment included, and nothing else. Most pairs are decided from their
+// centres and half sizes; outlines are intersected only near a corner.
 #define MAT_MODULE "mat/mat_dist"
 #include <algorithm>
 #include <cmath>

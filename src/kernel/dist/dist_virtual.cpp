@@ -1,4 +1,5 @@
-// Distances from endless lines and full circles, and from shapes in doubles, which are rounded and measured as integers.
+// Distances from infinite lines and full circles, and from shapes in doubles, which are rounded and measured as
+// integers.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
@@ -75,7 +76,7 @@ mat__shape_t rounded(const mat__dshape_t &dshape) {
 
 }  // namespace
 
-// ---- Endless lines and full circles ----
+// ---- Infinite lines and full circles ----
 
 int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist,
                              uint8_t *virt) {

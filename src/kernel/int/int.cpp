@@ -1,4 +1,4 @@
-// Where any two shapes meet: the pair of their types picks the routine.
+// Intersects any two shapes: the pair of their types selects the routine.
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/int/int.h"
 
@@ -7,7 +7,7 @@
 #include "kernel/base/check.h"
 
 // `a` is the shape with the smaller type; of two with one type, the caller's first.
-static int32_t meet_pair(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t *ip, int32_t append) {
+static int32_t intersect_pair(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t *ip, int32_t append) {
     constexpr uint32_t SEG = MAT_SHAPE_SEG, CURVE = MAT_SHAPE_CURVE, LINE = MAT_SHAPE_LINE, CIRCLE = MAT_SHAPE_CIRCLE,
                        SQUARE = MAT_SHAPE_SQUARE, RECT = MAT_SHAPE_RECT, ARC = MAT_SHAPE_ARC, CONT = MAT_SHAPE_CONT;
     // clang-format off
@@ -65,6 +65,6 @@ int32_t mat__int(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__ip
     CHECK_AS(one_bit(shape1->type) && one_bit(shape2->type), "0", MAT_INT_ERR_PAIR);
 
     if (shape1->type > shape2->type) std::swap(shape1, shape2);
-    TRY(meet_pair(*shape1, *shape2, ip, append));
+    TRY(intersect_pair(*shape1, *shape2, ip, append));
     return 0;
 }

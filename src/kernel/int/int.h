@@ -1,4 +1,4 @@
-// Points where shapes meet: the set that takes them, the kernels in doubles, the pairs of shapes.
+// Intersection points: the set that holds them, the kernels in doubles, the pairs of shapes.
 #pragma once
 
 #include "kernel/trans/trans_outline.h"

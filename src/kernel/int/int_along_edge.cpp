@@ -1,16 +1,18 @@
 // Where a segment or an arc crosses a contour, in order along it.
 //
-// Meeting it with each contour edge is not enough: a vertex belongs to two edges, and may be crossed or only touched.
+// Intersecting it with each contour edge is not enough: a vertex belongs to two edges, and may be crossed or only
+// touched.
 //
-//     walk            meets the contour's edges one after the other and decides at each vertex what it counts for
+//     walk            intersects the contour's edges in turn and classifies each vertex as a crossing or a touch
 //     sort_along      orders the crossings from the start on
 //     remove_pairs    two crossings in one place are a touch
-//     keep_changes    where counting at vertices is in doubt: takes out what surely leads from one side to the same
-//     start_side      tells from the first crossing where the start lies
+//     keep_changes    where a vertex was ambiguous, drops the points that have the same side before and after
+//     start_side      derives from the first crossing on which side the start lies
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/int/int.h"
 
 #include "kernel/base/box_tree.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/vec2.h"
 #include "mat/cont.h"
@@ -54,23 +56,22 @@ int32_t mat_int_edge2edge_round(const mat__cont_rec_t *edge1, const mat__cont_re
     return edge2edge(edge1, edge2, ip, append, keep_tangent, true);
 }
 
-// ---- What a vertex counts for ----
+// ---- Classifying a vertex ----
 
 namespace {
 
-constexpr double ONE_PLACE = 4.0;  // units within which points are one
+constexpr double SAME_POINT = 4.0;  // units; closer points count as one
 
 double rough_len(const mat__point_t &a, const mat__point_t &b) {
     return point_dist(a, b) + 0.5;
 }
 
-bool in_one_place(const mat__point_t &a, const mat__point_t &b) {
+bool coincide(const mat__point_t &a, const mat__point_t &b) {
     return std::abs(int64_t{a.x} - b.x) <= 4 && std::abs(int64_t{a.y} - b.y) <= 4;
 }
 
 double cross(const mat__seg_t &a, const mat__seg_t &b) {
-    return (static_cast<double>(a.pe.x) - a.ps.x) * (static_cast<double>(b.pe.y) - b.ps.y) -
-           (static_cast<double>(a.pe.y) - a.ps.y) * (static_cast<double>(b.pe.x) - b.ps.x);
+    return ::cross(between(a.ps, a.pe), between(b.ps, b.pe));
 }
 
 // The tangent at a point, `len` long, counter-clockwise.
@@ -101,7 +102,7 @@ int32_t meets_one_of(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2,
 
     *meets = true;
     for (const mat__cont_rec_t *edge : {&edge1, &edge2}) {
-        if (edge->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(edge->e.seg, s)) / len <= ONE_PLACE) return 0;
+        if (edge->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(edge->e.seg, s)) / len <= SAME_POINT) return 0;
     }
     mat__shape_t shape = {};
     shape.type = MAT_SHAPE_SEG;
@@ -121,23 +122,23 @@ double rise_at_end(const mat__cont_rec_t &edge, const mat__point_t &q) {
     if (edge.flags.type == MAT_CONT_TYPE_SEG) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
     const auto [ps, pe, pc, flags] = edge.e.curve;
     const double rise = flags.cw ? static_cast<double>(pc.x) - q.x : static_cast<double>(q.x) - pc.x;
-    return std::fabs(rise) < ONE_PLACE ? static_cast<double>(q.y) - pc.y : rise;
+    return std::fabs(rise) < SAME_POINT ? static_cast<double>(q.y) - pc.y : rise;
 }
 
 double rise_at_start(const mat__cont_rec_t &edge, const mat__point_t &q) {
     if (edge.flags.type == MAT_CONT_TYPE_SEG) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
     const auto [ps, pe, pc, flags] = edge.e.curve;
     const double rise = flags.cw ? static_cast<double>(pc.x) - q.x : static_cast<double>(q.x) - pc.x;
-    return std::fabs(rise) < ONE_PLACE ? static_cast<double>(pc.y) - q.y : rise;
+    return std::fabs(rise) < SAME_POINT ? static_cast<double>(pc.y) - q.y : rise;
 }
 
 // A point at a contour edge's end counts with the next edge, unless the contour turns back there: then it is a touch,
-// which counts with both and is told by that.
+// which is reported for both edges and recognised later as a pair of equal points.
 struct vertex_t {
     bool crosses = true;
     bool touches = false;
-    bool at_end = false;    // near the end of the edge at all
-    bool in_doubt = false;  // an edge leaves the segment so slowly that moving the segment tells little
+    bool at_end = false;        // near the end of the edge at all
+    bool is_ambiguous = false;  // an edge leaves the segment at so flat an angle that the shift test is unreliable
 };
 
 int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__cont_rec_t &next, const mat__point_t &q,
@@ -146,13 +147,13 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
     const mat__point_t ps = cur.e.seg.ps, pe = cur.e.seg.pe;
     const int64_t dx = int64_t{s.pe.x} - s.ps.x, dy = int64_t{s.pe.y} - s.ps.y;
     if (std::abs(dy) > 2) {
-        if (rough_len(pe, q) >= ONE_PLACE) return 0;
+        if (rough_len(pe, q) >= SAME_POINT) return 0;
         vertex->at_end = true;
         vertex->crosses = same_point(ps, pe);
         const double len = rough_len(s.ps, s.pe);
         CHECK(len >= 1 && len < 0x7fffffff);
         for (const mat__point_t &end : {ps, next.e.seg.pe})
-            vertex->in_doubt |= std::fabs(cross(s, {pe, end})) < 12 * len;
+            vertex->is_ambiguous |= std::fabs(cross(s, {pe, end})) < 12 * len;
 
         //      \ /      Moved a little to the left or right, the segment misses an edge pair that turns back.
         //    ---V---
@@ -176,7 +177,7 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
     vertex->at_end = true;
     if (std::abs(int64_t{q.x} - pe.x) <= 2) vertex->crosses = pe.x == ps.x;
     const double rise1 = rise_at_end(cur, q), rise2 = rise_at_start(next, q);
-    const bool level1 = std::fabs(rise1) < ONE_PLACE, level2 = std::fabs(rise2) < ONE_PLACE;
+    const bool level1 = std::fabs(rise1) < SAME_POINT, level2 = std::fabs(rise2) < SAME_POINT;
     vertex->touches = level1 == level2 && (level1 || (rise1 > 0) != (rise2 > 0));
     return 0;
 }
@@ -188,36 +189,36 @@ public:
     walk_t(const mat__cont_rec_t &of, bool keep, mat__ip_t *points) : edge(of), keep_tangent(keep), ip(points) {}
 
     const mat__cont_rec_t *first_crossed = nullptr;  // the contour edge that is crossed closest to the start
-    bool met_vertex = false;
-    bool met_start = false;  // the edge's own
-    bool in_doubt = false;   // a vertex was met with one of its edges only, or the segment runs along an edge
+    bool hit_vertex = false;
+    bool hit_start = false;     // the edge's own
+    bool is_ambiguous = false;  // a vertex was met with one of its edges only, or the segment runs along an edge
 
     int32_t visit(const mat__cont_rec_t *of_poly, int32_t edge_id) {
         const mat__cont_rec_t &other = of_poly[2 + edge_id];
         if (of_poly != poly) {
             TRY(end_poly());
             poly = of_poly;
-            opening = &other;
-            opening_met = false;
+            first_edge = &other;
+            opening_hit = false;
             start_count = ip->num;
         }
         if (!at_end && !boxes_meet(box, rough_box(other))) return pass_over();
         const int32_t n_pt_prev = ip->num;
         TRY(edge2edge(&edge, &other, ip, 1, keep_tangent, false));
-        const bool met_its_start = is_met(other.e.seg.ps, n_pt_prev);
-        if (&other == opening) {
-            opening_met = met_its_start;
+        const bool hit_its_start = is_found(other.e.seg.ps, n_pt_prev);
+        if (&other == first_edge) {
+            opening_hit = hit_its_start;
         } else {
-            in_doubt |= met_its_start != at_end;
+            is_ambiguous |= hit_its_start != at_end;
         }
-        const bool met_twice = ip->num - n_pt_prev == 2;
+        const bool hit_twice = ip->num - n_pt_prev == 2;
         if (at_end) TRY(add_vertex(other, n_pt_prev));
-        TRY(sift(edge_id, n_pt_prev));
-        in_doubt |= met_twice && (met_its_start || at_end) && (is_straight(other) || !is_level);
+        TRY(keep_own_points(edge_id, n_pt_prev));
+        is_ambiguous |= hit_twice && (hit_its_start || at_end) && (is_straight(other) || !is_level);
         return 0;
     }
 
-    // What is too far away says no more than that the last edge was no tangent.
+    // Skips an edge that is too far away. It still clears the tangent flag, which describes the last edge tested.
     int32_t pass_over() {
         ip->tangent = 0;
         return 0;
@@ -225,9 +226,9 @@ public:
 
     // The last edge of a polygon ends where its first one starts.
     int32_t end_poly() {
-        in_doubt |= at_end != opening_met;
-        opening_met = false;
-        if (at_end && opening) TRY(add_vertex(*opening, start_count));
+        is_ambiguous |= at_end != opening_hit;
+        opening_hit = false;
+        if (at_end && first_edge) TRY(add_vertex(*first_edge, start_count));
         at_end = false;
         return 0;
     }
@@ -238,26 +239,26 @@ private:
     mat__ip_t *const ip;
     const mat__limits_t box = rough_box(edge);
     const bool is_level = is_straight(edge) && std::abs(int64_t{edge.e.seg.pe.y} - edge.e.seg.ps.y) <= 2;
-    const mat__cont_rec_t *poly = nullptr, *opening = nullptr;
+    const mat__cont_rec_t *poly = nullptr, *first_edge = nullptr;
     int32_t start_count = 0;
-    bool opening_met = false;  // at its start
+    bool opening_hit = false;  // at its start
     bool at_end = false;       // the edge before ended on the segment or arc
     double min_key = MAT_FAR;
 
     static bool is_straight(const mat__cont_rec_t &rec) { return rec.flags.type == MAT_CONT_TYPE_SEG; }
 
-    bool is_met(const mat__point_t &vertex, int32_t from) const {
+    bool is_found(const mat__point_t &vertex, int32_t from) const {
         return std::any_of(ip->pt + from, ip->pt + ip->num,
-                           [&](const mat__point_t &p) { return rough_len(vertex, p) <= ONE_PLACE; });
+                           [&](const mat__point_t &p) { return rough_len(vertex, p) <= SAME_POINT; });
     }
 
-    // The start of a contour edge counts even when meeting that edge didn't give it.
+    // The start of a contour edge counts as a crossing even when the intersection with that edge missed it.
     int32_t add_vertex(const mat__cont_rec_t &other, int32_t n_pt_prev) {
         const mat__point_t vertex = other.e.seg.ps;
         double d = MAT_FAR;
         for (int32_t i = n_pt_prev; i < ip->num; ++i) {
             d = rough_len(vertex, ip->pt[i]);
-            if (d <= ONE_PLACE) return 0;
+            if (d <= SAME_POINT) return 0;
         }
         return d > 5.0 ? mat_int_add_point(ip, vertex) : 0;
     }
@@ -268,8 +269,8 @@ private:
         return level ? std::fabs(static_cast<double>(p.x) - seg.ps.x) : rough_len(p, seg.ps);
     }
 
-    // Of the points that a contour edge gave, those that count with it.
-    int32_t sift(int32_t edge_id, int32_t n_pt_prev) {
+    // Keeps those intersection points of a contour edge that are attributed to it and not to the next edge.
+    int32_t keep_own_points(int32_t edge_id, int32_t n_pt_prev) {
         const bool straight = edge.flags.type == MAT_CONT_TYPE_SEG;
         const mat__cont_rec_t &cur = poly[2 + edge_id];
         const mat__cont_rec_t &next = poly[2 + (edge_id + 1) % poly->e.poly.nedge];
@@ -285,10 +286,10 @@ private:
             }
             vertex_t vertex;
             TRY(class_of(local, cur, next, q, &vertex));
-            met_vertex |= vertex.at_end;
-            met_start |= in_one_place(q, edge.e.seg.ps);
-            in_doubt |= vertex.in_doubt;
-            in_doubt |= !straight && vertex.at_end && !(is_straight(cur) && is_straight(next));
+            hit_vertex |= vertex.at_end;
+            hit_start |= coincide(q, edge.e.seg.ps);
+            is_ambiguous |= vertex.is_ambiguous;
+            is_ambiguous |= !straight && vertex.at_end && !(is_straight(cur) && is_straight(next));
             if (!vertex.crosses) at_end = true;
             if (!vertex.crosses && !vertex.touches) continue;
             ip->pt[kept] = q;
@@ -316,8 +317,8 @@ int32_t walk_all(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_rec_
 
 // ---- A caller's index of the contour's edges ----
 
-// Its keys are the polygon's number times the contour's record count, plus the edge's number. With more of them than
-// 32 bits can tell the index is of no use.
+// Its keys are the polygon's number times the contour's record count, plus the edge's number. When they exceed 32 bits,
+// the index cannot be used.
 bool keys_fit(const mat__cont_rec_t *cont) {
     const int64_t nrec = cont->e.hdr.nrec;
     if (nrec < 1) return false;
@@ -326,13 +327,6 @@ bool keys_fit(const mat__cont_rec_t *cont) {
     each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++polys; });
     return polys * nrec <= INT32_MAX;
 }
-
-struct index_list : vez__sort_ind_list_t {
-    index_list() : vez__sort_ind_list_t{} {}
-    ~index_list() {
-        if (magic == VEZ_SORT_IND_LIST_MAGIC) vez__sort_ind_list_destruct(this);
-    }
-};
 
 // The record index of the next polygon, from a record on.
 int32_t poly_from(const mat__cont_rec_t *cont, int32_t from) {
@@ -347,8 +341,8 @@ int32_t poly_from(const mat__cont_rec_t *cont, int32_t from) {
 int32_t walk_indexed(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_rec_t &edge, int32_t ind) {
     mat__limits_t box;
     TRY(mat__trans_edge_limits(&edge, &box));
-    static index_list list;
-    if (list.magic != VEZ_SORT_IND_LIST_MAGIC) TRY(vez__sort_ind_list_construct(&list, 1000, 1000));
+    static mat_ind_list list;
+    TRY(list.empty(1000, 1000));
     TRY(vez__2d_find(ind, cell_of(box.x_min), cell_of(box.y_min), cell_of(box.x_max), cell_of(box.y_max), 1, &list));
 
     const int32_t first = cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0;
@@ -422,10 +416,8 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     } else {
         std::stable_sort(entries.begin(), entries.end(), [](auto &a, auto &b) { return a.key < b.key; });
     }
-    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {  // what lies in one place stays as it was found
-        auto is_turned = [](const entry_t &a, const entry_t &b) {
-            return a.found > b.found && in_one_place(a.pt, b.pt);
-        };
+    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {  // Coincident points keep the order in which they were found.
+        auto is_turned = [](const entry_t &a, const entry_t &b) { return a.found > b.found && coincide(a.pt, b.pt); };
         for (size_t i = 1; i < entries.size(); ++i) {
             for (size_t k = i; k > 0 && is_turned(entries[k - 1], entries[k]); --k)
                 std::swap(entries[k - 1], entries[k]);
@@ -438,15 +430,16 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     return 0;
 }
 
-// With `in_pair` given a pair leaves its first point, and that is noted.
+// Removes pairs of coincident points, which are touches. With `in_pair`, the first point of a pair stays and is marked
+// there.
 int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one, mat_vector<uint8_t> *in_pair) {
-    TRY(mat_int_add_point(ip, {MAT_FAR, MAT_FAR}));  // behind the last point stands one that is near none
+    TRY(mat_int_add_point(ip, {MAT_FAR, MAT_FAR}));  // a sentinel that is near no point
     const int32_t n = ip->num - 1;
     int32_t out = from;
     for (int32_t k = from; k < n; ++k) {
         ip->pt[out] = ip->pt[k];
         ip->dpt[out] = ip->dpt[k];
-        const bool pair = in_one_place(ip->pt[k], ip->pt[k + 1]);
+        const bool pair = coincide(ip->pt[k], ip->pt[k + 1]);
         if (in_pair) in_pair->push_back(pair);
         if (!pair || keep_one || in_pair) ++out;
         if (pair) ++k;
@@ -457,10 +450,10 @@ int32_t remove_pairs(mat__ip_t *ip, int32_t from, bool keep_one, mat_vector<uint
 
 // ---- Inside and outside ----
 
-// On which side a piece of the edge lies, told by its middle.
+// The side on which a piece of the edge lies, determined at its midpoint.
 struct piece_side_t {
     mat__point_t middle;
-    int32_t inside;  // -1: can't be told
+    int32_t inside;  // -1 when undecided
 };
 
 int32_t side_of_piece(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat__point_t &a,
@@ -546,7 +539,7 @@ int32_t start_side(const mat__point_t &p, const mat__cont_rec_t &edge, const mat
     TRY(mat__trans_dcurve_round(&arc, &r));
     mat__dpoint_t t = to_dpoint(p);  // close to the crossing, where the arc is the boundary
     const double d = point_dist(p, q);
-    if (d >= ONE_PLACE) t = {q.x + 4 * (t.x - q.x) / d, q.y + 4 * (t.y - q.y) / d};
+    if (d >= SAME_POINT) t = {q.x + 4 * (t.x - q.x) / d, q.y + 4 * (t.y - q.y) / d};
     const double dist = point_dist(arc.pc, t);
     *inside = edge.e.curve.flags.cw ? dist <= r : dist >= r;
     return 0;
@@ -559,7 +552,7 @@ enum {
 };
 enum {
     KEEP_TOUCHES = 1,
-    TELL_SIDE = 4
+    FIND_START_SIDE = 4
 };  // the flags
 
 int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const walk_t &walk,
@@ -571,11 +564,11 @@ int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont
 
     bool inside = false;
     TRY(start_side(seg.ps, *first, ip->pt[from], &inside));
-    if (walk.met_vertex) {  // the first crossing may have been a touch
+    if (walk.hit_vertex) {  // the first crossing may have been a touch
         piece_side_t start = {seg.ps, 0};
         TRY(mat__query_point_in_cont(cont, &seg.ps, &start.inside));
-        if (walk.met_start) TRY(forget_if_on_boundary(cont, &start));
-        if (start.inside == -1 && !in_one_place(seg.ps, ip->pt[from])) {  // then the first piece tells
+        if (walk.hit_start) TRY(forget_if_on_boundary(cont, &start));
+        if (start.inside == -1 && !coincide(seg.ps, ip->pt[from])) {  // The first piece decides then.
             TRY(side_of_piece(edge, cont, seg.ps, ip->pt[from], &start));
             TRY(forget_if_on_boundary(cont, &start));
         }
@@ -605,10 +598,10 @@ int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int3
     TRY(walk.end_poly());
     TRY(sort_along(edge, ip, from));
     mat_vector<uint8_t> in_pair;
-    const bool ask = walk.in_doubt && !keep_touches;
+    const bool ask = walk.is_ambiguous && !keep_touches;
     TRY(remove_pairs(ip, from, keep_touches, ask ? &in_pair : nullptr));
     if (ask) TRY(keep_changes(edge, cont, ip, from, in_pair));
-    if (flags & TELL_SIDE) TRY(where_it_starts(edge, cont, walk, ip, from, inout_p));
+    if (flags & FIND_START_SIDE) TRY(where_it_starts(edge, cont, walk, ip, from, inout_p));
     return 0;
 }
 

@@ -1,7 +1,7 @@
 // Where segments, arcs and circles meet, in doubles, and the integer entries that lead there.
 //
-// An arc is met as its whole circle; points that lie off the arc are then taken out again. Arcs with integer ends have
-// two slightly different radii: the one at the start counts, the other is tried when that finds nothing.
+// An arc is intersected as its whole circle; points that lie off the arc are then taken out again. Arcs with integer
+// ends have two slightly different radii: the one at the start counts, the other is tried when that finds nothing.
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/int/int.h"
 #include "kernel/query/query_inside.h"
@@ -9,6 +9,7 @@
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
 #include "kernel/base/rough_box.h"
+#include "kernel/base/vec2.h"
 #include "mat/query.h"
 
 static int32_t first_new(const mat__ip_t *ip, int32_t append) {
@@ -19,10 +20,6 @@ static void remove_point(mat__ip_t *ip, int32_t i) {
     std::copy(ip->pt + i + 1, ip->pt + ip->num, ip->pt + i);
     std::copy(ip->dpt + i + 1, ip->dpt + ip->num, ip->dpt + i);
     --ip->num;
-}
-
-static bool same_dpoint(const mat__dpoint_t &a, const mat__dpoint_t &b) {
-    return same(a.x, b.x) && same(a.y, b.y);
 }
 
 static bool within(const mat__dpoint_t &a, const mat__dpoint_t &b, double d) {
@@ -74,8 +71,8 @@ int32_t mat_int_dseg2dcircle_core(const mat__dseg_t *dseg, const mat__dcircle_t 
         return 0;
     }
     const double h = std::sqrt(h2);
-    TRY(add_if_on_segment({f.x - h * u.x, f.y - h * u.y}));
-    TRY(add_if_on_segment({f.x + h * u.x, f.y + h * u.y}));
+    TRY(add_if_on_segment(f - h * u));
+    TRY(add_if_on_segment(f + h * u));
     return 0;
 }
 
@@ -93,7 +90,7 @@ int32_t mat_int_dseg2dcircle(const mat__dseg_t *seg, const mat__dcircle_t *circl
 
     const int32_t from = first_new(ip, append);
     const mat__dpoint_t pc = circle->pc;
-    const mat__dseg_t moved = {{seg->ps.x - pc.x, seg->ps.y - pc.y}, {seg->pe.x - pc.x, seg->pe.y - pc.y}};
+    const mat__dseg_t moved = {seg->ps - pc, seg->pe - pc};
     const mat__dcircle_t about_origin = {{0, 0}, circle->r};
     const int32_t status = mat_int_dseg2dcircle_core(&moved, &about_origin, ip, append);
     mat_int_move_points(ip, from, round_point(pc), pc);  // also what was found before a failure
@@ -168,7 +165,7 @@ int32_t mat_int_dseg2dcurve_radius(const mat__dseg_t *dseg, const mat__dcurve_t 
         ip->dpt[i] = end;
         ip->pt[i] = round_point(end);
     };
-    // A shared end takes every crossing near it. True when the point became the one behind it.
+    // Snaps a crossing near a shared end to that end. The result is true when it then duplicates the next point.
     auto snap_to_joint = [&](int32_t i, const mat__dpoint_t &end) {
         if (!within(ip->dpt[i], end, 1.5)) return false;
         snap(i, end);
@@ -308,7 +305,8 @@ int32_t mat__int_circle2circle(const mat__circle_t *circle1, const mat__circle_t
 
 // ---- Arcs and circles ----
 
-// Shapes on one circle meet in a whole stretch, which is told by its ends; their integer form is cut, not rounded.
+// Arcs of one circle overlap in an interval, which is reported by its ends. Their integer form is truncated, not
+// rounded.
 static int32_t add_end(mat__ip_t *ip, const mat__dpoint_t &end) {
     return mat_int_add_both(ip, {trunc_i32(end.x), trunc_i32(end.y)}, end);
 }

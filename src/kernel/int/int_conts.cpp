@@ -8,7 +8,7 @@
 
 // ---- Outline and contour ----
 
-static int32_t meet_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece, mat__ip_t *ip) {
+static int32_t intersect_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece, mat__ip_t *ip) {
     const bool straight = edge.flags.type == MAT_CONT_TYPE_SEG;
     const mat__seg_t *seg = &edge.e.seg;
     const mat__curve_t *curve = &edge.e.curve;
@@ -25,29 +25,29 @@ static int32_t meet_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece
     CHECK(0, MAT_INT_ERR_PAIR);
 }
 
-static int32_t meet_poly(const mat__outline_t &outline, const mat__cont_rec_t *poly, mat__ip_t *ip) {
+static int32_t intersect_poly(const mat__outline_t &outline, const mat__cont_rec_t *poly, mat__ip_t *ip) {
     if (!boxes_meet(rough_box_of_poly(poly), outline.limits)) return 0;
 
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
         if (!is_edge_rec(edge) || !boxes_meet(rough_box(edge), outline.limits)) continue;
         for (int32_t i = 0; i < outline.num; ++i)
-            TRY(meet_piece(edge, outline.s[i], ip));
+            TRY(intersect_piece(edge, outline.s[i], ip));
     }
     return 0;
 }
 
 // The index gives the holes near the outline. With one island they come first, with several all is in record order.
-static int32_t meet_indexed(const mat__outline_t &outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
+static int32_t intersect_indexed(const mat__outline_t &outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
     static mat_near_holes holes;
     TRY(holes.find(cont, outline.limits));
     if (behind_first_island(cont) != cont->e.hdr.nrec) {
-        return mat_polys_t{cont, &holes}.each([&](auto *poly) { return meet_poly(outline, poly, ip); });
+        return mat_polys_t{cont, &holes}.each([&](auto *poly) { return intersect_poly(outline, poly, ip); });
     }
     for (const int32_t h_ind : holes) {
         CHECK(h_ind > 2 && h_ind < cont->e.hdr.nrec);
-        if (is_poly_rec(cont[h_ind])) TRY(meet_poly(outline, cont + h_ind, ip));
+        if (is_poly_rec(cont[h_ind])) TRY(intersect_poly(outline, cont + h_ind, ip));
     }
-    return meet_poly(outline, cont + 2, ip);
+    return intersect_poly(outline, cont + 2, ip);
 }
 
 int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_t *cont, mat__ip_t *ip) {
@@ -56,9 +56,9 @@ int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_
     CHECK(IS_PTR(ip));
 
     if (has_hole_index(cont)) {
-        TRY(meet_indexed(*outline, cont, ip));
+        TRY(intersect_indexed(*outline, cont, ip));
     } else {
-        TRY(mat_polys_t{cont}.each([&](auto *poly) { return meet_poly(*outline, poly, ip); }));
+        TRY(mat_polys_t{cont}.each([&](auto *poly) { return intersect_poly(*outline, poly, ip); }));
     }
     TRY(mat_int_remove_duplicates(ip));
     return 0;
@@ -67,7 +67,7 @@ int32_t mat_int_outline2cont(const mat__outline_t *outline, const mat__cont_rec_
 // ---- Shape and contour ----
 
 template <class Shape>
-static int32_t meet(const Shape &shape, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
+static int32_t intersect(const Shape &shape, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     TRY(mat_int_reset(ip, append));
 
     mat__limits_t limits, box;
@@ -83,42 +83,42 @@ static int32_t meet(const Shape &shape, const mat__cont_rec_t *cont, mat__ip_t *
 
 int32_t mat_int_seg2cont_pts(const mat__seg_t *seg, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg) && IS_PTR(cont) && IS_PTR(ip));
-    return meet(*seg, cont, ip, append);
+    return intersect(*seg, cont, ip, append);
 }
 
 int32_t mat_int_curve2cont_pts(const mat__curve_t *curve, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(curve) && IS_PTR(cont) && IS_PTR(ip));
-    return meet(*curve, cont, ip, append);
+    return intersect(*curve, cont, ip, append);
 }
 
 int32_t mat_int_line2cont(const mat__line_t *line, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(line) && IS_PTR(cont) && IS_PTR(ip));
-    return meet(*line, cont, ip, append);
+    return intersect(*line, cont, ip, append);
 }
 
 int32_t mat__int_circle2cont(const mat__circle_t *circle, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(circle) && IS_PTR(cont) && IS_PTR(ip));
-    return meet(*circle, cont, ip, append);
+    return intersect(*circle, cont, ip, append);
 }
 
 int32_t mat_int_square2cont(const mat__square_t *square, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(square) && IS_PTR(cont) && IS_PTR(ip));
-    return meet(*square, cont, ip, append);
+    return intersect(*square, cont, ip, append);
 }
 
 int32_t mat_int_rect2cont(const mat__rect_t *rect, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(rect) && IS_PTR(cont) && IS_PTR(ip));
-    return meet(*rect, cont, ip, append);
+    return intersect(*rect, cont, ip, append);
 }
 
 int32_t mat_int_arc2cont(const mat__arc_t *arc, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(arc) && IS_PTR(cont) && IS_PTR(ip));
-    return meet(*arc, cont, ip, append);
+    return intersect(*arc, cont, ip, append);
 }
 
 // ---- Two contours ----
 
-static int32_t meet_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, mat__ip_t *ip) {
+static int32_t intersect_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, mat__ip_t *ip) {
     const bool straight1 = edge1.flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2.flags.type == MAT_CONT_TYPE_SEG;
     if (straight1 && straight2) return mat__int_seg2seg(&edge1.e.seg, &edge2.e.seg, ip, 1);
     if (straight1) return mat__int_seg2curve(&edge1.e.seg, &edge2.e.curve, ip, 1);
@@ -127,7 +127,7 @@ static int32_t meet_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &e
 }
 
 // Each edge of the first contour meets those edges of the second whose boxes it meets, in record order.
-static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, mat__ip_t *ip) {
+static int32_t intersect_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, mat__ip_t *ip) {
     const mat__limits_t limits1 = box_of(polys1.cont), limits2 = box_of(polys2.cont);
     mat_edge_set edges2(polys2);
     const mat__cont_rec_t *last1 = nullptr, *last2 = nullptr;
@@ -147,12 +147,13 @@ static int32_t meet_conts(const mat_polys_t &polys1, const mat_polys_t &polys2, 
                           [&](const mat_box_tree::item_t &item) { near2.push_back(item.rec); });
             std::sort(near2.begin(), near2.end());
             for (const mat__cont_rec_t *edge2 : near2)
-                TRY(meet_edges(edge1, *edge2, ip));
+                TRY(intersect_edges(edge1, *edge2, ip));
         }
         return 0;
     }));
-    // `tangent` speaks of the last pair alone. Points that it gives again are taken out with the other duplicates.
-    if (last1 && last2) TRY(meet_edges(*last1, *last2, ip));
+    // The `tangent` flag describes the last pair of edges alone, so that pair is intersected last. Repeated points are
+    // removed with the other duplicates.
+    if (last1 && last2) TRY(intersect_edges(*last1, *last2, ip));
     return 0;
 }
 
@@ -163,7 +164,7 @@ int32_t mat_int_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *c
 
     if (rec_count(cont1) == 2 || rec_count(cont2) == 2) return 0;
     if (!boxes_meet(box_of(cont1), box_of(cont2))) return 0;
-    TRY(mat_no_throw(MAT_INT_ERR_MEMORY, [&] { return meet_conts({cont1}, {cont2}, ip); }));
+    TRY(mat_no_throw(MAT_INT_ERR_MEMORY, [&] { return intersect_conts({cont1}, {cont2}, ip); }));
     TRY(mat_int_remove_duplicates(ip));
     return 0;
 }

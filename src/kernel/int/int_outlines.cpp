@@ -1,5 +1,5 @@
-// Where two shapes with a width or an area meet: where their boundaries do. Both are told as outlines, and each piece
-// of one is met with each piece of the other. Boxes alone are met directly.
+// Intersects the boundaries of two shapes that have a width or an area. Both are expanded into outlines, and each piece
+// of one is intersected with each piece of the other. Two boxes are intersected directly.
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/int/int.h"
 
@@ -8,7 +8,7 @@
 
 // ---- Outlines ----
 
-static int32_t meet_pieces(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t *ip) {
+static int32_t intersect_pieces(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t *ip) {
     const mat__shape_t &first = a.type <= b.type ? a : b;  // segment, curve, circle
     const mat__shape_t &second = a.type <= b.type ? b : a;
     // clang-format off
@@ -29,13 +29,13 @@ int32_t mat_int_outline2outline(const mat__outline_t *outline1, const mat__outli
 
     for (int32_t i = 0; i < outline1->num; ++i) {
         for (int32_t j = 0; j < outline2->num; ++j)
-            TRY(meet_pieces(outline1->s[i], outline2->s[j], ip));
+            TRY(intersect_pieces(outline1->s[i], outline2->s[j], ip));
     }
     TRY(mat_int_remove_duplicates(ip));
     return 0;
 }
 
-static int32_t meet_pieces(const mat__dshape_t &a, const mat__dshape_t &b, mat__ip_t *ip) {
+static int32_t intersect_pieces(const mat__dshape_t &a, const mat__dshape_t &b, mat__ip_t *ip) {
     const mat__dshape_t &first = a.type <= b.type ? a : b;
     const mat__dshape_t &second = a.type <= b.type ? b : a;
     // clang-format off
@@ -56,7 +56,7 @@ int32_t mat_int_doutline2doutline(const mat__doutline_t *doutline1, const mat__d
 
     for (int32_t i = 0; i < doutline1->num; ++i) {
         for (int32_t j = 0; j < doutline2->num; ++j)
-            TRY(meet_pieces(doutline1->s[i], doutline2->s[j], ip));
+            TRY(intersect_pieces(doutline1->s[i], doutline2->s[j], ip));
     }
     return 0;
 }
@@ -64,7 +64,7 @@ int32_t mat_int_doutline2doutline(const mat__doutline_t *doutline1, const mat__d
 // ---- Pairs through outlines ----
 
 template <class Shape1, class Shape2>
-static int32_t meet(const Shape1 &shape1, const Shape2 &shape2, mat__ip_t *ip, int32_t append) {
+static int32_t intersect(const Shape1 &shape1, const Shape2 &shape2, mat__ip_t *ip, int32_t append) {
     TRY(mat_int_reset(ip, append));
 
     mat__limits_t box1, box2;
@@ -81,104 +81,104 @@ static int32_t meet(const Shape1 &shape1, const Shape2 &shape2, mat__ip_t *ip, i
 
 int32_t mat_int_line2line(const mat__line_t *line1, const mat__line_t *line2, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(line1) && IS_PTR(line2) && IS_PTR(ip));
-    return meet(*line1, *line2, ip, append);
+    return intersect(*line1, *line2, ip, append);
 }
 
 int32_t mat_int_line2circle(const mat__line_t *line, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(line) && IS_PTR(circle) && IS_PTR(ip));
     CHECK(circle->r >= 0, MAT_INT_ERR_SHAPE);
-    return meet(*line, *circle, ip, append);
+    return intersect(*line, *circle, ip, append);
 }
 
 int32_t mat_int_line2square(const mat__line_t *line, const mat__square_t *square, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(line) && IS_PTR(square) && IS_PTR(ip));
     CHECK(square->r >= 0, MAT_INT_ERR_SHAPE);
-    return meet(*line, *square, ip, append);
+    return intersect(*line, *square, ip, append);
 }
 
 int32_t mat__int_line2rect(const mat__line_t *line, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(line) && IS_PTR(rect) && IS_PTR(ip));
     CHECK(rect->w >= 0 && rect->h >= 0, MAT_INT_ERR_SHAPE);
-    return meet(*line, *rect, ip, append);
+    return intersect(*line, *rect, ip, append);
 }
 
 int32_t mat__int_line2curve(const mat__line_t *line, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(line) && IS_PTR(curve) && IS_PTR(ip));
-    return meet(*line, *curve, ip, append);
+    return intersect(*line, *curve, ip, append);
 }
 
 int32_t mat_int_line2arc(const mat__line_t *line, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(line) && IS_PTR(arc) && IS_PTR(ip));
-    return meet(*line, *arc, ip, append);
+    return intersect(*line, *arc, ip, append);
 }
 
 int32_t mat__int_seg2line(const mat__seg_t *seg, const mat__line_t *line, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg) && IS_PTR(line) && IS_PTR(ip));
-    return meet(*seg, *line, ip, append);
+    return intersect(*seg, *line, ip, append);
 }
 
 int32_t mat_int_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg) && IS_PTR(arc) && IS_PTR(ip));
-    return meet(*seg, *arc, ip, append);
+    return intersect(*seg, *arc, ip, append);
 }
 
 int32_t mat__int_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg) && IS_PTR(rect) && IS_PTR(ip));
-    return meet(*seg, *rect, ip, append);
+    return intersect(*seg, *rect, ip, append);
 }
 
 int32_t mat__int_seg2square(const mat__seg_t *seg, const mat__square_t *square, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg) && IS_PTR(square) && IS_PTR(ip));
-    return meet(*seg, *square, ip, append);
+    return intersect(*seg, *square, ip, append);
 }
 
 int32_t mat_int_circle2rect(const mat__circle_t *circle, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(circle) && IS_PTR(rect) && IS_PTR(ip));
-    return meet(*circle, *rect, ip, append);
+    return intersect(*circle, *rect, ip, append);
 }
 
 int32_t mat_int_circle2arc(const mat__circle_t *circle, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(circle) && IS_PTR(arc) && IS_PTR(ip));
-    return meet(*arc, *circle, ip, append);
+    return intersect(*arc, *circle, ip, append);
 }
 
 int32_t mat_int_square2circle(const mat__square_t *square, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(square) && IS_PTR(circle));
     CHECK(square->r >= 0 && circle->r >= 0);
-    return meet(*square, *circle, ip, append);
+    return intersect(*square, *circle, ip, append);
 }
 
 int32_t mat_int_rect2circle(const mat__rect_t *rect, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(rect) && IS_PTR(circle));
     CHECK(rect->w >= 0 && rect->h >= 0 && circle->r >= 0);
-    return meet(*rect, *circle, ip, append);
+    return intersect(*rect, *circle, ip, append);
 }
 
 int32_t mat_int_square2arc(const mat__square_t *square, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(square) && IS_PTR(arc));
     CHECK(square->r >= 0);
-    return meet(*square, *arc, ip, append);
+    return intersect(*square, *arc, ip, append);
 }
 
 int32_t mat_int_rect2arc(const mat__rect_t *rect, const mat__arc_t *arc, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(rect) && IS_PTR(arc));
     CHECK(rect->w >= 0 && rect->h >= 0);
-    return meet(*rect, *arc, ip, append);
+    return intersect(*rect, *arc, ip, append);
 }
 
 int32_t mat_int_square2curve(const mat__square_t *square, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(square) && IS_PTR(curve) && IS_PTR(ip));
-    return meet(*square, *curve, ip, append);
+    return intersect(*square, *curve, ip, append);
 }
 
 int32_t mat__int_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(rect) && IS_PTR(curve) && IS_PTR(ip));
-    return meet(*rect, *curve, ip, append);
+    return intersect(*rect, *curve, ip, append);
 }
 
 int32_t mat_int_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(arc) && IS_PTR(curve));
-    return meet(*arc, *curve, ip, append);
+    return intersect(*arc, *curve, ip, append);
 }
 
 // ---- Two stroked arcs, in doubles about the middle of their centres: their products keep their digits there ----
@@ -235,7 +235,7 @@ static side_t inner_side(int32_t side1, int32_t side2, bool larger) {
 //     |     | 1&2 |   |
 //     +-----#-----o   |
 //           +---------+
-static int32_t meet_boxes(const mat__limits_t &b1, const mat__limits_t &b2, mat__ip_t *ip) {
+static int32_t intersect_boxes(const mat__limits_t &b1, const mat__limits_t &b2, mat__ip_t *ip) {
     if (!boxes_meet(b1, b2)) return 0;
     const side_t xs[] = {inner_side(b1.x_min, b2.x_min, true), inner_side(b1.x_max, b2.x_max, false)};
     const side_t ys[] = {inner_side(b1.y_min, b2.y_min, true), inner_side(b1.y_max, b2.y_max, false)};
@@ -251,7 +251,7 @@ int32_t mat_int_rect2rect(const mat__rect_t *rect1, const mat__rect_t *rect2, ma
     CHECK(IS_PTR(rect1) && IS_PTR(rect2) && IS_PTR(ip));
     CHECK(rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0);
     mat_int_reset(ip, append);
-    return meet_boxes(rough_box(*rect1), rough_box(*rect2), ip);
+    return intersect_boxes(rough_box(*rect1), rough_box(*rect2), ip);
 }
 
 int32_t mat_int_square2square(const mat__square_t *square1, const mat__square_t *square2, mat__ip_t *ip,
@@ -259,7 +259,7 @@ int32_t mat_int_square2square(const mat__square_t *square1, const mat__square_t 
     CHECK(IS_PTR(square1) && IS_PTR(square2));
     CHECK(square1->r >= 0 && square2->r >= 0, MAT_INT_ERR_SHAPE);
     TRY(mat_int_reset(ip, append));
-    return meet_boxes(rough_box(*square1), rough_box(*square2), ip);
+    return intersect_boxes(rough_box(*square1), rough_box(*square2), ip);
 }
 
 int32_t mat_int_square2rect(const mat__square_t *square, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
@@ -267,5 +267,5 @@ int32_t mat_int_square2rect(const mat__square_t *square, const mat__rect_t *rect
     CHECK(square->r >= 0, MAT_INT_ERR_SHAPE);
     TRY(mat_int_reset(ip, append));
     CHECK_AS(rect->w >= 0 && rect->h >= 0, "rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0");
-    return meet_boxes(rough_box(*square), rough_box(*rect), ip);
+    return intersect_boxes(rough_box(*square), rough_box(*rect), ip);
 }

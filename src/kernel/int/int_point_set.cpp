@@ -1,4 +1,4 @@
-// The set of points where two shapes meet: room, growth, duplicates.
+// The set of intersection points: construction, growth and removal of duplicates.
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/int/int.h"
 
@@ -11,10 +11,10 @@ constexpr int32_t MORE_POINTS = 200;  // a full set grows by this, whatever its 
 int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc) {
     CHECK(IS_PTR(ip));
 
-    const int32_t room = std::max(alloc, 0);
-    ip->pt = NEW_ARRAY(mat__point_t, room);
+    const int32_t capacity = std::max(alloc, 0);
+    ip->pt = NEW_ARRAY(mat__point_t, capacity);
     CHECK(ip->pt != ((void *)0));
-    ip->dpt = NEW_ARRAY(mat__dpoint_t, room);
+    ip->dpt = NEW_ARRAY(mat__dpoint_t, capacity);
     if (!ip->dpt) {
         FREE_ARRAY(ip->pt);
         ip->pt = nullptr;
@@ -22,7 +22,7 @@ int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc) {
     CHECK(ip->dpt != ((void *)0));
     ip->magic = MAT_INT_MAGIC;
     ip->num = 0;
-    ip->alloc = room;
+    ip->alloc = capacity;
     return 0;
 }
 
@@ -41,12 +41,12 @@ int32_t mat__int_destruct(mat__ip_t *ip) {
     return 0;
 }
 
-static int32_t make_room(mat__ip_t *ip) {
-    const size_t room = static_cast<size_t>(ip->alloc) + MORE_POINTS;
-    void *_new_buf = RESIZE_ARRAY(ip->pt, room);
+static int32_t reserve(mat__ip_t *ip) {
+    const size_t capacity = static_cast<size_t>(ip->alloc) + MORE_POINTS;
+    void *_new_buf = RESIZE_ARRAY(ip->pt, capacity);
     CHECK_ALLOC(IS_PTR(_new_buf));
     ip->pt = static_cast<mat__point_t *>(_new_buf);
-    _new_buf = RESIZE_ARRAY(ip->dpt, room);
+    _new_buf = RESIZE_ARRAY(ip->dpt, capacity);
     CHECK_ALLOC(IS_PTR(_new_buf));
     ip->dpt = static_cast<mat__dpoint_t *>(_new_buf);
     ip->alloc += MORE_POINTS;
@@ -65,7 +65,7 @@ int32_t mat_int_add_both(mat__ip_t *ip, const mat__point_t &pt, const mat__dpoin
     CHECK(IS_PTR(ip));
     CHECK(ip->magic == MAT_INT_MAGIC);
 
-    if (ip->num >= ip->alloc) TRY(make_room(ip));
+    if (ip->num >= ip->alloc) TRY(reserve(ip));
     ip->dpt[ip->num] = dpt;
     ip->pt[ip->num] = pt;
     ++ip->num;

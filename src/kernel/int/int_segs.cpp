@@ -4,23 +4,23 @@
 
 #include "kernel/base/check.h"
 #include "kernel/base/rough_box.h"
+#include "kernel/base/vec2.h"
 
 using coord_t = int32_t mat__point_t::*;
 
-// ---- What doubles can't tell ----
+// ---- Exact tests ----
 //
 // A slope times a coordinate loses its last digits when a line is steep or when two lines are nearly parallel. Two
-// segments that share an end would then be told apart, so where that can happen a miss is checked in integers.
+// segments that share an end would then be reported as disjoint, so where that can happen a miss is checked in
+// integers.
 
 // The side of a segment's line on which a point lies: 1 left, -1 right, 0 on the line.
 static int32_t side_of(const mat__seg_t &s, const mat__point_t &p) {
-    const __int128 a = __int128{int64_t{s.pe.x} - s.ps.x} * (int64_t{p.y} - s.ps.y);
-    const __int128 b = __int128{int64_t{s.pe.y} - s.ps.y} * (int64_t{p.x} - s.ps.x);
-    return (a > b) - (a < b);
+    return exact_turn(s.ps, s.pe, p);
 }
 
 static bool lies_on(const mat__point_t &p, const mat__seg_t &s) {
-    return boxes_meet(rough_box(s), {p.x, p.y, p.x, p.y}) && side_of(s, p) == 0;
+    return box_holds(rough_box(s), p) && side_of(s, p) == 0;
 }
 
 // An end of one segment that lies on the other.
@@ -36,7 +36,8 @@ static bool touching_end(const mat__seg_t &s1, const mat__seg_t &s2, mat__point_
 
 // Whether two segments that aren't parallel share a point: an end that lies on the other segment, or else the crossing
 // that was computed, brought back into both boxes.
-static bool meet_exactly(const mat__seg_t &s1, const mat__seg_t &s2, const mat__dpoint_t &computed, mat__point_t *pt) {
+static bool intersect_exactly(const mat__seg_t &s1, const mat__seg_t &s2, const mat__dpoint_t &computed,
+                              mat__point_t *pt) {
     if (touching_end(s1, s2, pt)) return true;
     if (side_of(s1, s2.ps) == side_of(s1, s2.pe) || side_of(s2, s1.ps) == side_of(s2, s1.pe)) return false;
 
@@ -48,13 +49,13 @@ static bool meet_exactly(const mat__seg_t &s1, const mat__seg_t &s2, const mat__
 
 // ---- Collinear segments ----
 
-// The two ends of the stretch that two segments of one line share, told by one coordinate.
+// The two ends of the overlap of two collinear segments, found by comparing one coordinate.
 //
 //     s1.ps-----s2.ps=====s1.pe-----s2.pe
 //      lo                            hi
 static int32_t add_common_stretch(const mat__seg_t &s1, const mat__seg_t &s2, coord_t at, mat__ip_t *ip) {
     const auto [lo, hi] = std::minmax({s1.ps.*at, s1.pe.*at, s2.ps.*at, s2.pe.*at});
-    auto between = [&, lo = lo, hi = hi](const mat__point_t &p) { return p.*at > lo && p.*at < hi; };
+    auto is_between = [&, lo = lo, hi = hi](const mat__point_t &p) { return p.*at > lo && p.*at < hi; };
     auto at_end_of_s2 = [&](const mat__point_t &p) { return p.*at == s2.ps.*at || p.*at == s2.pe.*at; };
 
     int32_t np = 0;
@@ -62,10 +63,10 @@ static int32_t add_common_stretch(const mat__seg_t &s1, const mat__seg_t &s2, co
         ++np;
         return mat_int_add_point(ip, p);
     };
-    if (between(s2.ps)) TRY(add(s2.ps));
-    if (between(s2.pe)) TRY(add(s2.pe));
-    if (between(s1.ps) || at_end_of_s2(s1.ps)) TRY(add(s1.ps));
-    if (between(s1.pe) || at_end_of_s2(s1.pe)) TRY(add(s1.pe));
+    if (is_between(s2.ps)) TRY(add(s2.ps));
+    if (is_between(s2.pe)) TRY(add(s2.pe));
+    if (is_between(s1.ps) || at_end_of_s2(s1.ps)) TRY(add(s1.ps));
+    if (is_between(s1.pe) || at_end_of_s2(s1.pe)) TRY(add(s1.pe));
     CHECK(np == 2);
     return 0;
 }
@@ -110,7 +111,7 @@ static int32_t mat_int_seg2seg_vert_general(const mat__seg_t &v, const mat__seg_
     const mat__dpoint_t dpt = {static_cast<double>(v.ps.x), y};
     if (pt.y >= std::min(v.ps.y, v.pe.y) && pt.y <= std::max(v.ps.y, v.pe.y)) return mat_int_add_both(ip, pt, dpt);
 
-    if (std::fabs(g.ps.x * m) < LOST_DIGITS || !meet_exactly(v, g, dpt, &pt)) return 0;
+    if (std::fabs(g.ps.x * m) < LOST_DIGITS || !intersect_exactly(v, g, dpt, &pt)) return 0;
     return mat_int_add_point(ip, pt);
 }
 
@@ -122,7 +123,7 @@ static int32_t mat_int_seg2seg_horiz_general(const mat__seg_t &h, const mat__seg
     const mat__dpoint_t dpt = {x, static_cast<double>(h.ps.y)};
     if (pt.x >= std::min(h.ps.x, h.pe.x) && pt.x <= std::max(h.ps.x, h.pe.x)) return mat_int_add_both(ip, pt, dpt);
 
-    if (std::fabs(b) + std::fabs(h.ps.y) < LOST_DIGITS * std::fabs(m) || !meet_exactly(h, g, dpt, &pt)) return 0;
+    if (std::fabs(b) + std::fabs(h.ps.y) < LOST_DIGITS * std::fabs(m) || !intersect_exactly(h, g, dpt, &pt)) return 0;
     return mat_int_add_point(ip, pt);
 }
 
@@ -139,7 +140,7 @@ static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s
 
     if (same(m1, m2)) {
         const bool one_line = same(b1, b2) || (side_of(s1, s2.ps) == 0 && side_of(s1, s2.pe) == 0);
-        mat__point_t end;  // of lines that part by less than the slopes tell
+        mat__point_t end;  // The lines may still share an end when they diverge by less than the slopes resolve.
         if (!one_line) return touching_end(s1, s2, &end) ? mat_int_add_point(ip, end) : 0;
         if (touch_at_ends(s1, s2, &mat__point_t::y)) {
             return mat_int_add_point(ip, {std::min(box1.x_max, box2.x_max), std::min(box1.y_max, box2.y_max)});
@@ -158,7 +159,7 @@ static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s
     const double flat = std::min(std::fabs(m1), std::fabs(m2));
     if (size * (1 + flat) < LOST_DIGITS * MAT_SAME * std::fabs(m1 - m2)) return 0;
     mat__point_t pt;
-    return meet_exactly(s1, s2, dpt, &pt) ? mat_int_add_point(ip, pt) : 0;
+    return intersect_exactly(s1, s2, dpt, &pt) ? mat_int_add_point(ip, pt) : 0;
 }
 
 // ---- The two entries ----
@@ -173,7 +174,7 @@ static kind_t kind_of(const mat__seg_t &s) {
     return s.ps.x == s.pe.x ? VERTICAL : s.ps.y == s.pe.y ? HORIZONTAL : GENERAL;
 }
 
-static int32_t meet_by_kind(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
+static int32_t intersect_by_kind(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
     const kind_t k1 = kind_of(s1), k2 = kind_of(s2);
     if (k1 == VERTICAL) {
         return k2 == VERTICAL     ? mat_int_seg2seg_collinear_v(s1, s2, ip)
@@ -195,7 +196,7 @@ int32_t mat__int_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip
     mat_int_reset(ip, append);
 
     if (!boxes_meet(rough_box(*seg1), rough_box(*seg2))) return 0;  // parallels along an axis too
-    TRY(meet_by_kind(*seg1, *seg2, ip));
+    TRY(intersect_by_kind(*seg1, *seg2, ip));
     return 0;
 }
 

@@ -35,7 +35,7 @@ static void mat_int_tangent_tol_init() {
     if (mat__cop_default_setup(&setup) == 0 && setup.method == MAT_COP_METHOD_NEW_CONTOURIZE) tangent_tol = -1.0;
 }
 
-// From a point to the endless line through two others; -1 when these are closer than a unit on both axes.
+// From a point to the infinite line through two others; -1 when these are closer than a unit on both axes.
 static double mat_int_dpt2dline_dist(const mat__dpoint_t &c, const mat__dpoint_t &ps, const mat__dpoint_t &pe) {
     const double dx = pe.x - ps.x, dy = pe.y - ps.y;
     if (std::fabs(dx) < 1 && std::fabs(dy) < 1) return -1.0;

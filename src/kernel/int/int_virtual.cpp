@@ -1,15 +1,15 @@
-// Where the endless line through a segment meets a circle, a rectangle or another such line.
+// Where the infinite line through a segment meets a circle, a rectangle or another such line.
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/base/check.h"
 #include "kernel/base/rough_box.h"
 #include "kernel/int/int.h"
 
-constexpr double SHORTEST = 39.0;  // units; a shorter segment doesn't tell a direction well enough
+constexpr double MIN_LENGTH = 39.0;  // units; a shorter segment does not define a direction well enough
 
 // Lengthens a segment at both ends by whole multiples of itself until it spans a box on the axis that it runs along.
 static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
     const int64_t dx = int64_t{seg->pe.x} - seg->ps.x, dy = int64_t{seg->pe.y} - seg->ps.y;
-    if (point_dist(seg->ps, seg->pe) < SHORTEST) return MAT_INT_ERR_SHORT_SEGMENT;
+    if (point_dist(seg->ps, seg->pe) < MIN_LENGTH) return MAT_INT_ERR_SHORT_SEGMENT;
 
     const bool along_x = std::abs(dx) > std::abs(dy);
     const int64_t d = along_x ? dx : dy;
@@ -21,11 +21,11 @@ static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
     if (missing <= 0) return 0;
     const int64_t n = (missing + std::abs(d) - 1) / std::abs(d);
 
-    const int64_t far[] = {seg->ps.x - n * dx, seg->ps.y - n * dy, seg->pe.x + n * dx, seg->pe.y + n * dy};
-    for (const int64_t v : far) {
+    const int64_t ends[] = {seg->ps.x - n * dx, seg->ps.y - n * dy, seg->pe.x + n * dx, seg->pe.y + n * dy};
+    for (const int64_t v : ends) {
         if (v != sat_i32(v)) return MAT_INT_ERR_SHORT_SEGMENT;
     }
-    *seg = {{sat_i32(far[0]), sat_i32(far[1])}, {sat_i32(far[2]), sat_i32(far[3])}};
+    *seg = {{sat_i32(ends[0]), sat_i32(ends[1])}, {sat_i32(ends[2]), sat_i32(ends[3])}};
     return 0;
 }
 

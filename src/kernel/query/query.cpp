@@ -500,8 +500,7 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
         }
         if (!is_rect) return 0;
         shape_rect_line->type = MAT_SHAPE_RECT;
-        shape_rect_line->s.rect = {
-            {box.x_min, box.y_min}, sat_i32(int64_t{box.x_max} - box.x_min), sat_i32(int64_t{box.y_max} - box.y_min)};
+        shape_rect_line->s.rect = {{box.x_min, box.y_min}, sat_i32(width_of(box)), sat_i32(height_of(box))};
         *flag_p = 1;
     } else if (nedge == 4 && sides.ncurve == 2 && (sides.nhorizontal == 2 || sides.nvertical == 2)) {
         const axes_t &axes = sides.nhorizontal == 2 ? HORIZONTAL : VERTICAL;

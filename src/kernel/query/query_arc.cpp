@@ -1,7 +1,7 @@
 // Arcs and angles: whether a point of an arc's circle lies on the arc, which way edges run, where an arc has its middle.
 //
 //            a          The sector tests walk clockwise from a to b about c, whichever end the arc starts at. Within a
-//         .--'--.       quarter of the circle x and y only grow or fall on the way, so comparisons tell which of two points
+//         .--'--.       quarter of the circle x and y only grow or fall on the way, so comparisons decide which of two points
 //       /    |    \     comes first: no angle, no root. A point that is off the circle comes after another one only when x
 //      |     c-----b    and y agree on it.
 #define MAT_MODULE "mat/mat_query"

@@ -6,8 +6,8 @@
 //        /    p \           between them inverts the answer again. So vertices count once, whatever arcs meet there.
 //       a--------b
 //
-// The obvious way, crossing the ray with the arc itself, has to tell at each vertex on the ray from which side the arc
-// comes, and the ends of an arc in integers don't lie on its circle.
+// The obvious way, crossing the ray with the arc itself, has to decide at each vertex on the ray from which side the
+// arc comes, and the ends of an arc in integers don't lie on its circle.
 //
 // A point on the boundary is inside, and ends the scan.
 #define MAT_MODULE "mat/mat_query"

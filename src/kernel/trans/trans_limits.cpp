@@ -179,7 +179,6 @@ int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits
     default:
         FAIL_CHECK("shape->type & 0");
     }
-    return 0;
 }
 
 int32_t mat__trans_shapes_limits(const mat__shape_t *shapes, int32_t n, mat__limits_t *limits) {
@@ -268,7 +267,6 @@ int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dl
     default:
         FAIL_CHECK("dshape->type & 0");
     }
-    return 0;
 }
 
 int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape) {
@@ -313,7 +311,6 @@ int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape
     default:
         FAIL_CHECK("shape->type & 0");
     }
-    return 0;
 }
 
 int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape) {
@@ -360,7 +357,6 @@ int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape
     default:
         FAIL_CHECK("shape->type & 0");
     }
-    return 0;
 }
 
 // ---- Boxes ----
