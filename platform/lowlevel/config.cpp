@@ -26,10 +26,10 @@ config_t &config() {
 }
 
 std::string_view trim(std::string_view text) {
-    constexpr std::string_view space = " \t\r\n";
-    const size_t first = text.find_first_not_of(space);
+    constexpr std::string_view SPACE = " \t\r\n";
+    const size_t first = text.find_first_not_of(SPACE);
     if (first == text.npos) return {};
-    return text.substr(first, text.find_last_not_of(space) - first + 1);
+    return text.substr(first, text.find_last_not_of(SPACE) - first + 1);
 }
 
 bool read_value(std::string_view text, double &value) {

@@ -119,10 +119,10 @@ inline header_t *header_of(const void *block) {
 // Fresh memory is mapped page by page as it is touched, which costs more than filling it: asks for large pages.
 inline void *in_large_pages(void *memory, size_t size) {
 #if defined(__linux__)
-    constexpr uintptr_t page = 4096;
+    constexpr uintptr_t PAGE = 4096;
     if (memory && size >= size_t(4) << 20) {
-        const uintptr_t start = (reinterpret_cast<uintptr_t>(memory) + page - 1) & ~(page - 1);
-        madvise(reinterpret_cast<void *>(start), size - page, MADV_HUGEPAGE);
+        const uintptr_t start = (reinterpret_cast<uintptr_t>(memory) + PAGE - 1) & ~(PAGE - 1);
+        madvise(reinterpret_cast<void *>(start), size - PAGE, MADV_HUGEPAGE);
     }
 #else
     (void)size;

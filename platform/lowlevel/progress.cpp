@@ -18,9 +18,9 @@ struct frame_t {
     int32_t open;   // weight of the open step, 0 without one
 };
 
-constexpr int32_t frame_limit = 64;  // frames nested deeper than this are counted only
+constexpr int32_t MAX_FRAMES = 64;  // frames nested deeper than this are counted only
 
-frame_t frames[frame_limit];
+frame_t frames[MAX_FRAMES];
 int32_t depth;
 int32_t times_frozen;
 bool display_is_on = true;
@@ -31,7 +31,7 @@ vez__com_display_fn_t host_display;
 void *host_context;
 
 frame_t *top() {
-    return depth > 0 && depth <= frame_limit ? &frames[depth - 1] : nullptr;
+    return depth > 0 && depth <= MAX_FRAMES ? &frames[depth - 1] : nullptr;
 }
 
 double part_of(const frame_t &frame, int32_t weights) {

@@ -7,11 +7,11 @@
 
 namespace {
 
-constexpr uintptr_t failed_address = 1000;  // an allocation that failed gives at most this
+constexpr uintptr_t FAILED_ADDRESS = 1000;  // an allocation that failed gives at most this
 
 bool allocate(vez__sort_ind_list_t *list, int32_t capacity) {
     void *block = vez__mem_realloc(list->ind, sizeof(int32_t) * static_cast<size_t>(capacity), 1, __FILE__, __LINE__);
-    if (reinterpret_cast<uintptr_t>(block) <= failed_address) return false;
+    if (reinterpret_cast<uintptr_t>(block) <= FAILED_ADDRESS) return false;
 
     list->ind = static_cast<int32_t *>(block);
     list->alloc = capacity;

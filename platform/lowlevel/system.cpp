@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr size_t name_size = 260;
+constexpr size_t NAME_SIZE = 260;
 
 char lower(char c) {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
@@ -73,9 +73,9 @@ int32_t vez__fs_tempname(const char *folder, const char *prefix, char *name) {
     static unsigned last;
     const char *slash = *folder == '\0' || std::strchr("/\\", folder[std::strlen(folder) - 1]) ? "" : "/";
     for (int tries = 0; tries < 100000; ++tries) {
-        const int length = std::snprintf(name, name_size, "%s%s%s%lx_%u", folder, slash, prefix,
+        const int length = std::snprintf(name, NAME_SIZE, "%s%s%s%lx_%u", folder, slash, prefix,
                                          static_cast<unsigned long>(getpid()), ++last);
-        if (length < 0 || static_cast<size_t>(length) >= name_size) break;
+        if (length < 0 || static_cast<size_t>(length) >= NAME_SIZE) break;
         const int file = open(name, O_CREAT | O_EXCL | O_RDWR, 0600);
         if (file >= 0) {
             close(file);

@@ -12,7 +12,7 @@ namespace cells {
 
 namespace {
 
-constexpr int32_t height_limit = 32;
+constexpr int32_t MAX_HEIGHT = 32;
 
 bool operator<(place_t a, place_t b) {
     return (a.code < b.code) | ((a.code == b.code) & (a.key < b.key));
@@ -64,7 +64,7 @@ struct range_t {
 
     // One bit for each of the first `count` boxes that meets the range.
     uint32_t meets(const boxes_t &boxes, int32_t count) const {
-        const __m128i apart = _mm_packs_epi16(half_apart(boxes, 0), half_apart(boxes, lanes / 2));
+        const __m128i apart = _mm_packs_epi16(half_apart(boxes, 0), half_apart(boxes, LANES / 2));
         return ~static_cast<uint32_t>(_mm_movemask_epi8(apart)) & ((1u << count) - 1);
     }
 
@@ -101,7 +101,7 @@ struct range_t {
 // The last child that begins at or before a place, or the first.
 int slot_of(const inner_t &inner, place_t place) {
     int slot = 0;
-    for (int step = lanes / 2; step > 0; step /= 2) {
+    for (int step = LANES / 2; step > 0; step /= 2) {
         const int next = slot + step;
         slot = next < inner.count && inner.code[next] <= place.code ? next : slot;
     }
@@ -113,10 +113,10 @@ int slot_of(const inner_t &inner, place_t place) {
 // Where to cut a full node in two: near the middle, where the Z curve makes its widest jump.
 template <typename F>
 int cut_of(F code_at) {
-    constexpr int least = node_size / 3;
-    int best = node_size / 2;
+    constexpr int MIN_FILL = NODE_SIZE / 3;
+    int best = NODE_SIZE / 2;
     uint64_t widest = 0;
-    for (int i = least; i <= node_size - least; ++i) {
+    for (int i = MIN_FILL; i <= NODE_SIZE - MIN_FILL; ++i) {
         const uint64_t jump = code_at(i - 1) ^ code_at(i);
         if (std::bit_width(jump) > std::bit_width(widest)) {
             widest = jump;
@@ -126,7 +126,7 @@ int cut_of(F code_at) {
     return best;
 }
 
-constexpr uint64_t every_fourth = 0x1111111111111111;
+constexpr uint64_t EVERY_FOURTH = 0x1111111111111111;
 
 // Puts three zeros before each of 16 bits.
 uint64_t spread(uint32_t value) {
@@ -134,13 +134,13 @@ uint64_t spread(uint32_t value) {
     bits = (bits | bits << 24) & 0x000000ff000000ff;
     bits = (bits | bits << 12) & 0x000f000f000f000f;
     bits = (bits | bits << 6) & 0x0303030303030303;
-    return (bits | bits << 3) & every_fourth;
+    return (bits | bits << 3) & EVERY_FOURTH;
 }
 
 // Where one side of a box begins, in every fourth bit, with a mark two bits higher for each bit below its length.
 uint64_t code_of(int32_t from, int32_t to) {
     const int length = static_cast<int>(std::bit_width(static_cast<uint32_t>(to - from)));
-    const uint64_t below = length < 16 ? every_fourth & ((uint64_t{1} << 4 * length) - 1) : every_fourth;
+    const uint64_t below = length < 16 ? EVERY_FOURTH & ((uint64_t{1} << 4 * length) - 1) : EVERY_FOURTH;
     return (spread(static_cast<uint32_t>(from + 0x8000)) & ~below) | below << 2;
 }
 
@@ -167,21 +167,21 @@ place_t place_of(box_t box, int32_t key) {
 }
 
 int32_t tree_t::new_leaf() {
-    if (free_leaf == none) return leaves.add();
+    if (free_leaf == NONE) return leaves.add();
     const int32_t node = free_leaf;
     free_leaf = leaves[node].count;
     return node;
 }
 
 int32_t tree_t::new_inner() {
-    if (free_inner == none) return inners.add();
+    if (free_inner == NONE) return inners.add();
     const int32_t node = free_inner;
     free_inner = inners[node].count;
     return node;
 }
 
 bool tree_t::is_full(int32_t node, int32_t level) const {
-    return (level == 0 ? leaves[node].count : inners[node].count) == node_size;
+    return (level == 0 ? leaves[node].count : inners[node].count) == NODE_SIZE;
 }
 
 box_t tree_t::bound(int32_t node, int32_t level) const {
@@ -203,9 +203,9 @@ void tree_t::raise_root() {
 // Moves the upper part of a full leaf to another one, and answers where that begins.
 place_t tree_t::split_leaf(leaf_t &left, leaf_t &right) {
     const leaf_t all = left;
-    place_t places[node_size];
-    int32_t rank[node_size] = {};
-    for (int i = 0; i < node_size; ++i) {
+    place_t places[NODE_SIZE];
+    int32_t rank[NODE_SIZE] = {};
+    for (int i = 0; i < NODE_SIZE; ++i) {
         places[i] = place_of(get(all.box, i), all.key[i]);
         for (int j = 0; j < i; ++j) {
             const bool before = places[i] < places[j];
@@ -213,14 +213,14 @@ place_t tree_t::split_leaf(leaf_t &left, leaf_t &right) {
             rank[j] += before;
         }
     }
-    int32_t order[node_size];
-    for (int i = 0; i < node_size; ++i)
+    int32_t order[NODE_SIZE];
+    for (int i = 0; i < NODE_SIZE; ++i)
         order[rank[i]] = i;
 
     const int cut = cut_of([&](int i) { return places[order[i]].code; });
     left.count = cut;
-    right.count = node_size - cut;
-    for (int i = 0; i < node_size; ++i) {
+    right.count = NODE_SIZE - cut;
+    for (int i = 0; i < NODE_SIZE; ++i) {
         leaf_t &to = i < cut ? left : right;
         const int j = i < cut ? i : i - cut;
         put(to.box, j, get(all.box, order[i]));
@@ -231,10 +231,10 @@ place_t tree_t::split_leaf(leaf_t &left, leaf_t &right) {
 
 place_t tree_t::split_inner(inner_t &left, inner_t &right) {
     const int cut = cut_of([&](int i) { return left.code[i]; });
-    for (int i = cut; i < node_size; ++i)
+    for (int i = cut; i < NODE_SIZE; ++i)
         move_child(left, i, right, i - cut);
     left.count = cut;
-    right.count = node_size - cut;
+    right.count = NODE_SIZE - cut;
     return {right.code[0], right.key[0]};
 }
 
@@ -259,12 +259,12 @@ tree_t::entered tree_t::enter(box_t box, int32_t key) {
     // At most one new node a level and a new root.
     if (!leaves.reserve(1) || !inners.reserve(height + 1)) return entered::no_memory;
     const place_t place = place_of(box, key);
-    if (root == none) {
+    if (root == NONE) {
         root = new_leaf();
         leaves[root].count = 0;
     }
 
-    // Full nodes split on the way down, so that each finds room for its second half in the node above.
+    // Full nodes split on the way down, so that the node above always has a free slot for the second half.
     if (is_full(root, height)) raise_root();
     int32_t node = root;
     for (int32_t level = height; level > 0; --level) {
@@ -293,8 +293,8 @@ tree_t::entered tree_t::enter(box_t box, int32_t key) {
 }
 
 bool tree_t::reserve(int32_t keys) {
-    constexpr int32_t usual = node_size * 2 / 3;  // entries in a node
-    return leaves.reserve(keys / usual + 1) && inners.reserve(keys / usual / usual + 1);
+    constexpr int32_t USUAL_FILL = NODE_SIZE * 2 / 3;  // entries in a node
+    return leaves.reserve(keys / USUAL_FILL + 1) && inners.reserve(keys / USUAL_FILL / USUAL_FILL + 1);
 }
 
 bool tree_t::copy(const tree_t &other) {
@@ -309,12 +309,12 @@ bool tree_t::copy(const tree_t &other) {
 void tree_t::clear() {
     leaves.clear();
     inners.clear();
-    free_leaf = free_inner = root = none;
+    free_leaf = free_inner = root = NONE;
     height = 0;
 }
 
 void tree_t::remove(place_t place) {
-    if (root == none) return;
+    if (root == NONE) return;
     if (remove_below(root, height, place)) return clear();
 
     while (height > 0 && inners[root].count == 1) {
@@ -360,13 +360,13 @@ bool tree_t::remove_below(int32_t node, int32_t level, place_t place) {
 }
 
 bool tree_t::find(box_t box, vez__sort_ind_list_t &list) const {
-    if (root == none) return true;
+    if (root == NONE) return true;
 
     const range_t range(box);
     struct visit_t {
         int32_t node, level;
     };
-    visit_t open[height_limit * node_size];
+    visit_t open[MAX_HEIGHT * NODE_SIZE];
     int count = 0;
     open[count++] = {root, height};
     while (count > 0) {
@@ -385,7 +385,7 @@ bool tree_t::find(box_t box, vez__sort_ind_list_t &list) const {
             continue;
         }
         const leaf_t &leaf = leaves[next.node];
-        if (list.alloc - list.num < node_size && !make_room(list, node_size)) return false;
+        if (list.alloc - list.num < NODE_SIZE && !reserve_more(list, NODE_SIZE)) return false;
         for (uint32_t bits = range.meets(leaf.box, leaf.count); bits != 0; bits &= bits - 1) {
             list.ind[list.num++] = leaf.key[std::countr_zero(bits)];
         }

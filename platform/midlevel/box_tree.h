@@ -17,7 +17,7 @@
 
 namespace cells {
 
-constexpr uintptr_t failed_address = 1000;  // an allocation that failed gives at most this
+constexpr uintptr_t FAILED_ADDRESS = 1000;  // an allocation that failed gives at most this
 
 // Both corners belong to the box.
 struct box_t {
@@ -31,26 +31,26 @@ struct place_t {
 };
 
 // Boxes side by side, so that one instruction tests several. A node uses one less than there are.
-constexpr int lanes = 16;
-constexpr int node_size = lanes - 1;
+constexpr int LANES = 16;
+constexpr int NODE_SIZE = LANES - 1;
 
 struct alignas(64) boxes_t {
-    int16_t x1[lanes], y1[lanes], x2[lanes], y2[lanes];
+    int16_t x1[LANES], y1[LANES], x2[LANES], y2[LANES];
 };
 
 struct leaf_t {
     boxes_t box;
-    int32_t key[node_size];
+    int32_t key[NODE_SIZE];
     int32_t count;
 };
 
 // All that lies below a child stands at or behind its place, but for the first, which takes what stands before, too.
 struct inner_t {
     boxes_t box;
-    int32_t child[node_size];
+    int32_t child[NODE_SIZE];
     int32_t count;
-    uint64_t code[node_size];
-    int32_t key[node_size];
+    uint64_t code[NODE_SIZE];
+    int32_t key[NODE_SIZE];
 };
 
 // Records in one block that begins at a cache line, named by their index.
@@ -67,7 +67,7 @@ public:
 
     int32_t size() const { return used; }
 
-    // Makes room for so many more calls of add; answers false when there is no memory.
+    // Reserves capacity for so many more calls of add; answers false when there is no memory.
     bool reserve(int32_t more) { return capacity - used >= more || grow(more); }
     int32_t add() { return used++; }
     void clear() { used = 0; }
@@ -87,17 +87,18 @@ private:
     void *block = nullptr;
 
     bool grow(int32_t more) {
-        constexpr uintptr_t line = 64;
+        constexpr uintptr_t CACHE_LINE = 64;
         const int64_t wanted = std::max(int64_t{used} + more, int64_t{capacity} * 2);
         if (wanted > INT32_MAX) return false;
         const char *old = static_cast<char *>(block);
         const size_t offset = old ? reinterpret_cast<char *>(records) - old : 0;
-        const size_t size = sizeof(T) * static_cast<size_t>(wanted) + line;
+        const size_t size = sizeof(T) * static_cast<size_t>(wanted) + CACHE_LINE;
         void *grown = vez__mem_realloc(block, size, 1, __FILE__, __LINE__);
-        if (reinterpret_cast<uintptr_t>(grown) <= failed_address) return false;
+        if (reinterpret_cast<uintptr_t>(grown) <= FAILED_ADDRESS) return false;
 
         block = grown;
-        records = reinterpret_cast<T *>((reinterpret_cast<uintptr_t>(grown) + line - 1) / line * line);
+        records =
+            reinterpret_cast<T *>((reinterpret_cast<uintptr_t>(grown) + CACHE_LINE - 1) / CACHE_LINE * CACHE_LINE);
         vez__mem_memmove(records, static_cast<char *>(grown) + offset, sizeof(T) * static_cast<size_t>(used));
         capacity = static_cast<int32_t>(wanted);
         return true;
@@ -129,17 +130,17 @@ public:
     // Calls visit(leaf) for each leaf.
     template <typename F>
     void for_each_leaf(F visit) const {
-        if (root != none) walk(root, height, visit);
+        if (root != NONE) walk(root, height, visit);
     }
 
 private:
-    static constexpr int32_t none = -1;
+    static constexpr int32_t NONE = -1;
 
     pool_t<leaf_t> leaves;
     pool_t<inner_t> inners;
-    int32_t free_leaf = none;  // released nodes, linked through their count
-    int32_t free_inner = none;
-    int32_t root = none;
+    int32_t free_leaf = NONE;  // released nodes, linked through their count
+    int32_t free_inner = NONE;
+    int32_t root = NONE;
     int32_t height = 0;  // levels above the leaves
 
     int32_t new_leaf();
@@ -167,8 +168,8 @@ inline box_t get(const boxes_t &boxes, int i) {
 
 place_t place_of(box_t box, int32_t key);
 
-// Makes room for so many more values in a list.
-bool make_room(vez__sort_ind_list_t &list, int32_t more);
+// Reserves capacity for so many more values in a list.
+bool reserve_more(vez__sort_ind_list_t &list, int32_t more);
 
 // Puts a list in ascending order, each value once. Answers false when memory runs out.
 bool sort_distinct(vez__sort_ind_list_t &list);

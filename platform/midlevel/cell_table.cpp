@@ -87,7 +87,7 @@ int32_t vez__2d_legal_id(int32_t id) {
 int32_t vez__2d_create(int32_t, int32_t, const int32_t *, int32_t *id) {
     if (!id || !slots.reserve(1)) return 1;
     void *block = vez__mem_malloc(sizeof(table_t), 1, __FILE__, __LINE__);
-    if (reinterpret_cast<uintptr_t>(block) <= failed_address) return 1;
+    if (reinterpret_cast<uintptr_t>(block) <= FAILED_ADDRESS) return 1;
 
     int32_t slot = first_free;
     if (slot >= 0) {

@@ -10,11 +10,11 @@ namespace cells {
 
 namespace {
 
-constexpr int32_t few = 48;  // values up to which comparing each with each is fastest
+constexpr int32_t FEW = 48;  // values up to which comparing each with each is fastest
 
 // Each value goes where the number of smaller ones says. Answers false, with nothing changed, when two are equal.
 bool sort_few(int32_t *values, int32_t count) {
-    int32_t sorted[few];
+    int32_t sorted[FEW];
     int32_t sum = 0;
     for (int32_t i = 0; i < count; ++i) {
         int32_t smaller = 0;
@@ -30,10 +30,10 @@ bool sort_few(int32_t *values, int32_t count) {
 
 // Values that lie close together are marked in a row of bits, which stands in the list behind them.
 bool sort_by_marks(vez__sort_ind_list_t &list, int32_t least, int32_t words) {
-    constexpr int32_t values_in_word = sizeof(uint64_t) / sizeof(int32_t);
-    const int32_t size = (words + 1) * values_in_word;
-    if (list.alloc - list.num < size && !make_room(list, size)) return false;
-    const int32_t behind = (list.num + values_in_word - 1) / values_in_word * values_in_word;
+    constexpr int32_t VALUES_IN_WORD = sizeof(uint64_t) / sizeof(int32_t);
+    const int32_t size = (words + 1) * VALUES_IN_WORD;
+    if (list.alloc - list.num < size && !reserve_more(list, size)) return false;
+    const int32_t behind = (list.num + VALUES_IN_WORD - 1) / VALUES_IN_WORD * VALUES_IN_WORD;
     auto *marks = reinterpret_cast<uint64_t *>(list.ind + behind);
     std::memset(marks, 0, sizeof(uint64_t) * static_cast<size_t>(words));
 
@@ -53,11 +53,11 @@ bool sort_by_marks(vez__sort_ind_list_t &list, int32_t least, int32_t words) {
 
 }  // namespace
 
-bool make_room(vez__sort_ind_list_t &list, int32_t more) {
+bool reserve_more(vez__sort_ind_list_t &list, int32_t more) {
     const int64_t wanted = int64_t{list.num} + std::max({more, list.growth, list.num / 2});
     if (wanted > INT32_MAX) return false;
     void *block = vez__mem_realloc(list.ind, sizeof(int32_t) * static_cast<size_t>(wanted), 1, __FILE__, __LINE__);
-    if (reinterpret_cast<uintptr_t>(block) <= failed_address) return false;
+    if (reinterpret_cast<uintptr_t>(block) <= FAILED_ADDRESS) return false;
 
     list.ind = static_cast<int32_t *>(block);
     list.alloc = static_cast<int32_t>(wanted);
@@ -67,7 +67,7 @@ bool make_room(vez__sort_ind_list_t &list, int32_t more) {
 bool sort_distinct(vez__sort_ind_list_t &list) {
     int32_t *end = list.ind + list.num;
     if (list.num <= 1) return true;
-    if (list.num <= few) {
+    if (list.num <= FEW) {
         if (sort_few(list.ind, list.num)) return true;
     } else {
         const auto [least, greatest] = std::minmax_element(list.ind, end);

@@ -10,7 +10,7 @@ public:
     // Answers false when memory runs out.
     bool add(place_t place) {
         int32_t record = free_record;
-        if (record != none) {
+        if (record != NONE) {
             free_record = records[record].next;
         } else {
             if (!records.reserve(1) || (records.size() >= buckets.size() && !spread())) return false;
@@ -25,7 +25,7 @@ public:
     template <typename F>
     void take(int32_t key, F visit) {
         if (buckets.size() == 0) return;
-        for (int32_t *link = &buckets[bucket_of(key)].first; *link != none;) {
+        for (int32_t *link = &buckets[bucket_of(key)].first; *link != NONE;) {
             const int32_t record = *link;
             if (records[record].place.key != key) {
                 link = &records[record].next;
@@ -41,11 +41,11 @@ public:
     void clear() {
         records.clear();
         buckets.clear();
-        free_record = none;
+        free_record = NONE;
     }
 
 private:
-    static constexpr int32_t none = -1;
+    static constexpr int32_t NONE = -1;
 
     struct record_t {
         place_t place;
@@ -57,7 +57,7 @@ private:
 
     pool_t<record_t> records;
     pool_t<bucket_t> buckets;  // a power of two, or none
-    int32_t free_record = none;
+    int32_t free_record = NONE;
 
     int32_t bucket_of(int32_t key) const {
         const uint32_t mixed = static_cast<uint32_t>(key) * 0x9e3779b1u;
@@ -77,7 +77,7 @@ private:
         for (int32_t i = 0; i < more; ++i)
             buckets.add();
         for (int32_t i = 0; i < buckets.size(); ++i)
-            buckets[i].first = none;
+            buckets[i].first = NONE;
         for (int32_t i = 0; i < records.size(); ++i)
             link(i);
         return true;

@@ -12,31 +12,13 @@
 #include "support/invariants.h"
 #include "support/picture.h"
 #include "support/print.h"
+#include "support/shapes.h"
 
 namespace {
 
-constexpr uint32_t ROUND = MAT_CAP_ROUND, SQUARE = MAT_CAP_SQUARE;
+using test::line, test::arc, test::rect;
 
-mat__shape_t line(mat__point_t ps, mat__point_t pe, uint32_t r, uint32_t cap = ROUND) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_LINE;
-    shape.s.line = {{ps, pe}, {cap, r}};
-    return shape;
-}
-
-mat__shape_t arc(mat__point_t ps, mat__point_t pe, mat__point_t pc, bool cw, uint32_t r, uint32_t cap = ROUND) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_ARC;
-    shape.s.arc = {ps, pe, pc, {cw, 0, 0}, {cap, r}};
-    return shape;
-}
-
-mat__shape_t box(mat__point_t pll, int32_t w, int32_t h) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_RECT;
-    shape.s.rect = {pll, w, h};
-    return shape;
-}
+constexpr mat__cap_t ROUND = MAT_CAP_ROUND, SQUARE = MAT_CAP_SQUARE;
 
 mat__shape_t round_or_square(uint32_t type, mat__point_t pc, int32_t r) {
     mat__shape_t shape = {};
@@ -53,7 +35,7 @@ TEST(cont_from_shape, outlines) {
     } cases[] = {
         {"a circle", round_or_square(MAT_SHAPE_CIRCLE, {5, 7}, 50), "-45,7>5,7"},
         {"a square", round_or_square(MAT_SHAPE_SQUARE, {5, 7}, 50), "-45,-43 -45,57 55,57 55,-43"},
-        {"a box", box({5, 7}, 10, 20), "5,7 5,27 15,27 15,7"},
+        {"a box", rect({5, 7}, 10, 20), "5,7 5,27 15,27 15,7"},
         {"a line", line({0, 0}, {10, 0}, 1), "0,-1>0,0 0,1 10,1>10,0 10,-1"},
         {"a line downwards", line({0, 900}, {0, 0}, 100), "-100,0 -100,900>0,900 100,900 100,0>0,0"},
         {"a slanted line", line({0, 0}, {300, 400}, 50), "-40,30 260,430>300,400 340,370 40,-30>0,0"},
@@ -254,7 +236,7 @@ struct strokes_t {
     double size(double from, double to) { return std::exp(real(std::log(from), std::log(to))); }
     mat__point_t place() { return {round_i32(real(-1e8, 1e8)), round_i32(real(-1e8, 1e8))}; }
 
-    uint32_t cap() { return real(0, 1) < 0.3 ? SQUARE : ROUND; }
+    mat__cap_t cap() { return real(0, 1) < 0.3 ? SQUARE : ROUND; }
     mat__shape_t line() {
         const mat__point_t ps = place();
         const double len = size(1, 1e7), a = real(-MAT_PI, MAT_PI);
@@ -312,24 +294,24 @@ TEST(cont_from_shape, strokes_are_what_lies_near_their_centre_line) {
             if (std::fabs(dist - r) <= tol) continue;
             if (is_arc && square && centre_line.from_cuts(p) < tol + 6 * r / std::min(chord, radius)) continue;
             const bool expected = dist < r;
-            const auto told = [&] {
+            const auto described = [&] {
                 return ::testing::Message() << "i " << i << ", r " << r << ", sweep " << centre_line.sweep << ", at "
                                             << pt << test::picture_of({cont});
             };
             int32_t inside = 9;
             ASSERT_EQ(mat__query_point_in_cont(cont, &pt, &inside), 0);
-            ASSERT_EQ(inside, expected) << told();
+            ASSERT_EQ(inside, expected) << described();
 
             // An arc's outline has round caps, and an inner side this close to the centre is straight.
             if (is_arc && square) continue;
             if (is_arc && point_dist(p, centre_line.pc) < 200 && std::fabs(radius - r) < 102) continue;
             ASSERT_EQ(mat_query_point_in_outline(&outline, &pt, &inside), 0);
-            ASSERT_EQ(inside, expected) << "outline, " << told();
+            ASSERT_EQ(inside, expected) << "outline, " << described();
             if (!is_arc) continue;
             uint32_t crossings = 0;
             uint8_t on_boundary = 0;
             ASSERT_EQ(mat_query_dpoint_in_dshapes(&p, doutline.s, doutline.num, &crossings, &on_boundary), 0);
-            ASSERT_EQ(crossings % 2, uint32_t{expected}) << "outline in doubles, " << told();
+            ASSERT_EQ(crossings % 2, uint32_t{expected}) << "outline in doubles, " << described();
         }
         mat__trans_destruct(&outline);
         vez__mem_free(doutline.s, 1, MAT_MODULE, __LINE__);

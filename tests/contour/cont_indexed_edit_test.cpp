@@ -8,8 +8,11 @@
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/planes.h"
+#include "support/shapes.h"
 
 namespace {
+
+using test::circle, test::rect;
 
 using test::area_of;
 using test::faults_of;
@@ -24,24 +27,6 @@ mat_cont_holder plane(int32_t holes) {
     return mat_cont_holder(cont.release());
 }
 
-mat__shape_t circle(int32_t x, int32_t y, int32_t r) {
-    mat__shape_t shape = {MAT_SHAPE_CIRCLE, {}};
-    shape.s.circle = {{x, y}, r};
-    return shape;
-}
-
-mat__shape_t rect(int32_t x, int32_t y, int32_t w, int32_t h) {
-    mat__shape_t shape = {MAT_SHAPE_RECT, {}};
-    shape.s.rect = {{x, y}, w, h};
-    return shape;
-}
-
-mat__shape_t shape_of(mat__cont_rec_t *cont) {
-    mat__shape_t shape = {MAT_SHAPE_CONT, {}};
-    shape.s.cont = cont;
-    return shape;
-}
-
 TEST(cont_indexed_edit, holes_that_touch_a_shape) {
     const mat_cont_holder cont = plane(100);
     const int32_t edge = cont[1].e.lim.limits.x_max;
@@ -52,16 +37,16 @@ TEST(cont_indexed_edit, holes_that_touch_a_shape) {
         uint8_t outside;
         uint32_t flags;
     } cases[] = {
-        {"in the copper", circle(150000, 150000, 10000), {}, 0, 0},
-        {"beside the plane", circle(-150000, 150000, 10000), {}, 1, 0},
-        {"in a hole", circle(STEP, STEP, 100), {8}, 0, 0},
-        {"around a hole", circle(STEP, STEP, 30000), {8}, 0, 0},
-        {"over two holes", rect(90000, 90000, 120000, 20000), {8, 12}, 0, 0},
-        {"over the edge", circle(0, 50000, 10000), {2}, 0, 0},
-        {"over the edge and a hole", rect(-500, 90000, 100000, 20000), {8, 2}, 0, 0},
-        {"around the plane", rect(-500, -500, edge + 1000, edge + 1000), {}, 0, 0},
-        {"at a hole in one point", rect(STEP + RADIUS, 90000, 1000, 20000), {}, 0, 1},
-        {"at the edge from outside in one point", circle(-1000, 50000, 1000), {}, 0, 2},
+        {"in the copper", circle({150000, 150000}, 10000), {}, 0, 0},
+        {"beside the plane", circle({-150000, 150000}, 10000), {}, 1, 0},
+        {"in a hole", circle({STEP, STEP}, 100), {8}, 0, 0},
+        {"around a hole", circle({STEP, STEP}, 30000), {8}, 0, 0},
+        {"over two holes", rect({90000, 90000}, 120000, 20000), {8, 12}, 0, 0},
+        {"over the edge", circle({0, 50000}, 10000), {2}, 0, 0},
+        {"over the edge and a hole", rect({-500, 90000}, 100000, 20000), {8, 2}, 0, 0},
+        {"around the plane", rect({-500, -500}, edge + 1000, edge + 1000), {}, 0, 0},
+        {"at a hole in one point", rect({STEP + RADIUS, 90000}, 1000, 20000), {}, 0, 1},
+        {"at the edge from outside in one point", circle({-1000, 50000}, 1000), {}, 0, 2},
     };
     mat_ind_list touched;
     ASSERT_EQ(touched.empty(10, 10), 0);
@@ -87,11 +72,11 @@ TEST(cont_indexed_edit, resized_until_nothing_touches) {
     mat_ind_list touched;
     ASSERT_EQ(touched.empty(10, 10), 0);
     uint8_t outside;
-    mat__shape_t at_hole = circle(STEP + RADIUS + 10000, STEP, 10000);
+    mat__shape_t at_hole = circle({STEP + RADIUS + 10000, STEP}, 10000);
     ASSERT_EQ(mat_cont_touching_holes_near(cont, &at_hole, &touched, &outside), 0);
     EXPECT_EQ(at_hole.s.circle.r, 9975);
     EXPECT_EQ(touched.num, 0);
-    mat__shape_t at_edge = circle(-10000, 50000, 10000);
+    mat__shape_t at_edge = circle({-10000, 50000}, 10000);
     ASSERT_EQ(mat_cont_touching_holes_near(cont, &at_edge, &touched, &outside), 0);
     EXPECT_EQ(at_edge.s.circle.r, 10002);
     EXPECT_EQ(touched.num, 1);
@@ -105,7 +90,7 @@ TEST(cont_indexed_edit, shape_within_a_plane) {
     for (int32_t i = 0; i < 100; ++i) {
         const int32_t x = static_cast<int32_t>(random() % 1200000), y = static_cast<int32_t>(random() % 1200000);
         const int32_t size = 20000 + static_cast<int32_t>(random() % 200000);
-        mat__shape_t shape = i % 2 ? circle(x, y, size / 2) : rect(x, y, size, size / 3);
+        mat__shape_t shape = i % 2 ? circle({x, y}, size / 2) : rect({x, y}, size, size / 3);
         mat_cont_holder part, outline, whole;
         ASSERT_EQ(mat__cont_shape_int_indinh(&shape, cont, &part), 0);
         ASSERT_EQ(mat__cont_shape(&shape, &outline), 0);
@@ -124,7 +109,7 @@ TEST(cont_indexed_edit, the_copper_in_a_ring_goes_on) {
     mat_cont_holder cont = plane(100), inner;
     const double area = area_of(cont);
     const mat_cont_holder ring = test::contour("150000,130000>150000,150000 | 150000,140000<150000,150000");
-    const mat__shape_t shape = shape_of(ring);
+    const mat__shape_t shape = cont_shape(ring);
     ASSERT_EQ(mat_cont_ind_add_shape_holes(&cont, &shape, &inner), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(faults_of(inner), "");
@@ -190,7 +175,7 @@ TEST(cont_indexed_edit, cut_at_the_edge_and_in_two) {
     mat_cont_holder cont = plane(100), pieces;
     const double area = area_of(cont);
     const int32_t side = cont[3].e.lim.limits.x_max, id = cont->e.hdr.h_ind_id;
-    mat__shape_t notch = rect(-100, 40000, 30100, 1000), corner = rect(-100, 20000, 30100, 1000);
+    mat__shape_t notch = rect({-100, 40000}, 30100, 1000), corner = rect({-100, 20000}, 30100, 1000);
     ASSERT_EQ(mat_cont_ind_add_shape(&cont, &notch, &pieces), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_FALSE(pieces.cont);
@@ -202,7 +187,7 @@ TEST(cont_indexed_edit, cut_at_the_edge_and_in_two) {
     EXPECT_EQ(cont->e.hdr.h_ind_id, id);
     EXPECT_NEAR(area_of(cont) + area_of(pieces), area - 3e7 - side * 1e3, 1);
 
-    mat__shape_t middle = rect(-100, side / 2 + 40000, side + 200, 1000);
+    mat__shape_t middle = rect({-100, side / 2 + 40000}, side + 200, 1000);
     const double before = area_of(cont);
     ASSERT_EQ(mat_cont_ind_add_shape(&cont, &middle, &pieces), 0);
     EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
@@ -268,7 +253,7 @@ void edit_often(int32_t holes, int32_t edits) {
         SCOPED_TRACE(testing::Message() << "edit " << i << " of kind " << kind);
         double area = area_of(cont);
         if (kind == 0) {  // a hole between the holes
-            const mat__shape_t shape = circle(x + STEP / 2, y + STEP / 2, 1000 + i);
+            const mat__shape_t shape = circle({x + STEP / 2, y + STEP / 2}, 1000 + i);
             mat_cont_holder outline;
             ASSERT_EQ(mat__cont_shape(&shape, &outline), 0);
             ASSERT_EQ(mat_cont_ind_add_shape_holes(&cont, &shape, &pieces), 0);
@@ -280,7 +265,7 @@ void edit_often(int32_t holes, int32_t edits) {
             area -= area_of(cont + near.ind[0]);
             ASSERT_EQ(mat__cont_del_hole(cont, near.ind[0]), 0);
         } else if (kind == 2) {  // a notch in the outline
-            const mat__shape_t notch = rect(-100, 5000 + 5000 * i, 30100, 1000);
+            const mat__shape_t notch = rect({-100, 5000 + 5000 * i}, 30100, 1000);
             ASSERT_EQ(mat_cont_ind_add_shape(&cont, &notch, &pieces), 0);
             area -= 3e7;
         } else if (kind == 3) {  // an island behind the plane
@@ -310,7 +295,7 @@ TEST(cont_indexed_edit, many_edits) {
 // end of the test.
 TEST(cont_indexed_edit, failing_allocations) {
     const mat_cont_holder cont = plane(30), islands = test::contour("0,1 0,2 1,2 1,1 | 3,1 3,2 4,2 4,1");
-    const mat__shape_t shape = rect(-500, 90000, 100000, 20000);
+    const mat__shape_t shape = rect({-500, 90000}, 100000, 20000);
     const std::string before = text_of(cont);
     const auto edit = [&] {
         mat_cont_holder part, copy, pieces;

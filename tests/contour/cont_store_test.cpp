@@ -133,7 +133,7 @@ TEST(cont_store, a_contour_takes_in_parts_of_itself) {
     EXPECT_EQ(text_of(large + large->e.hdr.nrec - 3), text_of(large + 8));
 }
 
-// Hosts see nalloc: appending at once gives the room that appending one by one gives.
+// Hosts see nalloc: appending at once gives the capacity that appending one by one gives.
 TEST(cont_store, room_does_not_depend_on_the_way) {
     const mat_cont_holder cont = plane(20);
     mat_cont_holder at_once, one_by_one;

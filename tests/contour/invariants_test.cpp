@@ -13,7 +13,7 @@ TEST(invariants, each_fault_is_seen) {
         const char *fault;
         void (*make)(mat__cont_rec_t *cont);
     } cases[] = {
-        {"records in room for", [](auto *c) { c->e.hdr.nalloc = 5; }},
+        {"records in a capacity of", [](auto *c) { c->e.hdr.nalloc = 5; }},
         {"edges in", [](auto *c) { c[8].e.poly.nedge = 3; }},
         {"between polygons", [](auto *c) { c->e.hdr.nrec = 10, c[2].e.poly.nedge = 3; }},
         {"ndel", [](auto *c) { c->e.hdr.ndel = 1; }},

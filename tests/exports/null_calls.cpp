@@ -160,7 +160,7 @@ void try_nulls(const char *name, Result (*function)(Args...), progress_t &progre
             if constexpr (std::is_same_v<Result, int32_t>) {
                 const bool failed = call(function, progress.kind, i, positions) != 0;
                 if (succeeds && !failed && needed[i] && !is_optional(name, i)) {
-                    needed[i] = false;  // told once
+                    needed[i] = false;  // reported once
                     std::printf("%s: succeeds with %s and no pointer for its result (argument %d)\n", name,
                                 kind_names[kind], i);
                     ++progress.faults;

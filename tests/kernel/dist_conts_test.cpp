@@ -6,16 +6,10 @@
 #include "support/contours.h"
 #include "support/planes.h"
 #include "support/print.h"
+#include "support/shapes.h"
 #include "support/truth.h"
 
 namespace {
-
-mat__shape_t shape_of(mat__cont_rec_t *cont) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_CONT;
-    shape.s.cont = cont;
-    return shape;
-}
 
 mat__dist_t measure(const mat__shape_t &a, const mat__shape_t &b, int32_t mode = DIST_MODE_FULL, int32_t bound = 0) {
     mat__dist_t d = {{}, {}, bound, 0, 0};
@@ -126,8 +120,8 @@ TEST(dist_conts, shape_from_plane_with_and_without_index) {
     int32_t inside = 0, apart = 0, meets = 0;
     for (int32_t round = 0; round < 2000; ++round) {
         const mat__shape_t shape = make.of(round, round % 3 ? 20000 : 150000);
-        for (const auto &[without, with] :
-             {std::pair(shape_of(plain), shape_of(indexed)), std::pair(shape_of(plain_isles), shape_of(isles))}) {
+        for (const auto &[without, with] : {std::pair(cont_shape(plain), cont_shape(indexed)),
+                                            std::pair(cont_shape(plain_isles), cont_shape(isles))}) {
             SCOPED_TRACE(round);
             const mat__dist_t expected = measure(shape, without), found = measure(shape, with);
             expect_alike(found, expected);
@@ -154,7 +148,7 @@ TEST(dist_conts, shape_from_star_is_as_far_as_it_is) {
         mat_cont_holder cont;
         test::append(cont, test::star({500000, 500000}, 200000, make.in(3, 30), true, make.random));
         test::append(cont, test::star({500000, 500000}, 50000, make.in(3, 30), false, make.random));
-        const mat__shape_t shape = make.of(round, 100000), star = shape_of(cont);
+        const mat__shape_t shape = make.of(round, 100000), star = cont_shape(cont);
         SCOPED_TRACE(round);
         const mat__dist_t d = measure(shape, star);
         const double truth = between(edges_of_shape(shape), edges_of_shape(star));
@@ -176,7 +170,7 @@ TEST(dist_conts, contours_are_as_far_as_their_edges) {
         test::append(cont1, test::star({500000, 500000}, 200000, make.in(3, 20), true, make.random));
         test::append(cont1, test::star({500000, 500000}, 50000, make.in(3, 12), false, make.random));
         test::append(cont2, test::star(make.point(), size, make.in(3, 12), true, make.random));
-        const mat__shape_t a = shape_of(cont1), b = shape_of(cont2);
+        const mat__shape_t a = cont_shape(cont1), b = cont_shape(cont2);
         SCOPED_TRACE(round);
         const mat__dist_t d = measure(a, b), exchanged = measure(b, a);
         ASSERT_EQ(d.dist, exchanged.dist);
@@ -224,9 +218,9 @@ TEST(dist_conts, contour_from_plane_with_and_without_index) {
             }
             test::add_index(cont);
         }
-        const mat__shape_t shape = shape_of(cont);
-        for (const auto &[without, with] :
-             {std::pair(shape_of(plain), shape_of(indexed)), std::pair(shape_of(plain_isles), shape_of(isles))}) {
+        const mat__shape_t shape = cont_shape(cont);
+        for (const auto &[without, with] : {std::pair(cont_shape(plain), cont_shape(indexed)),
+                                            std::pair(cont_shape(plain_isles), cont_shape(isles))}) {
             SCOPED_TRACE(round);
             const mat__dist_t expected = measure(shape, without), found = measure(shape, with);
             if (!expected.intersect) expect_alike(found, expected);  // else the distance may be that of a boundary
@@ -264,11 +258,11 @@ TEST(dist_conts, plane_over_plane) {
             for (mat_cont_holder &cont : {std::ref(below), std::ref(above), std::ref(covering)})
                 test::add_index(cont);
         }
-        const mat__dist_t d = measure(shape_of(above), shape_of(below));
+        const mat__dist_t d = measure(cont_shape(above), cont_shape(below));
         EXPECT_EQ(d.dist, -10000) << d;
         EXPECT_EQ(d.inclusion, MAT_DIST_INC_1_IN_2);
-        EXPECT_EQ(measure(shape_of(below), shape_of(above)).inclusion, MAT_DIST_INC_2_IN_1);
-        const mat__dist_t covers = measure(shape_of(covering), shape_of(below));
+        EXPECT_EQ(measure(cont_shape(below), cont_shape(above)).inclusion, MAT_DIST_INC_2_IN_1);
+        const mat__dist_t covers = measure(cont_shape(covering), cont_shape(below));
         EXPECT_EQ(covers.intersect, 1);
         EXPECT_EQ(covers.dist, indexed ? 0 : 10000);  // without the index that of the boundaries
     }
@@ -301,11 +295,11 @@ TEST(dist_conts, named) {
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
-        const mat__dist_t d = measure(shape_of(c.a), shape_of(c.b));
+        const mat__dist_t d = measure(cont_shape(c.a), cont_shape(c.b));
         EXPECT_EQ(d.dist, c.dist) << d;
         EXPECT_EQ(d.intersect, c.intersect);
         EXPECT_EQ(d.inclusion, c.inclusion);
-        EXPECT_EQ(measure(shape_of(c.a), shape_of(c.b), DIST_MODE_INT_ONLY).intersect, c.intersect || c.inclusion);
+        EXPECT_EQ(measure(cont_shape(c.a), cont_shape(c.b), DIST_MODE_INT_ONLY).intersect, c.intersect || c.inclusion);
     }
 
     mat__dist_t untouched = {{1, 2}, {3, 4}, 5, 6, 7};
@@ -319,15 +313,15 @@ TEST(dist_conts, named) {
         EXPECT_EQ(mat__dist_cont2cont_direction(big, away, &d, DIST_MODE_FULL, direction, 0), 0);
         EXPECT_EQ(d.dist, dist);
     }
-    EXPECT_EQ(measure(shape_of(big), shape_of(away), DIST_MODE_BOUNDED, 400).dist, 400);
-    EXPECT_EQ(measure(shape_of(big), shape_of(away), DIST_MODE_BOUNDED, 100).dist, MAT_FAR);
+    EXPECT_EQ(measure(cont_shape(big), cont_shape(away), DIST_MODE_BOUNDED, 400).dist, 400);
+    EXPECT_EQ(measure(cont_shape(big), cont_shape(away), DIST_MODE_BOUNDED, 100).dist, MAT_FAR);
 }
 
 TEST(dist_conts, bounds) {
     // Contours that overlap are near each other, though nobody asks whether their edges cross.
     const mat_cont_holder square = test::contour("0,0 0,100 100,100 100,0");
     const mat_cont_holder overlapping = test::contour("50,50 50,150 150,150 150,50");
-    const mat__shape_t a = shape_of(square), b = shape_of(overlapping);
+    const mat__shape_t a = cont_shape(square), b = cont_shape(overlapping);
     uint8_t near = 0;
     int32_t dist = -1;
     EXPECT_EQ(mat__dist_near(&a, &b, 10, DIST_MODE_NON_INT, &near, &dist), 0);
@@ -340,7 +334,7 @@ TEST(dist_conts, bounds) {
     mat__shape_t disc = {};
     disc.type = MAT_SHAPE_CIRCLE;
     disc.s.circle = {{55, -7}, 71};
-    const mat__dist_t across = measure(disc, shape_of(crossed), DIST_MODE_NON_INT);
+    const mat__dist_t across = measure(disc, cont_shape(crossed), DIST_MODE_NON_INT);
     EXPECT_EQ(across.dist, 9);
     EXPECT_EQ(across.inclusion, MAT_DIST_INC_NONE);
 
@@ -348,7 +342,7 @@ TEST(dist_conts, bounds) {
     const mat_cont_holder left =
         test::contour("-377,-36<-1061,1983 -193,36 -101,-130<1844,-1555 -200,-276 -323,-185>243,104");
     const mat_cont_holder right = test::contour("-51,37<-72,396 15,47<560,524 60,0 16,-49 -43,-31>221,35");
-    EXPECT_EQ(measure(shape_of(right), shape_of(left), DIST_MODE_BOUNDED, 4).dist, 142);
+    EXPECT_EQ(measure(cont_shape(right), cont_shape(left), DIST_MODE_BOUNDED, 4).dist, 142);
 }
 
 TEST(dist_conts, shapes_named) {
@@ -376,7 +370,7 @@ TEST(dist_conts, shapes_named) {
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
-        const mat__dist_t d = measure(c.shape, shape_of(c.cont));
+        const mat__dist_t d = measure(c.shape, cont_shape(c.cont));
         EXPECT_EQ(d.dist, c.d.dist) << d;
         EXPECT_EQ(d.intersect, c.d.intersect);
         EXPECT_EQ(d.inclusion, c.d.inclusion);
@@ -419,7 +413,7 @@ TEST(dist_conts, survives_failing_allocations) {
     mat__shape_t line = {};
     line.type = MAT_SHAPE_LINE;
     line.s.line = {{{500000, 500000}, {700000, 510000}}, {0, 1000}};
-    const mat__shape_t target = shape_of(plane);
+    const mat__shape_t target = cont_shape(plane);
     test::expect_survives_failing_allocations([&] {
         mat__dist_t d;
         return mat__dist(&line, &target, &d, DIST_MODE_FULL);

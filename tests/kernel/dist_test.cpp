@@ -6,49 +6,11 @@
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"
+#include "support/shapes.h"
 
 namespace {
 
-mat__shape_t point(int32_t x, int32_t y) {
-    mat__shape_t s = {};
-    s.type = MAT_SHAPE_POINT;
-    s.s.point = {x, y};
-    return s;
-}
-
-mat__shape_t seg(mat__point_t ps, mat__point_t pe) {
-    mat__shape_t s = {};
-    s.type = MAT_SHAPE_SEG;
-    s.s.seg = {ps, pe};
-    return s;
-}
-
-mat__shape_t line(mat__point_t ps, mat__point_t pe, uint32_t r, uint32_t cap = MAT_CAP_ROUND) {
-    mat__shape_t s = seg(ps, pe);
-    s.type = MAT_SHAPE_LINE;
-    s.s.line.w = {cap, r};
-    return s;
-}
-
-mat__shape_t circle(int32_t x, int32_t y, int32_t r) {
-    mat__shape_t s = {};
-    s.type = MAT_SHAPE_CIRCLE;
-    s.s.circle = {{x, y}, r};
-    return s;
-}
-
-mat__shape_t square(int32_t x, int32_t y, int32_t r) {
-    mat__shape_t s = circle(x, y, r);
-    s.type = MAT_SHAPE_SQUARE;
-    return s;
-}
-
-mat__shape_t rect(int32_t x, int32_t y, int32_t w, int32_t h) {
-    mat__shape_t s = {};
-    s.type = MAT_SHAPE_RECT;
-    s.s.rect = {{x, y}, w, h};
-    return s;
-}
+using test::point, test::seg, test::line, test::circle, test::square, test::rect;
 
 mat__shape_t cont(const mat_cont_holder &c) {
     mat__shape_t s = {};
@@ -68,16 +30,16 @@ TEST(dist, one_pair_in_each_mode) {
         mat__shape_t a, b;
         int32_t mode, dist, intersect, inclusion;
     } cases[] = {
-        {"one point", point(5, 6), point(5, 6), DIST_MODE_FULL, 0, 1, 0},
-        {"one point, not asked for crossings", point(5, 6), point(5, 6), DIST_MODE_NON_INT, 0, 0, 0},
-        {"one point, asked only whether they meet", point(5, 6), point(5, 6), DIST_MODE_INT_ONLY, 0, 1, 0},
-        {"on the side of a lying line", point(500, 50), LYING, DIST_MODE_FULL, 0, 1, 1},
-        {"the same, whether they meet", point(500, 50), LYING, DIST_MODE_INT_ONLY, 2147483647, 1, 0},
-        {"on the side of a slanted line", point(110, 230), SLANTED, DIST_MODE_FULL, 0, 1, 0},
-        {"the same: its edge is outside", point(110, 230), SLANTED, DIST_MODE_INT_ONLY, 2147483647, 0, 0},
-        {"in the stroke", point(500, 20), LYING, DIST_MODE_FULL, -30, 0, 1},
-        {"a line about a point", LYING, point(500, 20), DIST_MODE_FULL, -30, 0, -1},
-        {"a dot without width", line({3, 4}, {3, 4}, 0), point(0, 0), DIST_MODE_FULL, 5, 0, 0},
+        {"one point", point({5, 6}), point({5, 6}), DIST_MODE_FULL, 0, 1, 0},
+        {"one point, not asked for crossings", point({5, 6}), point({5, 6}), DIST_MODE_NON_INT, 0, 0, 0},
+        {"one point, asked only whether they meet", point({5, 6}), point({5, 6}), DIST_MODE_INT_ONLY, 0, 1, 0},
+        {"on the side of a lying line", point({500, 50}), LYING, DIST_MODE_FULL, 0, 1, 1},
+        {"the same, whether they meet", point({500, 50}), LYING, DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"on the side of a slanted line", point({110, 230}), SLANTED, DIST_MODE_FULL, 0, 1, 0},
+        {"the same: its edge is outside", point({110, 230}), SLANTED, DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"in the stroke", point({500, 20}), LYING, DIST_MODE_FULL, -30, 0, 1},
+        {"a line about a point", LYING, point({500, 20}), DIST_MODE_FULL, -30, 0, -1},
+        {"a dot without width", line({3, 4}, {3, 4}, 0), point({0, 0}), DIST_MODE_FULL, 5, 0, 0},
         {"a segment in a line", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_FULL, -20, 0, 1},
         {"the same, not asked for crossings", seg({-30, 0}, {900, 30}), LYING, DIST_MODE_NON_INT, -20, 0, 1},
         {"a segment through the middle of an arc that leaves no hole", seg({-3, 0}, {97, 0}), dot, DIST_MODE_FULL,
@@ -85,22 +47,25 @@ TEST(dist, one_pair_in_each_mode) {
         {"a line in a wider one", line({100, 0}, {900, 0}, 20), LYING, DIST_MODE_FULL, -30, 0, 1},
         {"a wider line about one", LYING, line({100, 0}, {900, 0}, 20), DIST_MODE_FULL, -30, 0, -1},
         {"equally wide lines", LYING, line({0, 300}, {1000, 300}, 50), DIST_MODE_FULL, 200, 0, 0},
-        {"a circle as wide as the line", LYING, circle(500, 0, 50), DIST_MODE_FULL, 0, 1, 0},
+        {"a circle as wide as the line", LYING, circle({500, 0}, 50), DIST_MODE_FULL, 0, 1, 0},
         {"a circle that touches the line's end from inside", line({0, 0}, {-101600, -304800}, 304800),
-         circle(0, 101600, 203200), DIST_MODE_FULL, 0, 1, -1},
-        {"a circle in the line", LYING, circle(500, 0, 20), DIST_MODE_FULL, -30, 0, -1},
-        {"a circle that is a point in the line", LYING, circle(500, 0, 0), DIST_MODE_FULL, -50, 0, -1},
-        {"a box in the line", LYING, rect(400, -10, 30, 30), DIST_MODE_FULL, -30, 0, -1},
-        {"a line in a box", LYING, rect(-100, -100, 1200, 500), DIST_MODE_FULL, -50, 0, 1},
-        {"square caps reach further", line({0, 0}, {1000, 0}, 50, 1), point(1050, 50), DIST_MODE_FULL, 0, 1, 0},
+         circle({0, 101600}, 203200), DIST_MODE_FULL, 0, 1, -1},
+        {"a circle in the line", LYING, circle({500, 0}, 20), DIST_MODE_FULL, -30, 0, -1},
+        {"a circle that is a point in the line", LYING, circle({500, 0}, 0), DIST_MODE_FULL, -50, 0, -1},
+        {"a box in the line", LYING, rect({400, -10}, 30, 30), DIST_MODE_FULL, -30, 0, -1},
+        {"a line in a box", LYING, rect({-100, -100}, 1200, 500), DIST_MODE_FULL, -50, 0, 1},
+        {"square caps reach further", line({0, 0}, {1000, 0}, 50, MAT_CAP_SQUARE), point({1050, 50}), DIST_MODE_FULL, 0,
+         1, 0},
         {"crossing lines, ends far apart", LYING, line({500, -900}, {500, 900}, 1), DIST_MODE_INT_ONLY, 2147483647, 1,
          0},
-        {"a segment far from a slanted line with square caps", line({0, 0}, {3000, 4000}, 50, 1),
+        {"a segment far from a slanted line with square caps", line({0, 0}, {3000, 4000}, 50, MAT_CAP_SQUARE),
          seg({2000, 100}, {2100, 200}), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
-        {"a square in it", line({0, 0}, {3000, 4000}, 500, 1), square(1500, 2000, 10), DIST_MODE_INT_ONLY, 2147483647,
-         1, 0},
-        {"a disc about a box's corner", circle(0, 0, 100), square(171, 171, 100), DIST_MODE_INT_ONLY, 2147483647, 0, 0},
-        {"the same a little nearer", circle(0, 0, 100), square(170, 170, 100), DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"a square in it", line({0, 0}, {3000, 4000}, 500, MAT_CAP_SQUARE), square({1500, 2000}, 10),
+         DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"a disc about a box's corner", circle({0, 0}, 100), square({171, 171}, 100), DIST_MODE_INT_ONLY, 2147483647, 0,
+         0},
+        {"the same a little nearer", circle({0, 0}, 100), square({170, 170}, 100), DIST_MODE_INT_ONLY, 2147483647, 1,
+         0},
     };
     for (const auto &c : cases) {
         mat__dist_t d = {};
@@ -119,11 +84,11 @@ TEST(dist, crossings_that_nobody_looked_for) {
         mat__shape_t a, b;
         int32_t status, dist;
     } cases[] = {
-        {"discs", circle(0, 0, 100), circle(150, 0, 100), 15001, 0},
+        {"discs", circle({0, 0}, 100), circle({150, 0}, 100), 15001, 0},
         {"equally wide lines", LYING, line({500, -30}, {500, 900}, 50), 15001, 0},
         {"lines", LYING, line({500, 0}, {500, 900}, 20), 15001, 0},
-        {"boxes", rect(0, 0, 100, 100), rect(50, -20, 30, 60), 15001, 0},
-        {"a line and a box", LYING, rect(500, 0, 100, 100), 18001, 0},
+        {"boxes", rect({0, 0}, 100, 100), rect({50, -20}, 30, 60), 15001, 0},
+        {"a line and a box", LYING, rect({500, 0}, 100, 100), 18001, 0},
         {"segments: the nearest end", seg({0, 0}, {100, 0}), seg({40, -30}, {40, 500}), 0, 30},
     };
     for (const auto &c : cases) {
@@ -135,7 +100,7 @@ TEST(dist, crossings_that_nobody_looked_for) {
 
 TEST(dist, refuses_what_it_cannot_measure) {
     mat__dist_t d = {{1, 2}, {3, 4}, 5, 6, 7};
-    const mat__shape_t p = point(0, 0);
+    const mat__shape_t p = point({0, 0});
     for (const int32_t mode : {4, -1}) {
         EXPECT_EQ(mat__dist(&p, &p, &d, mode), 15001);
         EXPECT_EQ(d.dist, 5);
@@ -147,7 +112,7 @@ TEST(dist, refuses_what_it_cannot_measure) {
         EXPECT_EQ(mat__dist(&strange, &p, &d, DIST_MODE_FULL), 15002) << type;
         EXPECT_EQ(mat__dist(&p, &strange, &d, DIST_MODE_FULL), 15002) << type;
     }
-    const mat__shape_t negative = circle(0, 0, -1);
+    const mat__shape_t negative = circle({0, 0}, -1);
     EXPECT_EQ(mat__dist(&LYING, &negative, &d, DIST_MODE_FULL), 15003);
 }
 
@@ -156,10 +121,10 @@ TEST(dist, height_makes_the_distance_longer) {
         mat__shape_t a, b;
         int32_t height, dist, intersect;
     } cases[] = {
-        {point(500, 20), LYING, 40, -50, 0},
-        {point(0, 0), point(30, 0), 40, 50, 0},
-        {point(0, 0), point(0, 0), 40, 40, 1},
-        {point(0, 0), point(30, 0), 0, 30, 0},
+        {point({500, 20}), LYING, 40, -50, 0},
+        {point({0, 0}), point({30, 0}), 40, 50, 0},
+        {point({0, 0}), point({0, 0}), 40, 40, 1},
+        {point({0, 0}), point({30, 0}), 0, 30, 0},
     };
     for (const auto &c : cases) {
         mat__dist_t d = {};
@@ -171,7 +136,7 @@ TEST(dist, height_makes_the_distance_longer) {
     EXPECT_EQ(mat__dist_3d(&cases[0].a, &cases[0].b, -1, &d, DIST_MODE_FULL), 15001);
 
     const mat_cont_holder empty = test::contour("");
-    const mat__shape_t nothing = cont(empty), p = point(0, 0);
+    const mat__shape_t nothing = cont(empty), p = point({0, 0});
     EXPECT_EQ(mat__dist_3d(&nothing, &p, 40, &d, DIST_MODE_FULL), 0);
     EXPECT_EQ(d.dist, 2147483647);
 }
@@ -180,7 +145,7 @@ TEST(dist, near_up_to_the_threshold) {
     const mat__shape_t a = line({0, 0}, {1000, 0}, 30), b = line({0, 100}, {1000, 100}, 20);
     const mat_cont_holder plate1 = test::contour("0,0 0,90 90,90 90,0");
     const mat_cont_holder plate2 = test::contour("140,0 140,90 230,90 230,0");
-    const mat__shape_t c = cont(plate1), d = cont(plate2), disc = circle(165, 45, 25);
+    const mat__shape_t c = cont(plate1), d = cont(plate2), disc = circle({165, 45}, 25);
     for (const auto &[s1, s2] : {std::pair{a, b}, {c, d}, {c, disc}, {disc, c}, {line({170, 0}, {170, 90}, 30), c}}) {
         for (const int32_t threshold : {49, 50, 1000}) {
             uint8_t is_near = 7;
@@ -204,7 +169,7 @@ TEST(dist, near_up_to_the_threshold) {
 }
 
 TEST(dist, endless_lines) {
-    const mat__shape_t s = seg({0, 0}, {100, 0}), t = seg({500, 40}, {600, 40}), p = point(300, 30);
+    const mat__shape_t s = seg({0, 0}, {100, 0}), t = seg({500, 40}, {600, 40}), p = point({300, 30});
     mat__dist_t d = {};
     uint8_t beyond1 = 7, beyond2 = 7;
     EXPECT_EQ(mat__dist_virt(&s, &p, &d, &beyond1, &beyond2), 0);
@@ -288,7 +253,7 @@ TEST(dist, contours_along_a_direction) {
 TEST(dist, interlaced_shapes) {
     const mat_cont_holder two = test::contour("0,0 0,90 90,90 90,0 | 500,0 500,90 590,90 590,0");
     const mat_cont_holder plate = test::contour("-10,-10 -10,100 100,100 100,-10");
-    const mat__shape_t conts = cont(two), about_one = circle(45, 45, 200), about_both = circle(300, 45, 900),
+    const mat__shape_t conts = cont(two), about_one = circle({45, 45}, 200), about_both = circle({300, 45}, 900),
                        across = seg({45, 45}, {45, 200}), other = cont(plate);
     const struct {
         mat__shape_t a, b;
@@ -305,10 +270,11 @@ TEST(dist, interlaced_shapes) {
 }
 
 TEST(dist, survives_failing_allocations) {
-    const mat__shape_t slanted = line({0, 0}, {300, 400}, 50, MAT_CAP_SQUARE), other = line({0, 90}, {500, 0}, 9, 1);
+    const mat__shape_t slanted = line({0, 0}, {300, 400}, 50, MAT_CAP_SQUARE),
+                       other = line({0, 90}, {500, 0}, 9, MAT_CAP_SQUARE);
     const mat_cont_holder plate = test::contour("0,0 0,90 90,90 90,0");
     for (const mat__shape_t &shape :
-         {LYING, SLANTED, other, circle(9, 9, 9), square(9, 9, 9), point(1, 2), cont(plate)}) {
+         {LYING, SLANTED, other, circle({9, 9}, 9), square({9, 9}, 9), point({1, 2}), cont(plate)}) {
         for (const int32_t mode : {DIST_MODE_FULL, DIST_MODE_INT_ONLY}) {
             test::expect_survives_failing_allocations([&] {
                 mat__dist_t d;
@@ -330,3 +296,12 @@ TEST(dist, survives_failing_allocations) {
 }
 
 }  // namespace
+
+TEST(dist, a_disc_on_the_centre_line_of_a_slanted_stroke_is_measured_across_it) {
+    const mat__shape_t trace = line({700000, -200000}, {706000, -192000}, 500), via = circle({703000, -196000}, 200);
+    mat__dist_t found = {};
+    ASSERT_EQ(mat__dist(&trace, &via, &found, DIST_MODE_FULL), 0);
+    EXPECT_EQ(found.dist, -300);
+    EXPECT_EQ(found.ps, (mat__point_t{702600, -195700}));
+    EXPECT_EQ(found.pe, (mat__point_t{702840, -195880}));
+}

@@ -249,7 +249,7 @@ TEST(int, arcs) {
     points p;
     const mat__circle_t circle = {{0, 0}, 100};
     EXPECT_EQ(mat__int_circle2curve(&circle, &right, &p.ip, 0), 0);
-    EXPECT_EQ(p.text(), "0,-100 0,100") << "an arc of the circle is told by its ends";
+    EXPECT_EQ(p.text(), "0,-100 0,100") << "an arc of the circle is reported by its ends";
 }
 
 TEST(int, boxes) {

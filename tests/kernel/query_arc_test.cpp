@@ -97,7 +97,7 @@ TEST(query_arc, points_off_the_circle) {
     }
 }
 
-// Ends a few units apart whose rounding makes x and y disagree about their order: a hair stays a hair, and a nearly
+// Ends a few units apart whose rounding makes x and y disagree about their order: a tiny arc stays tiny, and a nearly
 // closed ring stays a ring.
 TEST(query_arc, ends_a_few_units_apart) {
     const mat__point_t pc = {0, 0}, below = {100000, 0}, above = {100001, 5}, far_side = {-100000, 0};
@@ -108,10 +108,10 @@ TEST(query_arc, ends_a_few_units_apart) {
         EXPECT_EQ(inside, cw);
     }
     // On a circle of five inches the angle between the ends is below the tolerance of angles.
-    const mat__dcurve_t hair = {{50000000, 0}, {50000000, 30}, {0, 0}, {0, 0, 0}};
+    const mat__dcurve_t tiny_arc = {{50000000, 0}, {50000000, 30}, {0, 0}, {0, 0, 0}};
     const mat__dpoint_t opposite = {-50000000, 0};
     int32_t code = -1;
-    EXPECT_EQ(mat__query_dpt_in_dcurve_acc(&opposite, &hair, 1.0, &code), 0);
+    EXPECT_EQ(mat__query_dpt_in_dcurve_acc(&opposite, &tiny_arc, 1.0, &code), 0);
     EXPECT_EQ(code, 0);
 }
 

@@ -2,22 +2,11 @@
 
 #include "kernel/base/num.h"
 #include "mat/query.h"
+#include "support/shapes.h"
 
 namespace {
 
-mat__shape_t seg(mat__point_t ps, mat__point_t pe) {
-    mat__shape_t s = {};
-    s.type = MAT_SHAPE_SEG;
-    s.s.seg = {ps, pe};
-    return s;
-}
-
-mat__shape_t arc(mat__point_t ps, mat__point_t pe, mat__point_t pc, bool cw) {
-    mat__shape_t s = {};
-    s.type = MAT_SHAPE_CURVE;
-    s.s.curve = {ps, pe, pc, {cw, 0, 0}};
-    return s;
-}
+using test::seg, test::curve;
 
 TEST(query_corner, sine_and_cosine) {
     const double gap_len = 950.0 * 950 + 50.0 * 50;
@@ -32,9 +21,9 @@ TEST(query_corner, sine_and_cosine) {
         {"straight on", seg({0, 0}, {10, 0}), seg({10, 0}, {20, 0}), 0, 0, -1},
         {"back", seg({0, 0}, {10, 0}), seg({10, 0}, {5, 0}), 0, 0, 1},
         {"a side without length", seg({10, 0}, {10, 0}), seg({10, 0}, {5, 0}), 0, 0, 1},
-        {"into an arc without a bend", seg({-900, 0}, {0, 0}), arc({0, 0}, {1000, 1000}, {0, 1000}, false), 0, 0, -1},
-        {"from an arc back along its tangent", arc({1000, 1000}, {0, 0}, {0, 1000}, true), seg({0, 0}, {900, 0}), 0, 0,
-         1},
+        {"into an arc without a bend", seg({-900, 0}, {0, 0}), curve({0, 0}, {1000, 1000}, {0, 1000}, false), 0, 0, -1},
+        {"from an arc back along its tangent", curve({1000, 1000}, {0, 0}, {0, 1000}, true), seg({0, 0}, {900, 0}), 0,
+         0, 1},
         {"apart, both vertical", seg({0, 0}, {0, 10}), seg({5, 10}, {5, 0}), 0, 0, 1},
         {"apart, as seen from the gap", seg({0, 0}, {900, 0}), seg({1000, 100}, {1000, 1000}), 0,
          (50.0 * 50 - 950.0 * 950) / gap_len, -2 * 950.0 * 50 / gap_len},
@@ -51,8 +40,8 @@ TEST(query_corner, sine_and_cosine) {
 // The closing segment runs from the second shape to the first where a segment meets an arc, otherwise the other way.
 TEST(query_corner, closing_segments) {
     const mat__shape_t floor = seg({0, 0}, {10000, 0}), back = seg({10000, 0}, {0, 0});
-    const mat__shape_t rising = arc({10000, 0}, {5000, 5000}, {10000, 5000}, true);
-    const mat__shape_t falling = arc({5000, 5000}, {10000, 0}, {10000, 5000}, false);
+    const mat__shape_t rising = curve({10000, 0}, {5000, 5000}, {10000, 5000}, true);
+    const mat__shape_t falling = curve({5000, 5000}, {10000, 0}, {10000, 5000}, false);
     const struct {
         const char *what;
         mat__shape_t a, b;
@@ -71,8 +60,8 @@ TEST(query_corner, closing_segments) {
         {"a side and an arc", floor, rising, 500, {{7820, 500}, {7764, 0}}},
         {"an arc and a side", falling, back, 500, {{7764, 0}, {7820, 500}}},
         {"two arcs",
-         arc({-5000, 5000}, {0, 0}, {0, 5000}, false),
-         arc({0, 0}, {-5000, -5000}, {0, -5000}, false),
+         curve({-5000, 5000}, {0, 0}, {0, 5000}, false),
+         curve({0, 0}, {-5000, -5000}, {0, -5000}, false),
          500,
          {{-1599, 262}, {-1599, -262}}},
     };
@@ -99,7 +88,7 @@ TEST(query_corner, nothing_to_close) {
         {"apart, both vertical", seg({0, 0}, {0, 10}), seg({5, 10}, {5, 0}), 10},
         {"a side without length", seg({0, 0}, {0, 0}), seg({0, 0}, {5, 0}), 10},
         {"an apex out of reach", seg({0, 0}, {2000000000, 0}), seg({2000000000, 10000}, {1000000000, 12000}), 10},
-        {"a width beyond the radius", arc({0, 100}, {100, 0}, {0, 0}, true), arc({100, 0}, {0, -100}, {0, 0}, true),
+        {"a width beyond the radius", curve({0, 100}, {100, 0}, {0, 0}, true), curve({100, 0}, {0, -100}, {0, 0}, true),
          -200},
     };
     for (const auto &c : cases) {

@@ -6,8 +6,11 @@
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"
+#include "support/shapes.h"
 
 namespace {
+
+using test::seg;
 
 template <class Body>
 mat__shape_t shape(mat__shape_type_t type, const Body &body) {
@@ -15,10 +18,6 @@ mat__shape_t shape(mat__shape_type_t type, const Body &body) {
     s.type = type;
     reinterpret_cast<Body &>(s.s) = body;
     return s;
-}
-
-mat__shape_t seg(mat__point_t ps, mat__point_t pe) {
-    return shape(MAT_SHAPE_SEG, mat__seg_t{ps, pe});
 }
 
 TEST(query, tangency_points) {

@@ -9,6 +9,7 @@
 
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "kernel/trans/trans_arc.h"
 #include "support/alloc_failure.h"
 #include "vez/lowlevel.h"
@@ -309,6 +310,19 @@ TEST(trans_arc, legality) {
         EXPECT_EQ(legal, c.legal) << c.name;
         EXPECT_EQ(shape.type, c.type) << c.name;
         EXPECT_EQ(shape.s.seg.pe.x, c.shape.s.seg.pe.x) << c.name;
+    }
+}
+
+TEST(trans_arc, a_flat_slanted_arc_becomes_its_chord_by_its_sagitta) {
+    // The chord runs along (3, 4) and is 1000 long; the sagitta is about 125000 over the distance of the centre.
+    const mat__dpoint_t middle = {7000300, -2000400}, half_chord = {300, 400}, normal = {-0.8, 0.6};
+    for (const auto &[distance, type] : {std::pair{300000.0, MAT_SHAPE_SEG}, {200000.0, MAT_SHAPE_CURVE}}) {
+        mat__dshape_t shape = {MAT_SHAPE_CURVE, {}, {}};
+        shape.s.curve = {middle - half_chord, middle + half_chord, middle + normal * distance, {}};
+        uint8_t legal = 0;
+        ASSERT_EQ(mat__trans_dshape_is_legal(&shape, &legal), 0);
+        EXPECT_EQ(legal, 1);
+        EXPECT_EQ(shape.type, type) << distance;
     }
 }
 

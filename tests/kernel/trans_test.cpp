@@ -12,6 +12,7 @@
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"
+#include "support/shapes.h"
 
 namespace {
 
@@ -209,20 +210,6 @@ TEST(trans, defining_points_of_shapes) {
     EXPECT_EQ(mat__trans_shape(&shape, &quarter), 18001);
 }
 
-mat__shape_t rect_shape(const mat__rect_t &rect) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_RECT;
-    shape.s.rect = rect;
-    return shape;
-}
-
-mat__shape_t line_shape(const mat__line_t &line) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_LINE;
-    shape.s.line = line;
-    return shape;
-}
-
 // What a type can't hold becomes a contour; what has no width an empty one.
 TEST(trans, shapes_that_become_contours) {
     const mat__trans_t slanted = free_angle(45), nothing = {};
@@ -232,11 +219,11 @@ TEST(trans, shapes_that_become_contours) {
         const mat__trans_t *trans;
         const char *cont;
     } cases[] = {
-        {"slanted rectangle", rect_shape({{0, 0}, 1000, 1000}), &slanted, "0,0 707,707 1414,0 707,-707"},
-        {"slanted rectangle without height", rect_shape({{0, 0}, 1000, 0}), &slanted, ""},
-        {"line that stays", line_shape({{{0, 0}, {100, 0}}, {MAT_CAP_SQUARE, 10}}), &nothing,
+        {"slanted rectangle", shape_of(mat__rect_t{{0, 0}, 1000, 1000}), &slanted, "0,0 707,707 1414,0 707,-707"},
+        {"slanted rectangle without height", shape_of(mat__rect_t{{0, 0}, 1000, 0}), &slanted, ""},
+        {"line that stays", shape_of(mat__line_t{{{0, 0}, {100, 0}}, {MAT_CAP_SQUARE, 10}}), &nothing,
          "-10,-10 -10,10 110,10 110,-10"},
-        {"line without width", line_shape({{{0, 0}, {100, 0}}, {MAT_CAP_SQUARE, 0}}), nullptr, ""},
+        {"line without width", shape_of(mat__line_t{{{0, 0}, {100, 0}}, {MAT_CAP_SQUARE, 0}}), nullptr, ""},
     };
     for (const auto &c : cases) {
         mat__shape_t shape = c.shape;

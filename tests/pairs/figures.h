@@ -371,7 +371,7 @@ struct maker {
                 int32_t(std::lround(about.y + (part() * 2 - 1) * size))};
     }
 
-    // Ends rounded off the circle; a sweep from a hair to the full circle.
+    // Ends rounded off the circle; a sweep from a tiny one to the full circle.
     mat__curve_t curve(vec about, double size) {
         for (;;) {
             mat__curve_t c = {};

@@ -207,7 +207,7 @@ void check_index(checker_t &is, const mat__cont_rec_t *cont, const std::vector<p
 
 void check_cont(checker_t &is, const mat__cont_rec_t *cont) {
     const auto &h = cont->e.hdr;
-    if (!is.demand(h.nrec >= 2 && h.nrec <= h.nalloc, h.nrec, " records in room for ", h.nalloc)) return;
+    if (!is.demand(h.nrec >= 2 && h.nrec <= h.nalloc, h.nrec, " records in a capacity of ", h.nalloc)) return;
 
     std::vector<poly_t> polys;
     mat__limits_t content = MAT_NO_LIMITS;

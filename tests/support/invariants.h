@@ -15,7 +15,7 @@ enum allowed_t : uint32_t {
     NOTHING = 0,
     WIDE_LIMITS = 1,    // boxes that hold their edges without touching them, as after a slanted turn or a removed hole
     OLD_TOP = 2,        // the top as it was before the polygon moved
-    ANY_DIRECTION = 4,  // islands and holes that are told by their flag only
+    ANY_DIRECTION = 4,  // islands and holes that are known by their flag only
     STRAY_HOLES = 8     // holes in inherited order that lie outside their island
 };
 

@@ -34,7 +34,7 @@ VEZ_MID_API int32_t vez__2d_clear(int32_t id);
 VEZ_MID_API int32_t vez__2d_dup(int32_t id, int32_t *new_id);
 VEZ_MID_API int32_t vez__2d_legal_id(int32_t id);
 
-/* Makes room for n keys. */
+/* Reserves capacity for n keys. */
 VEZ_MID_API int32_t vez__2d_set_init_quant(int32_t id, int32_t n);
 
 /* Enters a key under every cell of the box, corners included. A key entered again lies under both boxes. */

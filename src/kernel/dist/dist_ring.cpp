@@ -6,11 +6,11 @@
 int32_t mat_dist_ring_template_init(mat__cont_rec_t *cont) {
     CHECK(IS_PTR(cont));
 
-    constexpr uint32_t types[] = {MAT_CONT_TYPE_HDR,   MAT_CONT_TYPE_LIM,  MAT_CONT_TYPE_POLY, MAT_CONT_TYPE_LIM,
+    constexpr uint32_t TYPES[] = {MAT_CONT_TYPE_HDR,   MAT_CONT_TYPE_LIM,  MAT_CONT_TYPE_POLY, MAT_CONT_TYPE_LIM,
                                   MAT_CONT_TYPE_CURVE, MAT_CONT_TYPE_POLY, MAT_CONT_TYPE_LIM,  MAT_CONT_TYPE_CURVE};
     for (int32_t i = 0; i < 8; ++i) {
         cont[i] = {};
-        cont[i].flags.type = types[i];
+        cont[i].flags.type = TYPES[i];
     }
     cont[0].e.hdr.nrec = 8;
     cont[0].e.hdr.h_ind_id = -1;
