@@ -7,6 +7,7 @@
 #include "mat/dist.h"
 #include "mat/int.h"
 #include "mat/list.h"
+#include "mat/plcm.h"
 #include "mat/poly.h"
 #include "mat/query.h"
 #include "mat/records.h"

@@ -1,0 +1,354 @@
+// The placement check finds parts that were planted on pads, and the registration finds planted transformations.
+#include "mat/plcm.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "mat/trans.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/print.h"
+#include "support/shapes.h"
+
+namespace {
+
+using test::circle, test::MIL, test::rect;
+using shapes_t = std::vector<mat__shape_t>;
+using points_t = std::vector<mat__point_t>;
+
+mat__point_t moved(mat__point_t p, const mat__trans_t &trans) {
+    mat__trans_local2world_p(&p, &trans);
+    return p;
+}
+
+mat__trans_t placement(mat__point_t at, double degrees, int32_t mirror = 0) {
+    mat__trans_t trans = {};
+    trans.offset = at;
+    trans.mirror = mirror;
+    mat__trans_set_angle2(&trans, degrees, 0);
+    return trans;
+}
+
+// Drill positions at least 50 mil apart: those of a real board, or scattered ones.
+points_t positions(const std::string &name) {
+    points_t all, apart;
+    std::mt19937 random(7);
+    if (name == "generated") {
+        for (int32_t i = 0; i < 150; ++i)
+            all.push_back({2000 * MIL + int32_t(random() % (1500 * MIL)), -int32_t(random() % (1500 * MIL))});
+    } else {
+        for (const mat__cop_shape_t &drill : test::shapes_of(name))
+            all.push_back(drill.shape.s.circle.pc);
+    }
+    for (const mat__point_t &p : all) {
+        if (std::ranges::none_of(apart, [&](auto &q) { return point_dist(p, q) < 50 * MIL; })) apart.push_back(p);
+    }
+    return apart;
+}
+
+// A body and round pins whose centres `trans` carries onto the given points.
+shapes_t part_on(const points_t &points, const mat__trans_t &trans, int32_t r) {
+    shapes_t part(1);
+    for (mat__point_t p : points) {
+        mat__trans_world2local_p(&p, &trans);
+        part.push_back(circle(p, r));
+    }
+    mat__limits_t box;
+    mat__trans_shapes_limits(&part[1], int32_t(points.size()), &box);
+    mat__trans_limits2rect(&box, &part[0]);
+    return part;
+}
+
+// The state of the module with a workspace of pads, for the length of a test.
+struct board_t {
+    shapes_t pads;
+    explicit board_t(shapes_t shapes, const uint32_t *values = nullptr) : pads(std::move(shapes)) {
+        EXPECT_EQ(mat__plcm_ctor(), 0);
+        EXPECT_EQ(mat__plcm_set_workspace(pads.data(), values, int32_t(pads.size())), 0);
+    }
+    ~board_t() { EXPECT_EQ(mat__plcm_dtor(), 0); }
+};
+
+shapes_t round_pads(const points_t &points, int32_t r) {
+    shapes_t pads;
+    for (const mat__point_t &p : points)
+        pads.push_back(circle(p, r));
+    return pads;
+}
+
+std::vector<mat__plcm_resp_t> taken(const mat__plcm_resp_set_t &set) {
+    const mat_array<mat__plcm_resp_t> owner(set.r);
+    return {set.r, set.r + set.num};
+}
+
+std::vector<mat__plcm_resp_t> check(const shapes_t &part, mat__point_t pos, double angle = 0, int32_t mirror = 0,
+                                    const mat__plcm_hints_t &hints = {}, const uint32_t *types = nullptr) {
+    mat__plcm_resp_set_t set = {};
+    EXPECT_EQ(mat__plcm_check(part.data(), types, int32_t(part.size()), pos, angle, mirror, &hints, &set), 0);
+    return taken(set);
+}
+
+// How far the pins of a response lie from where they were planted.
+double error_of(const mat__plcm_resp_t &resp, const shapes_t &part, const mat__trans_t &planted) {
+    double error = 0;
+    for (size_t i = 1; i < part.size(); ++i) {
+        mat__point_t centre;
+        mat__trans_shape_center(&part[i], &centre);
+        error = std::max(error, point_dist(moved(centre, resp.trans), moved(centre, planted)));
+    }
+    return error;
+}
+
+double least_error(const std::vector<mat__plcm_resp_t> &responses, const shapes_t &part, const mat__trans_t &planted) {
+    double least = 1e300;
+    for (const mat__plcm_resp_t &resp : responses)
+        least = std::min(least, error_of(resp, part, planted));
+    return least;
+}
+
+constexpr mat__point_t AT = {3000 * MIL, -1000 * MIL};
+const points_t CORNER = {
+    {AT.x - 100 * MIL, AT.y}, {AT.x + 100 * MIL, AT.y}, {AT.x + 100 * MIL, AT.y + 150 * MIL}, {AT.x, AT.y - 150 * MIL}};
+
+}  // namespace
+
+TEST(plcm, a_planted_part_is_found_in_every_orientation) {
+    for (const std::string &name : test::layers({"hub-drills", "card-drills", "kit-drills"})) {
+        points_t points = positions(name);
+        const board_t board(round_pads(points, 10 * MIL));
+        for (int32_t k = 0; k < 24; ++k) {
+            SCOPED_TRACE(name + " " + std::to_string(k));
+            const mat__point_t seed = board.pads[k * 7 % points.size()].s.circle.pc;
+            std::ranges::sort(points, {}, [&](auto &p) { return std::tuple(point_dist(p, seed), p.x, p.y); });
+            const points_t pins(points.begin(), points.begin() + 2 + k % 7);
+            mat__limits_t box = MAT_NO_LIMITS;
+            for (const mat__point_t &p : pins)
+                widen(box, p);
+            const double angle = 90 * (k % 4);
+            const int32_t mirror = k / 4 % 2;
+            const mat__trans_t planted = placement(centre_of(box), angle, mirror);
+            const shapes_t part = part_on(pins, planted, 10 * MIL);
+            const mat__point_t pos = planted.offset;
+
+            const auto exact = check(part, pos, angle, mirror);
+            ASSERT_FALSE(exact.empty());
+            EXPECT_EQ(exact[0].quality, 9998);
+            EXPECT_EQ(error_of(exact[0], part, planted), 0);
+            EXPECT_TRUE(std::ranges::is_sorted(exact, std::greater(), &mat__plcm_resp_t::quality));
+
+            EXPECT_LE(least_error(check(part, {pos.x + 2 * MIL, pos.y}, angle, mirror), part, planted), 10);
+            mat__plcm_hints_t wide = {};
+            wide.use_tol = 1;
+            wide.tol = 100 * MIL;
+            EXPECT_LE(least_error(check(part, {pos.x, pos.y - 30 * MIL}, angle, mirror, wide), part, planted), 10);
+        }
+    }
+}
+
+TEST(plcm, rectangular_pins_at_a_free_angle_and_a_body_of_points) {
+    const mat__trans_t planted = placement(AT, 30);
+    mat__point_t outline[] = {{-90 * MIL, -90 * MIL}, {-90 * MIL, 90 * MIL}, {90 * MIL, 0}};
+    shapes_t part = {blank_shape(MAT_SHAPE_POLY)}, pads;
+    part[0].s.poly = {outline, 3, 3, {0, 0}};
+    for (const mat__point_t p : {mat__point_t{-80 * MIL, 0}, {80 * MIL, 0}, {80 * MIL, 60 * MIL}}) {
+        part.push_back(rect({p.x - 10 * MIL, p.y - 5 * MIL}, 20 * MIL, 10 * MIL));
+        pads.push_back(circle(moved(p, planted), 15 * MIL));
+    }
+    const board_t board(pads);
+    const auto found = check(part, AT, 30);
+    ASSERT_FALSE(found.empty());
+    EXPECT_LE(error_of(found[0], part, planted), 3);
+    EXPECT_EQ(found[0].out, 0);
+    EXPECT_EQ(outline[2], (mat__point_t{90 * MIL, 0})) << "the host's points stay where they are";
+
+    const mat__plcm_hints_t hints = {};
+    test::expect_survives_failing_allocations([&] {
+        mat__plcm_resp_set_t set = {};
+        const int32_t status = mat__plcm_check(part.data(), nullptr, 4, AT, 30, 0, &hints, &set);
+        if (status == 0) {
+            EXPECT_EQ(set.num, int32_t(found.size())) << "a failed check leaves no response behind";
+        }
+        FREE_ARRAY(set.r);
+        return status;
+    });
+}
+
+TEST(plcm, which_pads_a_pin_may_take) {
+    const shapes_t part = part_on(CORNER, placement(AT, 0), 10 * MIL);
+    const mat__point_t p = CORNER[2];
+    const mat__shape_t usual = circle(p, 12 * MIL), oblong = rect({p.x - 20 * MIL, p.y - 12 * MIL}, 40 * MIL, 24 * MIL);
+    const struct {
+        const char *name;
+        mat__shape_t pad;
+        uint32_t pad_type, pin_type;
+        uint8_t any_shape;
+        int32_t misses;
+        int32_t pads_mismatch;  // -1: no placement
+    } cases[] = {
+        {"round on round", usual, 0, 0, 0, 0, 0},
+        {"round on square", test::square(p, 12 * MIL), 0, 0, 0, 0, 1},
+        {"round on oblong", oblong, 0, 0, 0, 0, -1},
+        {"round on oblong, any shape", oblong, 0, 0, 1, 0, 1},
+        {"under half its size", circle(p, 4 * MIL), 0, 0, 0, 0, -1},
+        {"a plane", circle({p.x + 1100 * MIL, p.y + 1100 * MIL}, 1600 * MIL), 0, 0, 0, 0, -1},
+        {"masks share a bit", usual, 17, 16, 0, 0, 0},
+        {"masks share none", usual, 1, 16, 0, 0, -1},
+        {"a special pad in place of a miss", usual, 8, 2, 0, 2, 0},
+        {"no pad, one miss allowed", circle({0, 0}, MIL), 0, 0, 0, 1, 0},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        shapes_t pads = round_pads(CORNER, 12 * MIL);
+        pads[2] = c.pad;
+        const uint32_t values[] = {0, 0, c.pad_type, 0}, types[] = {0, 0, c.pin_type, 0};
+        const board_t board(pads, values);
+        mat__plcm_hints_t hints = {};
+        hints.any_shape = c.any_shape;
+        hints.misses = c.misses;
+        const auto found = check(part, AT, 0, 0, hints, types);
+        ASSERT_EQ(found.empty(), c.pads_mismatch < 0);
+        if (found.empty()) continue;
+        EXPECT_EQ(found[0].pads_mismatch, c.pads_mismatch);
+        EXPECT_EQ(found[0].out, c.misses == 1);
+    }
+}
+
+TEST(plcm, marked_and_used_pads_are_avoided) {
+    const mat__trans_t planted = placement(AT, 0);
+    const shapes_t part = part_on(CORNER, planted, 10 * MIL), placed = part_on(CORNER, {}, 10 * MIL);
+    const board_t board(round_pads(CORNER, 12 * MIL));
+    ASSERT_EQ(mat__plcm_mark_id(placed.data(), 5, 7), 0);
+
+    mat__plcm_hints_t hints = {};
+    hints.id = 8;
+    EXPECT_TRUE(check(part, AT, 0, 0, hints).empty());
+    hints.id = 7;
+    EXPECT_FALSE(check(part, AT, 0, 0, hints).empty());
+    EXPECT_EQ(mat__plcm_mark_id(placed.data(), 5, 9), MAT_PLCM_ERR_ARGUMENT);
+
+    EXPECT_EQ(mat__plcm_mark_used(part.data(), nullptr, 5, &planted), 0);
+    EXPECT_EQ(mat__plcm_mark_used(part.data(), nullptr, 5, &planted), MAT_PLCM_ERR_ARGUMENT);
+    EXPECT_TRUE(check(part, AT, 0, 0, hints).empty());
+}
+
+TEST(plcm, the_reference_of_the_first_pin_decides_between_symmetric_placements) {
+    const points_t ends = {CORNER[0], CORNER[1]};
+    const shapes_t part = part_on(ends, placement(AT, 0), 10 * MIL);
+    shapes_t previous = part_on({ends[1], ends[0]}, {}, 10 * MIL);
+    const board_t board(round_pads(ends, 12 * MIL));
+    EXPECT_EQ(check(part, AT).at(0).trans.angle, 0);
+
+    mat__plcm_hints_t hints = {};
+    hints.shapes = previous.data();
+    hints.num_shapes = 3;
+    hints.pin1_ref = 1;
+    EXPECT_EQ(check(part, AT, 0, 0, hints).at(0).trans.angle, 2);
+
+    mat__plcm_resp_set_t set = {};
+    hints.ref_index = 2;
+    EXPECT_EQ(mat__plcm_check(part.data(), nullptr, 3, AT, 0, 0, &hints, &set), MAT_PLCM_ERR_ARGUMENT);
+    hints.ref_index = 0;
+    hints.num_shapes = 1;
+    EXPECT_EQ(mat__plcm_check(part.data(), nullptr, 3, AT, 0, 0, &hints, &set), MAT_PLCM_ERR_ARGUMENT);
+}
+
+TEST(plcm, a_pattern_is_found_at_each_quarter_turn_that_fits) {
+    const points_t square = {
+        {AT.x - 50 * MIL, AT.y}, {AT.x, AT.y + 50 * MIL}, {AT.x + 50 * MIL, AT.y}, {AT.x, AT.y - 50 * MIL}};
+    const shapes_t pattern = part_on(square, placement(AT, 0), 10 * MIL);
+    const board_t board(round_pads(square, 12 * MIL));
+    mat__plcm_resp_set_t set = {};
+    ASSERT_EQ(mat__plcm_check_pattern(pattern.data(), 5, AT, 5 * MIL, &set), 0);
+    const auto found = taken(set);
+    ASSERT_EQ(found.size(), 4u);
+    for (int32_t i = 0; i < 4; ++i)
+        EXPECT_EQ(error_of(found[i], pattern, placement(AT, 90 * i)), 0);
+}
+
+TEST(plcm, a_wire_is_stretched_until_it_fits) {
+    const board_t board(round_pads({{AT.x, AT.y - 80 * MIL}, {AT.x, AT.y + 80 * MIL}}, 4 * MIL));
+    const shapes_t given = part_on({{-20 * MIL, 0}, {20 * MIL, 0}}, {}, 3 * MIL);
+    mat__plcm_hints_t hints = {};
+    const auto run = [&](int32_t end_dist, int32_t &pin_dist) {
+        shapes_t wire = given;
+        mat__plcm_resp_set_t set = {};
+        EXPECT_EQ(mat__plcm_check_wire(wire.data(), nullptr, 3, AT, 90, 0, -1, &hints, 100 * MIL, 20 * MIL, end_dist,
+                                       &set, &pin_dist),
+                  0);
+        return taken(set);
+    };
+    int32_t pin_dist = -1;
+    EXPECT_TRUE(run(140 * MIL, pin_dist).empty());
+    EXPECT_EQ(pin_dist, -1);
+    EXPECT_EQ(run(200 * MIL, pin_dist).at(0).trans.angle, 1);
+    EXPECT_EQ(pin_dist, 160 * MIL);
+
+    shapes_t previous = part_on({AT, {AT.x + 300 * MIL, AT.y + 400 * MIL}}, {}, 3 * MIL);
+    hints.use_shapes = 1;
+    hints.shapes = previous.data();
+    hints.num_shapes = 3;
+    const mat__plcm_resp_t taken_over = run(200 * MIL, pin_dist).at(0);
+    EXPECT_EQ(pin_dist, 500 * MIL);
+    EXPECT_EQ(moved({250 * MIL, 0}, taken_over.trans), previous[2].s.circle.pc);
+}
+
+TEST(plcm, qualities_as_percentages) {
+    for (const auto &[quality, score] : {std::pair{10000, 100}, {9000, 90}, {0, 82}, {-2147483647, 0}})
+        EXPECT_EQ(mat__plcm_quality2score(quality), score);
+}
+
+TEST(plcm_reg, a_planted_transformation_is_found_and_its_quality_is_the_count) {
+    for (const std::string &name : test::layers({"card-drills", "kit-drills"})) {
+        for (int32_t k = 0; k < 8; ++k) {
+            SCOPED_TRACE(name + " " + std::to_string(k));
+            points_t reference = positions(name), points = reference;
+            const mat__trans_t planted = placement({9000 * MIL + 77, 4000 * MIL}, 90 * k, k >= 4);
+            for (size_t i = 0; i < points.size(); ++i) {
+                points[i].x += int32_t(i % 3) * 10;
+                mat__trans_world2local_p(&points[i], &planted);
+            }
+            const int32_t n = int32_t(points.size());
+            const mat__plcm_ptset_t onto = {reference.data(), n, 0}, from = {points.data(), n, 0};
+            mat__trans_t found;
+            double quality;
+            ASSERT_EQ(mat__plcm_reg(&onto, &from, 90, 50, &found, &quality), 0);
+            const auto matched = std::ranges::count_if(points, [&](const mat__point_t &p) {
+                return std::ranges::any_of(reference, [&](auto &q) { return point_dist(moved(p, found), q) <= 50; });
+            });
+            EXPECT_DOUBLE_EQ(quality, double(matched) * 100 / (n + 1));
+            if (name == "generated") {
+                EXPECT_EQ(matched, n);
+            }
+        }
+    }
+}
+
+TEST(plcm_reg, the_identity_stays_when_it_suffices_or_nothing_else_is_found) {
+    const points_t five = {{0, 0}, {900, 100}, {500, 800}, {100, 600}, {1000, 700}};
+    const points_t row = {{0, 0}, {100, 100}, {300, 300}, {700, 700}, {900, 900}};
+    const struct {
+        const char *name;
+        points_t points;
+        mat__point_t shift;
+        uint32_t correlation;
+        double quality;
+    } cases[] = {{"equal sets", five, {0, 0}, 100, 500.0 / 6},
+                 {"one point matches", five, {500, 800}, 100, 100.0 / 6},
+                 {"no correlation is asked for", five, {5000, 0}, 0, 0},
+                 {"three points", {five.begin(), five.begin() + 3}, {5000, 0}, 50, 0},
+                 {"points on one line", row, {5000, 0}, 50, 0}};
+    for (const auto &c : cases) {
+        points_t reference = c.points, points;
+        for (const mat__point_t &p : c.points)
+            points.push_back({p.x + c.shift.x, p.y + c.shift.y});
+        const mat__plcm_ptset_t onto = {reference.data(), int32_t(points.size()), 0},
+                                from = {points.data(), onto.num_p, 0};
+        mat__trans_t found;
+        double quality;
+        ASSERT_EQ(mat__plcm_reg(&onto, &from, c.correlation, 1, &found, &quality), 0) << c.name;
+        EXPECT_DOUBLE_EQ(quality, c.quality) << c.name;
+        EXPECT_EQ(moved({3, 4}, found), (mat__point_t{3, 4})) << c.name;
+        EXPECT_EQ(mat__plcm_reg(&onto, &from, 101, 1, &found, &quality), MAT_PLCM_ERR_REG_ARGUMENT);
+    }
+}
