@@ -9,6 +9,7 @@
 #include "kernel/base/holders.h"
 
 // Each call returns `stopped_status` when the host has asked to stop, and 0 otherwise.
+// An operation that cannot be stopped passes 0.
 class mat_progress : mat_no_copy {
 public:
     mat_progress(const char *frame_text, int32_t status_when_stopped, const char *module_name = MAT_MODULE)
@@ -35,7 +36,7 @@ public:
     int32_t step(int32_t weight, Work &&work) {
         is_in_step = true;
         vez__com_progress_step_open(text, weight, 0, module, 0, &stop);
-        const int32_t failure = stop ? stopped_status : work();
+        const int32_t failure = status() ? status() : work();
         is_in_step = false;
         vez__com_progress_step_close(text, failure != 0, module, 0, &stop);
         return failure ? failure : status();
