@@ -2,6 +2,7 @@
 #ifndef MAT_MAT_H
 #define MAT_MAT_H
 
+#include "mat/blaze.h"
 #include "mat/cont.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
@@ -10,6 +11,7 @@
 #include "mat/plcm.h"
 #include "mat/poly.h"
 #include "mat/query.h"
+#include "mat/raster.h"
 #include "mat/records.h"
 #include "mat/status.h"
 #include "mat/trans.h"

@@ -92,7 +92,7 @@ TEST(cop, no_operand_is_an_empty_contour) {
 TEST(cop, unknown_engine_leaves_it_to_the_backup) {
     mat__cop_setup_t setup;
     ASSERT_EQ(mat__cop_default_setup(&setup), 0);
-    for (const uint32_t method : {7u, uint32_t{MAT_COP_METHOD_BLAZE}}) {
+    for (const uint32_t method : {3u, 7u}) {
         setup.method = method;
         mat__cop_shape_t operands[] = {disc(0, 0, 5000, 1), disc(3000, 0, 5000, 1)};
         log_watch log;

@@ -6,6 +6,7 @@
 #include "boolean/cop/cop_internal.h"
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
+#include "mat/blaze.h"
 #include "mat/cont.h"
 
 namespace {
@@ -63,6 +64,7 @@ int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t cou
     if (method == MAT_COP_METHOD_NEW_CONTOURIZE && count > 1) {
         return mat_cop_quelm_do(cont_op, count, res_cont_p, setup);
     }
+    if (method == MAT_COP_METHOD_BLAZE) return mat__blaze_do(cont_op, count, res_cont_p, setup);
     CHECK_AS(method == MAT_COP_METHOD_MAT_COP || method == MAT_COP_METHOD_NEW_CONTOURIZE, "method != method");
     return mat_cop_own_engine(cont_op, count, res_cont_p, setup);
 }
