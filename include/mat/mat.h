@@ -2,6 +2,7 @@
 #ifndef MAT_MAT_H
 #define MAT_MAT_H
 
+#include "mat/bar.h"
 #include "mat/blaze.h"
 #include "mat/cont.h"
 #include "mat/cop.h"
