@@ -1,7 +1,9 @@
 /*
  * The engine's door: takes the operands through the stages of quelm_parts.h.
  */
+#include <algorithm>
 #include <atomic>
+#include <bit>
 #if defined(__linux__)
 #include <sys/mman.h>
 #endif
@@ -48,89 +50,93 @@ public:
     Work *work;
 };
 
-// Joins operand `first` and those in [second, last).
-int32_t combine(const mat__qop_t *operands, int32_t first, int32_t second, int32_t last, int32_t prec_b,
-                mat__qcont_rec_t **result) {
-    Loan loan;
-    Work &w = *loan.work;
-    // An attempt that fails is repeated with edges led through vertices from further away, then with chords.
-    struct {
-        double reach;
-        bool chords;
-    } const attempts[] = {{0.5, false}, {0.75, false}, {0.5, true}, {0.75, true}, {0.9, true}};
-    int32_t status = not_planar;
-    for (const auto &attempt : attempts) {
-        w.reach = attempt.reach;
-        w.chords = attempt.chords;
-        status = load_operands(w, operands, first, second, last);
-        if (status) return status;
-        index_runs(w);
-        status = not_planar;
-        if (cross_edges(w) && build_map(w) && place_components(w) && mark_faces(w)) {
-            status = done;
-            break;
-        }
-        if (w.hopeless) break;
-    }
-    if (status) return status;
-    trace_result(w, prec_b);
-    *result = write_result(w);
-    return *result ? done : no_memory;
+constexpr int32_t speck = 10;  // in units; a result has no polygon up to this width or height
+
+bool is_valid(const mat__qop_t &operand) {
+    const mat__qshape_t &shape = operand.shape;
+    if (!std::has_single_bit(shape.type) || shape.type > shape_cont) return false;
+    if (shape.type == shape_cont && (!shape.s.cont || shape.s.cont->type > record_poly)) return false;
+    return operand.op >= op_union && operand.op <= op_difference;
 }
 
-struct Held {
-    mat__qcont_rec_t *cont = nullptr;
-    Held() = default;
-    Held(const Held &) = delete;
-    Held &operator=(const Held &) = delete;
-    ~Held() { vez__mem_free(cont, 0, __FILE__, __LINE__); }
-    void take(mat__qcont_rec_t *next) {
-        vez__mem_free(cont, 0, __FILE__, __LINE__);
-        cont = next;
+// Whether an operand has an area at all; the others are passed over.
+bool has_area(const mat__qshape_t &shape) {
+    switch (shape.type) {
+    case shape_line:
+        return shape.s.line.r > 0;
+    case shape_circle:
+    case shape_square:
+        return shape.s.circle.r > 0;
+    case shape_rect:
+        return shape.s.rect.w > 0 && shape.s.rect.h > 0;
+    case shape_arc:
+        return shape.s.arc.r > 0;
+    case shape_poly:
+        return shape.s.poly.p && shape.s.poly.num_p > 2;
+    default:
+        return shape.type == shape_cont;
     }
-};
+}
 
-// With a call-back the list is joined in stages, each on the contour of the one before.
-int32_t combine_in_stages(const mat__qop_t *operands, int32_t second, int32_t last, const mat__qcop_setup_t &setup,
-                          mat__qcont_rec_t **result) {
-    using Callback = void (*)(int32_t, int32_t);
-    Callback cb = reinterpret_cast<Callback>(uintptr_t(setup.cb));
-    Held so_far;
-    int32_t reported = 0, from = second;
-    Array<mat__qop_t> stage;
-    for (int32_t i = second; i < last; i++) {
-        bool report = int64_t(i) - reported >= setup.cb_interval;
-        if (!report && i + 1 < last) continue;
-        stage.clear();
-        mat__qop_t head = operands[0];
-        if (so_far.cont) {
-            memset(static_cast<void *>(&head), 0, sizeof head);
-            head.shape.type = 512;
-            head.shape.s.cont = so_far.cont;
-            head.op = 1;
+int64_t count_edges(const mat__qshape_t &shape) {
+    switch (shape.type) {
+    case shape_circle:
+        return 1;
+    case shape_poly:
+        return shape.s.poly.num_p;
+    case shape_cont:
+        return std::ranges::count_if(polygon_records(shape.s.cont), is_edge);
+    default:
+        return 4;
+    }
+}
+
+// Copies the operands that count: the first of the list and those of the setup's range, where they have an area. The
+// call-back hears of the progress.
+int32_t take_in(const mat__qop_t *operands, int32_t count, const mat__qcop_setup_t &setup, Array<mat__qop_t> &taken) {
+    auto callback = reinterpret_cast<void (*)(int32_t, int32_t)>(uintptr_t(setup.cb));
+    int32_t second = std::max(setup.first_op, 1), end = std::max(std::min(setup.last_op, count), 1), reported = 0;
+    int64_t edges = 0;
+    taken.clear();
+    taken.reserve(uint64_t(end));
+    for (int32_t i = 0; i < end; i = i == 0 ? second : i + 1) {
+        if (!is_valid(operands[i])) return bad_argument;
+        if (has_area(operands[i].shape)) {
+            taken.push(operands[i]);
+            if (callback) edges += count_edges(operands[i].shape);
         }
-        stage.push(head);
-        for (int32_t k = from; k <= i; k++)
-            stage.push(operands[k]);
-        mat__qcont_rec_t *next = nullptr;
-        int32_t status = combine(stage.begin(), 0, 1, int32_t(stage.size()), setup.prec_b, &next);
-        if (status) return status;
-        so_far.take(next);
-        from = i + 1;
-        if (report) {
-            int32_t edges = 0;
-            for (int32_t k = 2; k < next->e.hdr.nrec; k++)
-                edges += next[k].type == 3 || next[k].type == 4;
-            cb(i, edges);
+        if (callback && i > 0 && i - reported >= setup.cb_interval) {
+            callback(i, int32_t(std::min<int64_t>(edges, INT32_MAX)));
             reported = i;
         }
     }
-    *result = so_far.cont;
-    so_far.cont = nullptr;
+    if (!taken.empty()) taken[0].op = op_union;
     return done;
 }
 
 }  // namespace
+
+int32_t combine(Work &w, std::span<const mat__qop_t> operands, Precision precision, Contour &result) {
+    // An attempt that fails is repeated with larger hot pixels, then with chords in place of the arcs.
+    struct {
+        double reach;
+        bool chords;
+    } const attempts[] = {{0.5, false}, {0.75, false}, {0.5, true}, {0.75, true}, {0.9, true}};
+    for (const auto &attempt : attempts) {
+        w.reach = attempt.reach;
+        w.chords = attempt.chords;
+        if (int32_t status = load_operands(w, operands)) return status;
+        index_runs(w);
+        if (cross_edges(w) && build_map(w) && place_components(w) && mark_faces(w)) {
+            trace_result(w, precision);
+            result.reset(write_result(w));
+            return result ? done : no_memory;
+        }
+        if (w.hopeless) break;
+    }
+    return not_planar;
+}
+
 }  // namespace quelm
 
 int32_t quelm__mat_init(void) {
@@ -143,12 +149,14 @@ int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t
     if (!operands || count < 1 || !result || !setup) return bad_argument;
     *result = nullptr;
 
-    int32_t second = setup->first_op > 1 ? setup->first_op : 1;
-    int32_t last = setup->last_op < count ? setup->last_op : count;
-    if (last < second) last = second;  // the range is empty
     try {
-        if (setup->cb && second < last) return combine_in_stages(operands, second, last, *setup, result);
-        return combine(operands, 0, second, last, setup->prec_b, result);
+        Loan loan;
+        Work &w = *loan.work;
+        if (int32_t status = take_in(operands, count, *setup, w.operands)) return status;
+        Contour contour;
+        int32_t status = combine_in_groups(w, w.operands, {std::max(setup->prec_b, 1), speck}, contour);
+        *result = contour.release();
+        return status;
     } catch (const std::bad_alloc &) {
         return no_memory;
     }

@@ -165,10 +165,7 @@ void Mapper::name_vertices() {
         for (uint32_t c = first; c < end; c++) {
             if (c + ahead < n) __builtin_prefetch(&w.places[home(start_of(c + ahead))], 1);
             Point p = start_of(c);
-            uint32_t at = home(p);
-            while (w.places[at] != none && w.vertices[w.places[at]] != p)
-                at = (at + 1) & (size - 1);
-            uint32_t &vertex = w.places[at];
+            uint32_t &vertex = w.places[vertex_slot(w, p)];
             if (vertex == none) {
                 vertex = w.vertices.size();
                 w.vertices.push(p);

@@ -21,7 +21,9 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
+#include <span>
 #include <type_traits>
 
 #if defined(__SSE2__)
@@ -29,6 +31,7 @@
 #endif
 
 #include "quelm/quelm.h"
+#include "vez/lowlevel.h"
 
 namespace quelm {
 
@@ -38,6 +41,57 @@ enum Status {
     no_memory = 11002,
     out_of_range = 14001,  // a shape reaches beyond 32-bit coordinates
     not_planar = 15001,    // the map could not be made consistent
+};
+
+// The numbers of the exchange records, by name.
+enum ShapeType : uint32_t {
+    shape_line = 8,
+    shape_circle = 16,
+    shape_square = 32,
+    shape_rect = 64,
+    shape_arc = 128,
+    shape_poly = 256,
+    shape_cont = 512,
+};
+enum RecordType : uint32_t {
+    record_header,
+    record_poly,
+    record_limits,
+    record_segment,
+    record_curve
+};
+enum Operation : uint8_t {
+    op_union = 1,
+    op_intersection,
+    op_difference
+};
+
+// In the point list of a POLY shape, these values of x mark arcs.
+constexpr int32_t arc_mark_centre = 0x7ffffff1;
+constexpr int32_t arc_mark_cw = 0x7ffffff2;
+constexpr int32_t arc_mark_ccw = 0x7ffffff3;
+constexpr int32_t first_mark = 0x7ffffff0;
+
+inline bool is_edge(const mat__qcont_rec_t &rec) {
+    return rec.type == record_segment || rec.type == record_curve;
+}
+
+// The records of a contour behind its header and limits, or those of a bare polygon.
+inline std::span<const mat__qcont_rec_t> polygon_records(const mat__qcont_rec_t *cont) {
+    bool has_header = cont->type == record_header;
+    int64_t count = has_header ? int64_t(cont->e.hdr.nrec) - 2 : int64_t(cont->e.poly.nedge) + 2;
+    return {cont + (has_header ? 2 : 0), size_t(count < 0 ? 0 : count)};
+}
+
+struct FreeBlock {
+    void operator()(void *block) const { vez__mem_free(block, 0, __FILE__, __LINE__); }
+};
+using Contour = std::unique_ptr<mat__qcont_rec_t[], FreeBlock>;
+
+// What a result leaves out.
+struct Precision {
+    int32_t min_sagitta;  // in units; a short arc that rises less over its chord becomes the chord
+    int32_t speck;        // in units; polygons up to this width or height are dropped
 };
 
 constexpr uint32_t none = 0xffffffffu;
@@ -118,6 +172,10 @@ struct Point {
     friend bool operator!=(Point a, Point b) { return !(a == b); }
 };
 
+inline Point to_point(mat__qpoint_t p) {
+    return {p.x, p.y};
+}
+
 // For hash tables of points: the upper half is as good as random.
 inline uint64_t hash_of(Point p) {
     return (uint64_t(uint32_t(p.x)) << 32 | uint32_t(p.y)) * 0x9e3779b97f4a7c15u;
@@ -146,7 +204,6 @@ constexpr Box no_box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 
 // A shape of the caller's list, or one polygon of a contour.
 struct Item {
-    uint32_t given;    // in the caller's list
     uint32_t operand;  // among those that have an area
     uint32_t record;   // of the polygon's first edge
     uint32_t stretch;  // the same for operands that follow each other with the same operation
@@ -289,8 +346,11 @@ struct Ring {
 // Eight boxes, for one test of all.
 struct alignas(16) Boxes {
     int32_t x0[8], y0[8], x1[8], y1[8];
+    uint32_t used;  // Bit i tells whether slot i holds a box: even an empty slot meets a box around all coordinates.
 
+    // The slots are set in rising order.
     void set(int i, const Box &b) {
+        used = (i == 0 ? 0 : used) | uint32_t(b.x0 <= b.x1) << i;
         x0[i] = b.x0;
         y0[i] = b.y0;
         x1[i] = b.x1;
@@ -317,12 +377,12 @@ struct alignas(16) Boxes {
             __m128i above = _mm_or_si128(_mm_cmpgt_epi32(four(y0), by1), _mm_cmpgt_epi32(by0, four(y1)));
             apart |= uint32_t(_mm_movemask_ps(_mm_castsi128_ps(_mm_or_si128(beside, above)))) << i;
         }
-        return ~apart & 255;
+        return ~apart & used;
 #else
         uint32_t mask = 0;
         for (int i = 0; i < 8; i++)
             mask |= uint32_t((x0[i] <= b.x1) & (b.x0 <= x1[i]) & (y0[i] <= b.y1) & (b.y0 <= y1[i])) << i;
-        return mask;
+        return mask & used;
 #endif
     }
 };
@@ -396,6 +456,8 @@ private:
 struct Work {
     Work() = default;
 
+    Array<mat__qop_t> operands;  // those of the caller that count
+
     // load_operands
     Array<Item> items;
     Array<Source> sources;
@@ -465,14 +527,20 @@ struct Work {
     Array<uint64_t> scratch64[2];
 };
 
-int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last);
+// Takes a list through all stages. Each operand has an area, and the first is a union.
+int32_t combine(Work &w, std::span<const mat__qop_t> operands, Precision precision, Contour &result);
+
+// The same, but stretches of operands that lie thick on each other are first united in groups. Overwrites the list.
+int32_t combine_in_groups(Work &w, std::span<mat__qop_t> operands, Precision precision, Contour &result);
+
+int32_t load_operands(Work &w, std::span<const mat__qop_t> operands);
 void index_runs(Work &w);
 void renew_runs(Work &w);
 bool cross_edges(Work &w);
 bool build_map(Work &w);
 bool place_components(Work &w);
 bool mark_faces(Work &w);
-void trace_result(Work &w, int32_t prec_b);
+void trace_result(Work &w, Precision precision);
 mat__qcont_rec_t *write_result(Work &w);
 
 inline uint32_t find_root(Array<uint32_t> &parent, uint32_t i) {
@@ -579,6 +647,14 @@ inline Vec arc_centre(Vec chord, double r, double &radius) {
     return {chord.x / 2 - k * chord.y, chord.y / 2 + k * chord.x};
 }
 
+// The centre that the library gives an arc whose ends p and q, seen from its stored centre, differ in distance: where
+// the bisector of the chord crosses the vertical through the stored centre, or the horizontal if the chord is flat.
+inline Vec recentred(Vec p, Vec q) {
+    Vec chord = q - p, middle = (p + q) * 0.5;
+    if (std::fabs(chord.x) < std::fabs(chord.y)) return {0, middle.y + middle.x * chord.x / chord.y};
+    return {middle.x + middle.y * chord.y / chord.x, 0};
+}
+
 // How far an arc rises over its chord, to the right of it counted above 0: a left turn bulges to the right.
 inline double bulge(Vec chord, double r) {
     if (r == 0) return 0;
@@ -602,6 +678,14 @@ inline double side_of(const Edge &e, Point p) {
 inline bool in_box(const Edge &e, Point p) {
     Box b = e.box();
     return (p.x >= b.x0) & (p.x <= b.x1) & (p.y >= b.y0) & (p.y <= b.y1);
+}
+
+// The slot of the hash table `places` that holds the vertex at p, or the free slot for it.
+inline uint32_t vertex_slot(const Work &w, Point p) {
+    uint32_t mask = w.places.size() - 1, at = uint32_t(hash_of(p) >> 32) & mask;
+    while (w.places[at] != none && w.vertices[w.places[at]] != p)
+        at = (at + 1) & mask;
+    return at;
 }
 
 inline uint32_t end_vertex(const Work &w, uint32_t half) {

@@ -12,11 +12,6 @@
 namespace quelm {
 namespace {
 
-constexpr int32_t arc_mark_centre = 0x7ffffff1;
-constexpr int32_t arc_mark_cw = 0x7ffffff2;
-constexpr int32_t arc_mark_ccw = 0x7ffffff3;
-constexpr int32_t first_mark = 0x7ffffff0;
-
 // Below this size the two sides of a shape can touch once its vertices are rounded.
 constexpr double thin = 16;
 
@@ -57,10 +52,6 @@ private:
     void polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last);
 };
 
-Point to_point(mat__qpoint_t p) {
-    return {p.x, p.y};
-}
-
 // A loop stays closed whatever it is made of: a gap before `a` is bridged.
 void Loader::go_to(Point a) {
     if (w.edges.size() > first_edge && w.edges.back().b != a) segment(w.edges.back().b, a);
@@ -86,7 +77,7 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
     double r = (ra + rb) / 2, square = dot(chord, chord);
     if (std::fabs(ra - rb) > 2 && square > 0) {
         // Ends at different distances: the centre moves onto the bisector.
-        Vec moved = chord * (dot(p + q, chord) / 2 / square);
+        Vec moved = recentred(p, q);
         if (length(moved) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * std::sqrt(square)) {
             // It would fly off, so the arc keeps its mean radius. One that is almost a circle keeps its centre too, and
             // segments lead to its ends.
@@ -98,10 +89,10 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
             }
             double radius;
             moved = p + arc_centre(chord, cw ? -r : r, radius);
-            if (!in_range(c.x + moved.x) || !in_range(c.y + moved.y)) {
-                segment(a, b);
-                return;
-            }
+        }
+        if (!in_range(c.x + moved.x) || !in_range(c.y + moved.y)) {
+            segment(a, b);
+            return;
         }
         p = p - moved;
         q = q - moved;
@@ -360,19 +351,6 @@ void Loader::points(const mat__qpoint_t *p, int32_t n) {
     end(false);
 }
 
-// The records of a contour or a bare polygon: where they begin and end, or false.
-bool extent(const mat__qcont_rec_t *rec, uint32_t &first, uint32_t &last) {
-    if (!rec || rec->type > 1) return false;
-    int64_t count = rec->type == 0 ? rec->e.hdr.nrec : int64_t(rec->e.poly.nedge) + 2;
-    first = rec->type == 0 ? 2 : 0;
-    last = count < first ? first : uint32_t(count);
-    return true;
-}
-
-bool is_edge(const mat__qcont_rec_t &rec) {
-    return rec.type == 3 || rec.type == 4;
-}
-
 // The polygon whose first edge is record i. An edge ends where the next one starts, the last one where the first does.
 void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last) {
     begin();
@@ -392,66 +370,46 @@ void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last) {
     end(false);
 }
 
-// Whether an operand has an area at all; the others are passed over.
-bool has_area(const mat__qshape_t &shape) {
-    switch (shape.type) {
-    case 8:
-        return shape.s.line.r > 0;
-    case 16:
-    case 32:
-        return shape.s.circle.r > 0;
-    case 64:
-        return shape.s.rect.w > 0 && shape.s.rect.h > 0;
-    case 128:
-        return shape.s.arc.r > 0;
-    case 256:
-        return shape.s.poly.p && shape.s.poly.num_p > 2;
-    default:
-        return shape.type == 512;
-    }
-}
-
 void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record) {
     index = operand;
     double x = shape.s.circle.pc.x, y = shape.s.circle.pc.y, r = shape.s.circle.r;
     switch (shape.type) {
-    case 8:
+    case shape_line:
         line(to_point(shape.s.line.ps), to_point(shape.s.line.pe), shape.s.line.cap == 1, shape.s.line.r);
         break;
-    case 16:
+    case shape_circle:
         line(to_point(shape.s.circle.pc), to_point(shape.s.circle.pc), false, r);
         break;
-    case 32:
+    case shape_square:
         rectangle(x - r, y - r, x + r, y + r);
         break;
-    case 64:
+    case shape_rect:
         rectangle(x, y, x + shape.s.rect.w, y + shape.s.rect.h);
         break;
-    case 128:
+    case shape_arc:
         stroked_arc(to_point(shape.s.arc.ps), to_point(shape.s.arc.pe), to_point(shape.s.arc.pc), shape.s.arc.cw & 1,
                     shape.s.arc.cap == 1, shape.s.arc.r);
         break;
-    case 256:
+    case shape_poly:
         points(shape.s.poly.p, shape.s.poly.num_p);
         break;
     default:
-        uint32_t first = 0, last = 0;
-        extent(shape.s.cont, first, last);
-        polygon(shape.s.cont, record, last);
+        auto records = polygon_records(shape.s.cont);
+        polygon(records.data(), record, uint32_t(records.size()));
     }
 }
 
 // Whether a shape was loaded before under the same operation, with no other operation in between: pads and traces are
 // often drawn several times over, and each pair of equal shapes meets everywhere.
-bool said_before(const Work &w, const mat__qop_t *operands, const Array<uint64_t> &keys, uint32_t k) {
+bool said_before(const Work &w, std::span<const mat__qop_t> operands, const Array<uint64_t> &keys, uint32_t k) {
     const Item &item = w.items[uint32_t(keys[k])];
-    const mat__qshape_t &shape = operands[item.given].shape;
+    const mat__qshape_t &shape = operands[item.operand].shape;
     if (shape.type >= 256 || w.op_kind[item.operand] == 2)  // all of an intersection's operands have a say
         return false;
     constexpr uint32_t look_back = 8;
     for (uint32_t i = 1; i <= look_back && i <= k && keys[k - i] >> 32 == keys[k] >> 32; i++) {
         const Item &other = w.items[uint32_t(keys[k - i])];
-        if (other.stretch == item.stretch && memcmp(&operands[other.given].shape, &shape, sizeof shape) == 0)
+        if (other.stretch == item.stretch && memcmp(&operands[other.operand].shape, &shape, sizeof shape) == 0)
             return true;
     }
     return false;
@@ -459,9 +417,8 @@ bool said_before(const Work &w, const mat__qop_t *operands, const Array<uint64_t
 
 }  // namespace
 
-// Loads operand `first`, then those from `second` on up to, not including, `last`: shape by shape in spatial order, so
-// that everything made of them stands in memory near what lies near it.
-int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_t second, int32_t last) {
+// Loads the operands shape by shape in Morton order, so that what lies close in the plane lies close in memory.
+int32_t load_operands(Work &w, std::span<const mat__qop_t> operands) {
     w.sources.clear();
     w.edges.clear();
     w.loops.clear();
@@ -477,28 +434,23 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
         w.items.push(item);
         all.widen(item.at);
     };
-    for (int32_t i = first; i < last; i = i == first ? second : i + 1) {
-        const mat__qshape_t &shape = operands[i].shape;
-        bool known = shape.type && shape.type <= 512 && (shape.type & (shape.type - 1)) == 0;
-        if (!known || operands[i].op < 1 || operands[i].op > 3) return bad_argument;
-        if (!has_area(shape)) continue;
-        uint32_t operand = w.op_kind.size();
-        w.op_kind.push(operand == 0 ? 1 : uint8_t(operands[i].op));
-        w.op_rule.push(shape.type == 256);
+    for (uint32_t operand = 0; operand < operands.size(); operand++) {
+        const mat__qshape_t &shape = operands[operand].shape;
+        w.op_kind.push(uint8_t(operands[operand].op));
+        w.op_rule.push(shape.type == shape_poly);
         if (operand > 0 && w.op_kind[operand] != w.op_kind[operand - 1]) stretch++;
-        if (shape.type != 512) {
-            mat__qpoint_t at = shape.type == 256 ? shape.s.poly.p[0] : shape.s.point;
-            add({uint32_t(i), operand, 0, stretch, to_point(at)});
+        if (shape.type != shape_cont) {
+            mat__qpoint_t at = shape.type == shape_poly ? shape.s.poly.p[0] : shape.s.point;
+            add({operand, 0, stretch, to_point(at)});
             continue;
         }
-        uint32_t record, end;
-        if (!extent(shape.s.cont, record, end)) return bad_argument;
-        for (bool fresh = true; record < end; record++) {
-            const mat__qcont_rec_t &rec = shape.s.cont[record];
-            if (rec.type == 1) fresh = true;
-            if (fresh && is_edge(rec)) {
-                add({uint32_t(i), operand, record, stretch, to_point(rec.e.seg.ps)});
-                fresh = false;
+        auto records = polygon_records(shape.s.cont);
+        bool starts_polygon = true;
+        for (uint32_t record = 0; record < records.size(); record++) {
+            if (records[record].type == record_poly) starts_polygon = true;
+            if (starts_polygon && is_edge(records[record])) {
+                add({operand, record, stretch, to_point(records[record].e.seg.ps)});
+                starts_polygon = false;
             }
         }
     }
@@ -513,9 +465,9 @@ int32_t load_operands(Work &w, const mat__qop_t *operands, int32_t first, int32_
     constexpr uint32_t ahead = 8;  // shapes on their way from memory: the caller's list has no spatial order
     for (uint32_t k = 0; k < keys.size(); k++) {
         if (k + 2 * ahead < keys.size()) __builtin_prefetch(&w.items[uint32_t(keys[k + 2 * ahead])]);
-        if (k + ahead < keys.size()) __builtin_prefetch(&operands[w.items[uint32_t(keys[k + ahead])].given]);
+        if (k + ahead < keys.size()) __builtin_prefetch(&operands[w.items[uint32_t(keys[k + ahead])].operand]);
         const Item &item = w.items[uint32_t(keys[k])];
-        if (!said_before(w, operands, keys, k)) loader.shape(operands[item.given].shape, item.operand, item.record);
+        if (!said_before(w, operands, keys, k)) loader.shape(operands[item.operand].shape, item.operand, item.record);
     }
     if (w.sources.size() >= most_sources) throw std::bad_alloc();
     w.whole_edges = w.edges.size();

@@ -13,14 +13,11 @@
 #include <initializer_list>
 
 #include "quelm_parts.h"
-#include "vez/lowlevel.h"
 
 namespace quelm {
 namespace {
 
-constexpr double smallest = 10;  // polygons up to this width or height are dropped
-
-// So are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
+// Dropped are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
 // may turn over, and an island would become a hole outside of all islands. With more than three edges it can be a hair on
 // something wide.
 constexpr double thinnest = 1;
@@ -46,12 +43,12 @@ enum class Joint {
 
 class Tracer {
 public:
-    Tracer(Work &work, int32_t prec_b) : w(work), flat(prec_b < 1 ? 1 : prec_b) {}
+    Tracer(Work &work, Precision precision) : w(work), flat(precision.min_sagitta), speck(precision.speck) {}
     void run();
 
 private:
     Work &w;
-    double flat;
+    double flat, speck;
 
     static constexpr uint8_t seen = 4;  // beside what `kept` says of a chain: a polygon runs along it already
 
@@ -60,6 +57,12 @@ private:
 
     // Whether only one line passes through a vertex, though perhaps several edges that lie on each other.
     bool is_plain(uint32_t vertex) const { return w.around_first[vertex + 1] - w.around_first[vertex] == 2; }
+
+    // Whether the result passes through p more than once.
+    bool is_shared(Point p) const {
+        uint32_t vertex = w.places[vertex_slot(w, p)];
+        return vertex != none && w.crowd[vertex] > 2;
+    }
 
     bool kept(uint32_t half) const { return (w.kept[half >> 1] & 3) == 1 + (half & 1); }
     const Part *first_part(uint32_t half) const {
@@ -98,7 +101,7 @@ bool Tracer::any_edge(Box box, uint32_t but, Test test) const {
 }
 
 //         x          The outline may go straight from a to b when no other vertex of the result lies in between: then
-//    a----------b    nothing changes sides.
+//    a----------b    nothing changes sides. But if other polygons touch both a and b, one may run along ab as well.
 bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const {
     Box box = no_box;
     box.widen(a);
@@ -110,7 +113,9 @@ bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const {
         return p != a && p != x && p != b && cross(ab, from(a, p)) * way >= 0 && cross(ax, from(a, p)) * way <= 0 &&
                cross(xb, from(x, p)) * way <= 0;
     };
-    return bend == 0 || !any_edge(box, source, [&](const Edge &e) { return between(e.a) || between(e.b); });
+    if (bend == 0) return true;
+    if (is_shared(a) && is_shared(b)) return false;
+    return !any_edge(box, source, [&](const Edge &e) { return between(e.a) || between(e.b); });
 }
 
 // How far the centre c of an arc from a to b moves as the arc is read: until it is as far from a as from b. The far side of
@@ -213,15 +218,8 @@ void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw) {
     Vec p = from(c, a), q = from(c, b), centre{0, 0};
     double ra = length(p), rb = length(q), r = (ra + rb) / 2;
     if (std::fabs(ra - rb) > 2.5e-7) {
-        Vec chord = q - p, middle = (p + q) * 0.5;
-        if (std::fabs(chord.x) < 1e-6)
-            centre = {0, middle.y};
-        else if (std::fabs(chord.y) < 1e-6)
-            centre = {middle.x, 0};
-        else if (std::fabs(chord.x) < std::fabs(chord.y))
-            centre = {0, middle.y + middle.x * chord.x / chord.y};
-        else
-            centre = {middle.x + middle.y * chord.y / chord.x, 0};
+        Vec chord = q - p;
+        centre = recentred(p, q);
         if (length(centre) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * length(chord)) centre = {0, 0};
         p = p - centre;
         q = q - centre;
@@ -361,7 +359,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
     ring.count = w.records.size() - ring.first;
     double wide = double(ring.box.x1) - ring.box.x0, high = double(ring.box.y1) - ring.box.y0;
     ring.area = area_of(ring);
-    if (wide <= smallest || high <= smallest || (ring.count <= 3 && std::fabs(ring.area) < thinnest * (wide + high))) {
+    if (wide <= speck || high <= speck || (ring.count <= 3 && std::fabs(ring.area) < thinnest * (wide + high))) {
         w.records.resize(ring.first);
         return;
     }
@@ -411,8 +409,8 @@ void Tracer::run() {
 
 }  // namespace
 
-void trace_result(Work &w, int32_t prec_b) {
-    Tracer(w, prec_b).run();
+void trace_result(Work &w, Precision precision) {
+    Tracer(w, precision).run();
 }
 
 // The contour in a block for the caller; null when there is no memory.

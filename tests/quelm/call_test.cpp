@@ -67,12 +67,12 @@ TEST(Call, reports_to_the_call_back) {
     calls.clear();
     setup.cb_interval = 1;
     EXPECT_DOUBLE_EQ(joined(ops, setup), 12500);
-    EXPECT_EQ(calls, (List{{1, 8}, {2, 10}, {3, 14}, {4, 10}}));
+    EXPECT_EQ(calls, (List{{1, 8}, {2, 12}, {3, 16}, {4, 20}}));
 
     calls.clear();
     setup.cb_interval = 3;
     EXPECT_DOUBLE_EQ(joined(ops, setup), 12500);
-    EXPECT_EQ(calls, (List{{3, 14}}));
+    EXPECT_EQ(calls, (List{{3, 16}}));
 }
 
 TEST(Call, refuses_what_it_does_not_know) {

@@ -450,6 +450,17 @@ inline double overlap(const Edge &given_e, const Edge &given_f) {
     return n == 2 ? std::min(by, lens) : by;
 }
 
+// Whether two segments lie on one line and have more than a point in common.
+inline bool share_a_stretch(const Edge &e, const Edge &f) {
+    if (e.turn || f.turn) return false;
+    __int128 dx = int64_t(e.bx - e.ax), dy = int64_t(e.by - e.ay);
+    auto across = [&](double x, double y) { return dx * int64_t(y - e.ay) - dy * int64_t(x - e.ax); };
+    auto along = [&](double x, double y) { return dx * int64_t(x - e.ax) + dy * int64_t(y - e.ay); };
+    if (across(f.ax, f.ay) != 0 || across(f.bx, f.by) != 0) return false;
+    __int128 a = along(f.ax, f.ay), b = along(f.bx, f.by);
+    return std::max(a, b) > 0 && std::min(a, b) < along(e.bx, e.by);
+}
+
 // A contour's own rules. `slack` is how far an edge may reach over an arc, or over what was one.
 inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair) {
     if (!cont || cont->type != 0 || cont[1].type != 2) return "no header";
@@ -504,6 +515,8 @@ inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair) {
     for (size_t a = 0; a < all.size(); a++) {
         for (size_t b = 0; b < a; b++) {
             const Edge &e = all[a], &f = all[b];
+            if (share_a_stretch(e, f))
+                return format("two edges run along (%.0f, %.0f)-(%.0f, %.0f)", e.ax, e.ay, e.bx, e.by);
             double by = overlap(e, f);
             if (by > (e.turn || f.turn || slack > hair ? slack : 1e-6))
                 return format("%s (%.0f, %.0f)-(%.0f, %.0f) and %s (%.0f, %.0f)-(%.0f, %.0f) cross, by %.3f",

@@ -4,6 +4,7 @@
 // failure says that no other engine could do better.
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_internal.h"
+#include "contour/poly/poly_internal.h"
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "mat/blaze.h"
@@ -120,7 +121,7 @@ int32_t mat__cop_do(mat__cop_shape_t *cont_op, int32_t num_cont_op, mat__cont_re
     TRY(status);
 
     uint8_t was_split;
-    if ((status = mat__cont_split_curve(&result, &was_split))) return status;
+    if ((status = mat_cont_split_wide_arcs(&result, mat_top_ties::KEEP, &was_split))) return status;
     *res_cont_p = result.release();
     return 0;
 }

@@ -126,7 +126,7 @@ int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8
     TRY(mat__cont_is_rect(cont, &diff, &avr_dist, &rect));
     const double ratio = 1 - diff;
     const double r = static_cast<double>((int64_t{rect.w} + rect.h) / 4);
-    *result = std::fabs(ratio - MAT_PI / 4) < tol && std::abs(trunc_i32(avr_dist - DISC_TO_BOX * r)) < tol * r &&
+    *result = std::fabs(ratio - MAT_PI / 4) < tol && std::fabs(std::trunc(avr_dist - DISC_TO_BOX * r)) < tol * r &&
               std::fabs(static_cast<double>(rect.w) - rect.h) < 5 * tol * r;
     return 0;
 }

@@ -5,9 +5,7 @@
 #include "kernel/base/holders.h"
 #include "mat/cont.h"
 
-int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p) && IS_PTR(split_p));
-
+int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, uint8_t *split_p) {
     *split_p = 0;
     uint8_t need = 0;
     TRY(mat_cont_needs_curve_split(*cont_p, &need));
@@ -28,7 +26,8 @@ int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
     each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
         mat_cont_holder split;
         uint8_t fixed = 0;
-        status = mat__poly_split_curve(poly, &split, &fixed);
+        status = mat__poly_has_curves2split(poly, &fixed);
+        if (status == 0 && fixed) status = mat_poly_split_wide_arcs(poly, ties, &split);
         if (status == 0) status = mat__cont_add_phys_poly(fixed ? split.cont : poly, &whole);
         return status == 0;
     });
@@ -37,4 +36,10 @@ int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
     *cont_p = whole.release();
     *split_p = 1;
     return 0;
+}
+
+int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p) && IS_PTR(split_p));
+
+    return mat_cont_split_wide_arcs(cont_p, mat_top_ties::BREAK, split_p);
 }

@@ -147,6 +147,8 @@ static int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
     if (top->flags.type == MAT_CONT_TYPE_CURVE) {
         const bool level = last->flags.type == MAT_CONT_TYPE_SEG && last->e.seg.ps.y == last->e.seg.pe.y;
         if (!level || last[-1].flags.type != MAT_CONT_TYPE_SEG || head.ytop == INT32_MAX) return 0;
+        const mat__point_t raised_end = {last->e.seg.pe.x, head.ytop + 1};
+        if (same_point(raised_end, next->e.seg.pe)) return 0;  // The next edge would have no length.
         ++last->e.seg.ps.y;
         ++last->e.seg.pe.y;
         ++last[-1].e.seg.pe.y;

@@ -24,6 +24,18 @@ bool mat_poly_is_plainly_narrow(const mat__curve_t &arc);
 bool mat_poly_is_wide_arc(const mat__curve_t &arc);
 int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e1, mat__cont_rec_t *e2, int32_t *ne);
 
+// Whether splitting may move an edge a little so that a polygon has a single top. That can make neighbours overlap.
+enum class mat_top_ties {
+    BREAK,
+    KEEP
+};
+
+// A copy of a closed polygon in which every arc of more than half a turn is two.
+int32_t mat_poly_split_wide_arcs(const mat__cont_rec_t *in_poly, mat_top_ties ties, mat__cont_rec_t **out_poly);
+
+// The same for all polygons of a contour, which is replaced if there is such an arc.
+int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, uint8_t *split_p);
+
 // Makes an arc consistent and rounds its three points; a segment stays.
 int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge);
 

@@ -69,6 +69,22 @@ int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to
     return 0;
 }
 
+int32_t mat_poly_split_wide_arcs(const mat__cont_rec_t *in_poly, mat_top_ties ties, mat__cont_rec_t **out_poly) {
+    const bool may_move = ties == mat_top_ties::BREAK;
+    mat_cont_holder poly;
+    TRY(mat__poly_create_fn(sat_i32(int64_t{in_poly->e.poly.nedge} + 10), &poly, MAT_MODULE, __LINE__));
+    for (const mat__cont_rec_t &edge : edges_of(in_poly)) {
+        mat__cont_rec_t pieces[2];
+        int32_t n = 0;
+        TRY(mat_poly_split_big_curve(&edge, &pieces[0], &pieces[1], &n));
+        TRY(mat__poly_add_edges_round(&poly, pieces, 0, may_move, n));
+    }
+    TRY(mat__poly_close_round(poly, may_move));
+    if (!may_move) poly->e.poly.flags.is_island = in_poly->e.poly.flags.is_island;
+    *out_poly = poly.release();
+    return 0;
+}
+
 int32_t mat__poly_split_curve(const mat__cont_rec_t *in_poly, mat__cont_rec_t **out_poly, uint8_t *fixed_p) {
     CHECK(IS_PTR(in_poly) && IS_CHECKED_POLY(in_poly));
     CHECK(IS_PTR(out_poly));
@@ -80,16 +96,7 @@ int32_t mat__poly_split_curve(const mat__cont_rec_t *in_poly, mat__cont_rec_t **
     TRY(mat__poly_has_curves2split(in_poly, &need));
     if (!need) return 0;
 
-    mat_cont_holder poly;
-    TRY(mat__poly_create_fn(sat_i32(int64_t{in_poly->e.poly.nedge} + 10), &poly, MAT_MODULE, __LINE__));
-    for (const mat__cont_rec_t &edge : edges_of(in_poly)) {
-        mat__cont_rec_t pieces[2];
-        int32_t n = 0;
-        TRY(mat_poly_split_big_curve(&edge, &pieces[0], &pieces[1], &n));
-        TRY(mat__poly_add_edges_round(&poly, pieces, 0, 1, n));
-    }
-    TRY(mat__poly_close(poly));
+    TRY(mat_poly_split_wide_arcs(in_poly, mat_top_ties::BREAK, out_poly));
     *fixed_p = 1;
-    *out_poly = poly.release();
     return 0;
 }

@@ -149,6 +149,19 @@ bool is_same_depth(int32_t boundary_dist, int32_t dist) {
     return std::abs(int64_t{boundary_dist} + dist) <= MAT_DIST_ROUNDING;
 }
 
+// Whether both arcs are full rings whose radii overlap without one band lying in the other. Then they are said to meet
+// in the leftmost point of the ring with the smaller outer radius.
+bool rings_overlap(const mat__arc_t &ring1, const mat__arc_t &ring2, mat__point_t *leftmost) {
+    if (!same_point(ring1.ps, ring1.pe) || !same_point(ring2.ps, ring2.pe)) return false;
+    const double r1 = point_dist(ring1.ps, ring1.pc), r2 = point_dist(ring2.ps, ring2.pc);
+    const double inner1 = r1 - half_width(ring1), outer1 = r1 + half_width(ring1);
+    const double inner2 = r2 - half_width(ring2), outer2 = r2 + half_width(ring2);
+    if ((inner1 - inner2) * (outer1 - outer2) <= 0 || inner1 > outer2 || inner2 > outer1) return false;
+    const mat__point_t &centre = outer2 > outer1 ? ring1.pc : ring2.pc;
+    *leftmost = {trunc_i32(centre.x - std::min(outer1, outer2)), centre.y};
+    return true;
+}
+
 // The ends are no farther apart than the stroke is wide.
 bool is_short(const mat__arc_t &arc) {
     return int_len(point_dist(arc.ps, arc.pe)) <= 2 * int64_t{half_width(arc)};
@@ -310,6 +323,10 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
         const mat__circle_t disc1 = {q1, hw1}, disc2 = {q2, hw2};
         TRY(mat_dist_circle2circle(&disc1, &disc2, DIST_MODE_NON_INT, p_on_arc1, p_on_arc2, dist, &unused, &unused));
         *dist = std::max(*dist, 0);
+        return 0;
+    }
+    if (mat__point_t leftmost; rings_overlap(*arc1, *arc2, &leftmost)) {
+        meet_at(leftmost, p_on_arc1, p_on_arc2, dist, intersect, inclusion);
         return 0;
     }
     if (d >= std::max(hw1, hw2) && both - d < 3) {  // touching but for rounding

@@ -1,0 +1,191 @@
+/*
+ * Operands that lie thick on each other are united in groups.
+ *
+ * Where k shapes cover a place, their outlines cross about k * k times there, and nearly all of these crossings lie deep
+ * inside the union and never reach the result. A small group of neighbours loses its inner edges before it meets the
+ * next group. That holds for a stretch of unions, and for one of differences, which subtracts the union of its shapes.
+ *
+ *   is_crowded  estimates, from the operands alone, how many shapes of a stretch cover each other.
+ *   unite       halves the stretch at the median of its longer side until the groups are small, and unites the results
+ *               level by level. Each level rounds again, so it may move an outline by another unit.
+ */
+#include <algorithm>
+#include <vector>
+
+#include "quelm_parts.h"
+
+namespace quelm {
+namespace {
+
+constexpr size_t max_group = 16;       // shapes that are united in one pass
+constexpr int halvings_per_level = 2;  // so up to four results are united in one pass
+
+// From this mean number of shapes over a shape's first point on, groups save more than their additional passes cost.
+constexpr uint64_t crowded_depth = 6;
+
+// The depth is measured at one shape in so many, and at some more so that short stretches have enough samples.
+constexpr size_t shapes_per_sample = 64, min_samples = 16;
+
+// What is too small for a result may still join something in another group.
+constexpr Precision keep_all{1, 0};
+
+// Roughly what a shape covers: the points within `radius` of the segment ab, or of the box with these corners.
+struct Footprint {
+    Point a, b;
+    double radius;
+    bool is_box;
+
+    Box box() const {
+        return {round_away(std::min(a.x, b.x) - radius), round_away(std::min(a.y, b.y) - radius),
+                round_away(std::max(a.x, b.x) + radius), round_away(std::max(a.y, b.y) + radius)};
+    }
+
+    // p lies in box().
+    bool covers(Point p) const {
+        if (is_box) return true;
+        Vec along = from(a, b), to_p = from(a, p);
+        double t = a == b ? 0 : std::clamp(dot(to_p, along) / dot(along, along), 0.0, 1.0);
+        Vec off = to_p - along * t;
+        return dot(off, off) <= radius * radius;
+    }
+
+    Vec centre() const { return {(double(a.x) + b.x) / 2, (double(a.y) + b.y) / 2}; }
+    Point sample() const { return is_box ? Point{round_away(centre().x), round_away(centre().y)} : a; }
+};
+
+Footprint footprint_of(const mat__qshape_t &shape) {
+    const auto &s = shape.s;
+    Box box = no_box;
+    switch (shape.type) {
+    case shape_line:
+        return {to_point(s.line.ps), to_point(s.line.pe), double(s.line.r), false};
+    case shape_arc:
+        return {to_point(s.arc.ps), to_point(s.arc.pe), double(s.arc.r), false};
+    case shape_circle:
+    case shape_square:
+        return {to_point(s.circle.pc), to_point(s.circle.pc), double(s.circle.r), shape.type == shape_square};
+    case shape_rect:
+        box.widen(to_point(s.rect.pll));
+        box.widen(Point{round_away(double(s.rect.pll.x) + s.rect.w), round_away(double(s.rect.pll.y) + s.rect.h)});
+        break;
+    case shape_poly:
+        box.widen(to_point(s.poly.p[0]));
+        for (mat__qpoint_t p : std::span(s.poly.p, size_t(s.poly.num_p))) {
+            if (p.x < first_mark) box.widen(to_point(p));
+        }
+        break;
+    default:
+        const auto &limits = s.cont[1].e.lim;
+        box = {limits.x_min, limits.y_min, limits.x_max, limits.y_max};
+        if (box.x0 > box.x1 || box.y0 > box.y1) box = {};
+    }
+    return {{box.x0, box.y0}, {box.x1, box.y1}, 0, true};
+}
+
+bool is_crowded(Work &w, std::span<const mat__qop_t> stretch) {
+    if (stretch.size() <= max_group) return false;
+
+    std::vector<Point> samples(min_samples + stretch.size() / shapes_per_sample);
+    Box all = no_box;
+    for (size_t k = 0; k < samples.size(); k++) {
+        samples[k] = footprint_of(stretch[k * stretch.size() / samples.size()].shape).sample();
+        all.widen(samples[k]);
+    }
+    PlaceKey key(all);
+    std::ranges::sort(samples, {}, [&](Point p) { return key(p.x, p.y); });
+    w.tree.build(uint32_t(samples.size()), [&](uint32_t k) {
+        return Box{samples[k].x, samples[k].y, samples[k].x, samples[k].y};
+    });
+
+    uint64_t covered = 0;
+    for (const mat__qop_t &operand : stretch) {
+        Footprint footprint = footprint_of(operand.shape);
+        w.tree.each(footprint.box(), 0, [&](uint32_t k) { covered += footprint.covers(samples[k]); });
+        if (covered >= crowded_depth * samples.size()) return true;
+    }
+    return false;
+}
+
+mat__qop_t operand_of(const Contour &contour, uint16_t op) {
+    mat__qop_t operand{};
+    operand.shape.type = shape_cont;
+    operand.shape.s.cont = contour.get();
+    operand.op = op;
+    return operand;
+}
+
+struct Member {
+    Vec centre;
+    const mat__qop_t *operand;
+};
+
+// Appends the groups that up to so many halvings make.
+void halve(std::span<Member> members, int halvings, std::vector<std::span<Member>> &groups) {
+    if (halvings == 0 || members.size() <= max_group) return groups.push_back(members);
+
+    Box box = no_box;
+    for (const Member &member : members)
+        box.widen(Point{round_away(member.centre.x), round_away(member.centre.y)});
+    bool is_wide = int64_t(box.x1) - box.x0 >= int64_t(box.y1) - box.y0;
+    size_t half = members.size() / 2;
+    std::ranges::nth_element(members, members.begin() + ptrdiff_t(half), {}, [&](const Member &member) {
+        return std::pair(is_wide ? member.centre.x : member.centre.y, member.operand);
+    });
+    halve(members.first(half), halvings - 1, groups);
+    halve(members.subspan(half), halvings - 1, groups);
+}
+
+// Leaves in `parts` a few contours whose union is that of the members.
+int32_t unite_parts(Work &w, std::span<Member> members, std::vector<Contour> &parts);
+
+int32_t unite(Work &w, std::span<Member> members, Contour &result) {
+    std::vector<mat__qop_t> list;
+    std::vector<Contour> parts;
+    if (members.size() <= max_group) {
+        std::ranges::sort(members, {}, &Member::operand);  // The order of a selection differs between compilers.
+        for (const Member &member : members)
+            list.push_back({member.operand->shape, op_union, {}});
+    } else {
+        if (int32_t status = unite_parts(w, members, parts)) return status;
+        for (const Contour &part : parts)
+            list.push_back(operand_of(part, op_union));
+    }
+    return combine(w, list, keep_all, result);
+}
+
+int32_t unite_parts(Work &w, std::span<Member> members, std::vector<Contour> &parts) {
+    std::vector<std::span<Member>> groups;
+    halve(members, halvings_per_level, groups);
+    for (std::span<Member> group : groups) {
+        if (int32_t status = unite(w, group, parts.emplace_back())) return status;
+    }
+    return done;
+}
+
+}  // namespace
+
+int32_t combine_in_groups(Work &w, std::span<mat__qop_t> operands, Precision precision, Contour &result) {
+    std::vector<Contour> parts;
+    size_t count = 0;  // The list shrinks in place.
+    for (size_t first = 0, end = 0; first < operands.size(); first = end) {
+        uint16_t op = operands[first].op;
+        while (end < operands.size() && operands[end].op == op)
+            end++;
+        std::span<const mat__qop_t> stretch = operands.subspan(first, end - first);
+        if (op == op_intersection || !is_crowded(w, stretch)) {
+            if (count < first) std::ranges::copy(stretch, &operands[count]);
+            count += stretch.size();
+            continue;
+        }
+        std::vector<Member> members;
+        for (const mat__qop_t &operand : stretch)
+            members.push_back({footprint_of(operand.shape).centre(), &operand});
+        size_t part = parts.size();
+        if (int32_t status = unite_parts(w, members, parts)) return status;
+        for (; part < parts.size(); part++)
+            operands[count++] = operand_of(parts[part], op);
+    }
+    return combine(w, operands.first(count), precision, result);
+}
+
+}  // namespace quelm
