@@ -10,6 +10,7 @@
 #include "mat/int.h"
 #include "mat/list.h"
 #include "mat/plcm.h"
+#include "mat/pline.h"
 #include "mat/poly.h"
 #include "mat/query.h"
 #include "mat/raster.h"

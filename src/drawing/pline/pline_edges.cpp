@@ -1,0 +1,309 @@
+// Loose edges to polylines: the entry, the order of the stages (pline_edges.h), and the stages before the growth.
+//
+// Linking every end to its nearest neighbour fails on real drawings: edges are drawn twice, overlap, branch, and stop
+// short. So the surest evidence is used first (the host's own order, then coinciding ends), and each later stage works
+// on what is left with weaker evidence.
+#define MAT_MODULE "mat/mat_pline"
+#include "drawing/pline/pline_edges.h"
+
+#include <tuple>
+
+#include "contour/poly/poly_internal.h"
+#include "mat/vec.h"
+
+using namespace polyline;
+
+namespace {
+
+constexpr char PROGRESS_TEXT[] = "@$@#mat_pline@$@#GENERAL@$@#597@$@#Bring edges into chains ...";
+constexpr int32_t PREPARATION_STEPS = 20, GROWTH_STEPS = 80;  // shares of the progress frame
+
+constexpr double MAX_FLAT_SWEEP = MAT_PI / 4;  // radians; a wider arc is never taken for its chord
+constexpr double MAX_FLAT_SAGITTA = 1.0;       // units; a flatter arc cannot be told from its chord
+constexpr double MIN_DIRECTED_LENGTH = 40;     // units; the direction of a shorter edge is mostly rounding
+constexpr double MAX_REVERSAL_SINE = 0.01;     // opposite directions within about half a degree are a reversal
+
+// The values of the host's `mode` that have an effect of their own.
+constexpr int32_t MODE_SILENT = 0, MODE_DUPLICATES_FIRST = 2;
+
+// ---- From shapes to edges ----
+
+// A line begins with its segment, and an arc with its curve, which begins with the same two points.
+bool is_straight(const mat__shape_t &shape) {
+    return shape.type == MAT_SHAPE_SEG || shape.type == MAT_SHAPE_LINE;
+}
+
+bool is_curved(const mat__shape_t &shape) {
+    return shape.type == MAT_SHAPE_CURVE || shape.type == MAT_SHAPE_ARC;
+}
+
+bool is_undone_by(const mat__shape_t &shape, const mat__shape_t &next) {
+    return shape.type == MAT_SHAPE_SEG && next.type == MAT_SHAPE_SEG && coincide(shape.s.seg.ps, next.s.seg.pe) &&
+           coincide(shape.s.seg.pe, next.s.seg.ps);
+}
+
+// Leaves out segments that draw nothing, and moves counter-clockwise full circles to the end. The result tells
+// whether there was any of these.
+bool filter_shapes(std::span<const mat__shape_t> shapes, mat_vector<mat__shape_t> &kept) {
+    mat_vector<mat__shape_t> circles;
+    kept.reserve(shapes.size());
+    for (size_t i = 0; i < shapes.size(); ++i) {
+        const mat__shape_t &shape = shapes[i];
+        if (is_straight(shape) && coincide(shape.s.seg.ps, shape.s.seg.pe)) continue;
+        if (is_curved(shape) && !shape.s.curve.flags.cw && coincide(shape.s.curve.ps, shape.s.curve.pe)) {
+            circles.push_back(shape);
+        } else if (i + 1 < shapes.size() && is_undone_by(shape, shapes[i + 1])) {
+            ++i;
+        } else {
+            kept.push_back(shape);
+        }
+    }
+    const bool is_changed = kept.size() != shapes.size();
+    kept.insert(kept.end(), circles.begin(), circles.end());
+    return is_changed;
+}
+
+int32_t edge_of(const mat__shape_t &shape, mat__cont_rec_t &edge) {
+    CHECK_AS(is_straight(shape) || is_curved(shape), "1!=1");
+    edge = seg_rec(shape.s.seg.ps, shape.s.seg.pe);
+    if (is_straight(shape)) return 0;
+
+    mat__cont_rec_t curved = {};
+    curved.flags.type = MAT_CONT_TYPE_CURVE;
+    curved.e.curve = shape.s.curve;
+    polar_arc_t arc;
+    TRY(mat_poly_recentre_edge(&curved));
+    TRY(polar_form(curved.e.curve, arc));
+    const double sagitta = arc.diameter / 2 * (1 - std::cos(arc.sweep / 2));
+    if (std::fabs(arc.sweep) >= MAX_FLAT_SWEEP || sagitta > MAX_FLAT_SAGITTA) edge = curved;
+    return 0;
+}
+
+int32_t build_edge_set(std::span<const mat__shape_t> shapes, mat_progress &progress, edge_set_t &set) {
+    const size_t interval = shapes.size() / PREPARATION_STEPS;
+    set.edges.reserve(shapes.size());
+    for (const mat__shape_t &shape : shapes) {
+        mat__cont_rec_t edge;
+        TRY(edge_of(shape, edge));
+        set.edges.push_back({.edge = edge, .id = set.size(), .used = is_point(edge)});
+        if (interval > 0 && set.edges.size() % interval == 0) TRY(progress.advance(1));
+    }
+    return 0;
+}
+
+// ---- Duplicates ----
+
+void add_ends(const edge_set_t &set, int32_t i, mat_vector<end_point_t> &ends) {
+    ends.push_back({i, start_of(set.edges[i].edge)});
+    ends.push_back({i, end_of(set.edges[i].edge)});
+}
+
+// Sorting the ends brings those of duplicates together.
+void mark_duplicates(edge_set_t &set) {
+    mat_vector<end_point_t> ends;
+    for (int32_t i = 0; i < set.size(); ++i)
+        add_ends(set, i, ends);
+    std::sort(ends.begin(), ends.end(), [](const end_point_t &a, const end_point_t &b) {
+        return std::tie(a.pt.x, a.pt.y, a.edge) < std::tie(b.pt.x, b.pt.y, b.edge);
+    });
+
+    for (size_t i = 0; i < ends.size(); ++i) {
+        const loose_edge_t &kept = set.edges[ends[i].edge];
+        if (kept.used) continue;
+        for (size_t j = i + 1; j < ends.size() && coincide(ends[i].pt, ends[j].pt); ++j) {
+            loose_edge_t &other = set.edges[ends[j].edge];
+            if (!other.used && &other != &kept && repeats(kept.edge, other.edge)) other.used = other.overlapped = true;
+        }
+    }
+}
+
+// ---- The host's own order ----
+
+// Whether two consecutive edges start a run. They are turned so that the second follows the first.
+int32_t start_run(loose_edge_t &first, loose_edge_t &second, bool &starts) {
+    starts = false;
+    mat__cont_rec_t &a = first.edge, &b = second.edge;
+    if (first.used || second.used || ends_coincide(a) || ends_coincide(b)) return 0;
+
+    const auto connect = [&] { return coincide(end_of(a), start_of(b)) || coincide(end_of(a), end_of(b)); };
+    if (!connect()) mat__poly_reverse_edge(&a);
+    if (!connect()) return 0;
+    if (coincide(end_of(a), end_of(b))) mat__poly_reverse_edge(&b);
+    bool back;
+    TRY(goes_back(a, b, back));
+    starts = !back;
+    return 0;
+}
+
+// Chains the run that starts with edge i, and leaves i at the edge where the search for the next run goes on.
+int32_t follow_run(edge_set_t &set, int32_t &i, mat__pline_t &run) {
+    TRY(take_edge(run, set.edges[i]));
+    mat__point_t end = end_of(set.edges[i].edge);
+    for (++i; i < set.size() && !set.edges[i].used; ++i) {
+        loose_edge_t &next = set.edges[i];
+        if (!coincide(end, start_of(next.edge))) {
+            if (!coincide(end, end_of(next.edge))) break;
+            mat__poly_reverse_edge(&next.edge);
+        }
+        bool back;
+        TRY(goes_back(run.edge[run.num - 1], next.edge, back));
+        if (back) break;
+        TRY(take_edge(run, next));
+        if (!next.used) continue;
+        end = end_of(next.edge);
+        if (ends_coincide(run)) break;
+    }
+    return 0;
+}
+
+int32_t chain_in_natural_order(chaining_t &chaining, edge_set_t &set) {
+    for (int32_t i = 0; i < set.size() - 1;) {
+        bool starts;
+        TRY(start_run(set.edges[i], set.edges[i + 1], starts));
+        if (!starts) {
+            ++i;
+            continue;
+        }
+        mat_pline_holder run;
+        TRY(follow_run(set, i, run));
+        TRY(chaining.store(run));
+    }
+    return 0;
+}
+
+// ---- The stages in order ----
+
+// Closes the polylines that are rings, and gives the edges of open ones of up to `max_edges` back to the set.
+int32_t release_open(mat__pline_set_t &plines, int32_t max_edges, edge_set_t &set) {
+    TRY(mat__pline_close_set(&plines, 0, EXACT_COINCIDENCE));
+    for (mat__pline_t &pline : plines_of(plines)) {
+        if (pline.closed || pline.num > max_edges) continue;
+        for (int32_t i = 0; i < pline.num; ++i)
+            set.edges[id_at(pline, i)].used = false;
+        mat_pline_free(pline);
+    }
+    mat_pline_set_compact(plines);
+    return 0;
+}
+
+bool merges_stretches() {
+    double value = 0;
+    uint8_t found = 0;
+    return vez__cfg_get("cut_use_join_stretch", &value, &found) == 0 && found && value != 0;
+}
+
+// The stages before the growth. `dropped` gets the edges that the host is told of.
+int32_t prepare(chaining_t &chaining, std::span<mat__shape_t> shapes, int32_t mode, mat_progress &progress,
+                edge_set_t &set, mat_ind_list &dropped) {
+    TRY(build_edge_set(shapes, progress, set));
+    if (mode == MODE_DUPLICATES_FIRST) mark_duplicates(set);
+    TRY(chain_in_natural_order(chaining, set));
+    if (mode != MODE_DUPLICATES_FIRST) mark_duplicates(set);
+    TRY(release_open(chaining.plines, MAT_FAR, set));
+    if (merges_stretches()) TRY(merge_stretches(set, shapes));
+
+    TRY(dropped.empty(100, 100));
+    for (const loose_edge_t &loose : set.edges) {
+        const bool is_reported = loose.overlapped ? mode != MODE_SILENT : is_point(loose.edge);
+        if (is_reported) TRY(vez__sort_ind_list_add(&dropped, loose.id));
+    }
+    return set.index_ends(chaining.tol > 0 ? chaining.tol : DEFAULT_TOL);
+}
+
+int32_t grow(chaining_t &chaining, edge_set_t &set, mat_progress &progress) {
+    TRY(grow_from_seeds(chaining, set, progress, GROWTH_STEPS));
+    TRY(release_open(chaining.plines, 1, set));
+    chaining.tol = std::max(chaining.tol, DEFAULT_TOL);
+    TRY(extend_open_plines(chaining, set));
+    return grow_from_seeds(chaining, set, progress, 0);
+}
+
+int32_t chain_shapes(chaining_t chaining, std::span<mat__shape_t> shapes, int32_t mode, vez__sort_ind_list_t *dupl_p) {
+    mat_vector<mat__shape_t> filtered;
+    if (filter_shapes(shapes, filtered)) shapes = filtered;
+    if (shapes.empty()) return 0;
+
+    mat_progress progress(PROGRESS_TEXT, MAT_PLINE_ERR_STOPPED);
+    edge_set_t set;
+    mat_ind_list dropped;
+    TRY(progress.open(PREPARATION_STEPS + GROWTH_STEPS));
+    mat_pline_meet_tol = chaining.tol;
+    TRY(progress.step(PREPARATION_STEPS, [&] { return prepare(chaining, shapes, mode, progress, set, dropped); }));
+    TRY(progress.step(GROWTH_STEPS, [&] { return grow(chaining, set, progress); }));
+    if (dupl_p) *dupl_p = std::exchange<vez__sort_ind_list_t>(dropped, {});
+    return 0;
+}
+
+}  // namespace
+
+// ---- What the stages share ----
+
+int32_t edge_set_t::index_ends(int32_t tol) {
+    reach = tol;
+    for (int32_t i = 0; i < size(); ++i) {
+        if (!edges[i].used) add_ends(*this, i, ends);
+    }
+    TRY(table.create(std::ssize(ends)));
+    for (int32_t k = 0; k < std::ssize(ends); ++k)
+        TRY(table.enter(cells_of(box_around(ends[k].pt, reach)), k));
+    return 0;
+}
+
+int32_t polyline::take_edge(mat__pline_t &pline, loose_edge_t &loose) {
+    TRY(mat_pline_add_edge(pline, loose.edge, loose.id));
+    if (pline.num > 0 && last_id(pline) == loose.id) loose.used = true;
+    return 0;
+}
+
+bool polyline::repeats(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
+    const bool same_way = coincide(start_of(a), start_of(b)) && coincide(end_of(a), end_of(b));
+    const bool other_way = coincide(start_of(a), end_of(b)) && coincide(end_of(a), start_of(b));
+    if (!is_arc(a) && !is_arc(b)) return same_way || other_way;
+    return are_concentric(a, b) && (is_clockwise(a) == is_clockwise(b) ? same_way : other_way);
+}
+
+int32_t polyline::goes_back(const mat__cont_rec_t &edge, const mat__cont_rec_t &next, bool &back) {
+    back = false;
+    if (is_arc(edge) != is_arc(next) || (is_arc(edge) && is_clockwise(edge) == is_clockwise(next))) return 0;
+    back = ends_coincide(next);
+    if (back) return 0;
+
+    double edge_length, next_length;
+    TRY(mat_pline_edge_length(edge, edge_length));
+    TRY(mat_pline_edge_length(next, next_length));
+    if (std::min(edge_length, next_length) < MIN_DIRECTED_LENGTH) return 0;
+
+    double u[2], w[2];
+    TRY(mat__vec_norm_to_edge(&edge, 0, u));
+    TRY(mat__vec_norm_to_edge(&next, 1, w));
+    back = std::fabs(u[0] * w[1] - w[0] * u[1]) < MAX_REVERSAL_SINE && u[0] * w[0] + u[1] * w[1] < 0;
+    return 0;
+}
+
+// ---- Exports ----
+
+int32_t mat__pline_edges2plines_c(mat__shape_t *s_arr, const int32_t *s_arr_f_ind, int32_t n_in_set, int32_t tolerance,
+                                  int32_t mode, int32_t, uint8_t split, mat__pline_set_t *plines,
+                                  vez__sort_ind_list_t *dupl_p) {
+    CHECK(IS_PTR(plines));
+    *plines = {};
+    if (IS_PTR(dupl_p)) dupl_p->num = 0;
+    if (n_in_set < 1) return 0;
+    CHECK(IS_PTR(s_arr));
+    CHECK_AS(tolerance >= 0 && tolerance < INT32_MAX / 2, "((tolerance) >= 0 && (tolerance) < (0x7fffffff/2))");
+    if (dupl_p) CHECK(IS_PTR(dupl_p));
+    if (s_arr_f_ind) CHECK(IS_PTR(s_arr_f_ind));
+
+    const int32_t status = mat_no_throw(MAT_PLINE_ERR_MEMORY, [&] {
+        return chain_shapes({*plines, tolerance, split != 0}, {s_arr, static_cast<size_t>(n_in_set)}, mode, dupl_p);
+    });
+    if (status == MAT_PLINE_ERR_STOPPED) mat__pline_free_set(plines);
+    mat_pline_set_compact(*plines);
+    return status;
+}
+
+int32_t mat__pline_edges2plines(mat__shape_t *s_arr, const int32_t *s_arr_f_ind, int32_t n_in_set, int32_t tolerance,
+                                mat__pline_set_t *plines, vez__sort_ind_list_t *dupl_p) {
+    return mat__pline_edges2plines_c(s_arr, s_arr_f_ind, n_in_set, tolerance, IS_PTR(dupl_p) ? 1 : 0, 0, 0, plines,
+                                     dupl_p);
+}

@@ -1,0 +1,199 @@
+// Which edge continues a polyline. The first of these rules that gives an edge decides:
+//
+// 1. The next edge in the host's order, if it starts at the polyline's end.
+// 2. An edge with an end that coincides with the polyline's end. Of several: a neighbour in the host's order, or else
+//    the only one that leads on to a further edge, or else the longest.
+// 3. Where no end coincides, the nearest edge within the tolerance, if it is clearly nearer than the others.
+// 4. An edge that overlaps the last one and runs on beyond it (pline_overlap.cpp).
+//
+// An edge that folds back on the last one is no candidate. Candidates are met in the order of the edges, and the
+// outcome of rule 3 depends on that order.
+#define MAT_MODULE "mat/mat_pline"
+#include "drawing/pline/pline_edges.h"
+
+#include "contour/poly/poly_internal.h"
+#include "kernel/base/vec2.h"
+#include "mat/vec.h"
+
+using namespace polyline;
+
+namespace {
+
+constexpr int32_t MAX_LOOK_AHEADS = 100;   // in one call; they nest, so a mesh would take exponential time
+constexpr double MAX_SLOPE_GAP = 0.0001;  // segments whose slopes differ by less are parallel
+constexpr double MIN_RIVAL_RATIO = 2.0;   // a gap is bridged only when the rival is at least this much farther
+
+// The edges that could continue a polyline.
+struct candidates_t {
+    mat_vector<int32_t> exact;  // those that touch its end, in ascending order
+    int32_t nearest = NO_EDGE;  // of the others
+    int32_t nearest_dist = MAT_FAR;
+    int32_t rival_dist = MAT_FAR;  // of the latest edge that lost against the nearest, which need not be the second
+
+    void add_distant(int32_t edge, int32_t dist) {
+        rival_dist = std::max(dist, nearest_dist);
+        if (dist >= nearest_dist) return;
+        nearest = edge;
+        nearest_dist = dist;
+    }
+};
+
+int32_t next_by_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline, int32_t &next);
+
+int32_t next_in_host_order(const edge_set_t &set, const mat__pline_t &pline, int32_t &next) {
+    // In a set that holds only some of the edges, an id may lie beyond the last position.
+    const int32_t last = last_id(pline);
+    if (last + 1 >= set.size()) return 0;
+    const loose_edge_t &follower = set.edges[last + 1];
+    if (follower.used || follower.id != set.edges[last].id + 1) return 0;
+    if (!coincide(end_of(pline), start_of(follower.edge))) return 0;
+
+    bool back;
+    TRY(goes_back(pline.edge[pline.num - 1], follower.edge, back));
+    if (!back) next = last + 1;
+    return 0;
+}
+
+// An arc whose ends coincide is a full circle or next to nothing. The latter becomes a segment.
+int32_t flatten_tiny_arc(mat__cont_rec_t &edge) {
+    if (!is_arc(edge) || !ends_coincide(edge)) return 0;
+    double sagitta;
+    TRY(mat_poly_recentre_edge(&edge));
+    TRY(mat__vec_bulge2(&edge.e.curve, &sagitta));
+    if (sagitta + 0.5 < EXACT_COINCIDENCE) edge = seg_rec(start_of(edge), end_of(edge));
+    return 0;
+}
+
+// Whether `next` retraces the line or the circle of `last`. Both are segments, or both are arcs.
+bool retraces(const mat__cont_rec_t &last, const mat__cont_rec_t &next) {
+    if (is_arc(last)) return are_concentric(last, next) && is_clockwise(last) != is_clockwise(next);
+
+    const mat__dpoint_t l = between(start_of(last), end_of(last)), t = between(start_of(next), end_of(next));
+    if (dot(t, l) >= 0) return false;
+    if (std::fabs(l.x) > std::fabs(l.y) && std::fabs(t.x) >= std::fabs(t.y))
+        return std::fabs(t.y / t.x - l.y / l.x) < MAX_SLOPE_GAP;
+    if (std::fabs(l.y) > std::fabs(l.x) && std::fabs(t.x) <= std::fabs(t.y))
+        return std::fabs(t.x / t.y - l.x / l.y) < MAX_SLOPE_GAP;
+    return false;
+}
+
+// Whether an edge may follow `last`. One of the same type is turned so that its nearer end is its start.
+int32_t may_follow(const mat__cont_rec_t &last, mat__cont_rec_t &edge, bool &may) {
+    may = false;
+    TRY(flatten_tiny_arc(edge));
+    if (has_no_chord(edge)) return 0;
+    may = is_arc(edge) != is_arc(last);
+    if (may) return 0;
+
+    const bool is_turned = rounded_dist(end_of(last), start_of(edge)) > rounded_dist(end_of(last), end_of(edge));
+    const mat__cont_rec_t onward = is_turned ? reversed_edge(edge) : edge;
+    if (retraces(last, onward)) return 0;
+    edge = onward;
+    bool back;
+    TRY(goes_back(last, edge, back));
+    may = !back && (is_arc(last) || !same_point(start_of(last), end_of(edge)));
+    return 0;
+}
+
+int32_t find_candidates(edge_set_t &set, const mat__pline_t &pline, candidates_t &candidates) {
+    const mat__point_t end = end_of(pline);
+    TRY(set.table.find(cells_under(box_around(end, set.reach)), set.found));
+
+    int32_t accepted = NO_EDGE;
+    for (const int32_t key : set.found) {
+        const int32_t i = set.ends[key].edge;
+        loose_edge_t &loose = set.edges[i];
+        if (loose.used || loose.id == last_id(pline) || i == accepted) continue;
+        const mat__point_t ps = start_of(loose.edge), pe = end_of(loose.edge);
+        if (!within(ps, end, set.reach) && !within(pe, end, set.reach)) continue;
+
+        bool may;
+        TRY(may_follow(pline.edge[pline.num - 1], loose.edge, may));
+        if (!may) continue;
+        accepted = i;
+        if (coincide(ps, end) || coincide(pe, end)) {
+            candidates.exact.push_back(i);
+        } else {
+            candidates.add_distant(i, std::min(rounded_dist(ps, end), rounded_dist(pe, end)));
+        }
+    }
+    return 0;
+}
+
+// Whether some edge would follow a candidate if the polyline took it.
+int32_t leads_on(chaining_t &chaining, edge_set_t &set, const mat__pline_t &pline, loose_edge_t &candidate,
+                 bool &leads) {
+    if (++chaining.look_aheads > MAX_LOOK_AHEADS) return MAT_PLINE_ERR_ARGUMENT;
+    mat_pline_holder trial;
+    TRY(mat_pline_copy(pline, trial));
+    TRY(mat_pline_add_edge(trial, candidate.edge, candidate.id));
+
+    int32_t after;
+    candidate.used = true;
+    TRY(next_by_ends(chaining, set, trial, after));
+    candidate.used = false;
+    leads = after != NO_EDGE;
+    return 0;
+}
+
+// The candidate with the longest chord that does not repeat the last edge.
+int32_t longest_of(const edge_set_t &set, const mat_vector<int32_t> &exact, const mat__cont_rec_t &last) {
+    int32_t longest = NO_EDGE, longest_chord = -1;
+    for (const int32_t i : exact) {
+        const mat__cont_rec_t &edge = set.edges[i].edge;
+        const int32_t chord = rounded_dist(start_of(edge), end_of(edge));
+        if (chord <= longest_chord || repeats(last, edge)) continue;
+        longest = i;
+        longest_chord = chord;
+    }
+    return longest;
+}
+
+int32_t choose_branch(chaining_t &chaining, edge_set_t &set, const mat__pline_t &pline,
+                      const mat_vector<int32_t> &exact, int32_t &next) {
+    for (const int32_t i : exact) {
+        if (std::abs(set.edges[i].id - last_id(pline)) != 1) continue;
+        next = i;
+        return 0;
+    }
+
+    int32_t leading = 0;
+    for (const int32_t i : exact) {
+        bool leads;
+        TRY(leads_on(chaining, set, pline, set.edges[i], leads));
+        if (!leads) continue;
+        ++leading;
+        next = i;
+    }
+    if (leading != 1) next = longest_of(set, exact, pline.edge[pline.num - 1]);
+    return 0;
+}
+
+// The first three rules.
+int32_t next_by_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline, int32_t &next) {
+    next = NO_EDGE;
+    TRY(next_in_host_order(set, pline, next));
+    if (next != NO_EDGE) return 0;
+
+    TRY(flatten_tiny_arc(pline.edge[pline.num - 1]));
+    if (ends_coincide(pline)) return 0;
+    candidates_t candidates;
+    TRY(find_candidates(set, pline, candidates));
+    if (candidates.exact.size() > 1) return choose_branch(chaining, set, pline, candidates.exact, next);
+
+    const bool is_clear =
+        candidates.rival_dist == MAT_FAR || candidates.rival_dist >= MIN_RIVAL_RATIO * candidates.nearest_dist;
+    if (candidates.exact.size() == 1) {
+        next = candidates.exact[0];
+    } else if (candidates.nearest_dist < chaining.tol && is_clear) {
+        next = candidates.nearest;
+    }
+    return 0;
+}
+
+}  // namespace
+
+int32_t polyline::next_edge(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline, int32_t &next) {
+    TRY(next_by_ends(chaining, set, pline, next));
+    return next == NO_EDGE ? next_overlapping_edge(set, pline, chaining.tol, next) : 0;
+}

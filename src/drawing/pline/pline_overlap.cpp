@@ -1,0 +1,135 @@
+// A polyline continued by an edge that overlaps its last one.
+//
+//     last  -------f1=========e                The end p of the candidate has its foot f1 on the last edge, and the end e
+//                  p==========f2-------->      of that has its foot f2 on the candidate. Where the two doubled parts are
+//                                              equally long, the candidate is cut to start at f2.
+//
+// Candidates are tried in the order in which a walk back from e, in strides of four tolerances, comes upon their cells.
+// Walking would take millions of strides at a small tolerance. So the ends on the edge are found by one search, and
+// the stride that reaches each of them by bisection.
+#define MAT_MODULE "mat/mat_pline"
+#include "drawing/pline/pline_edges.h"
+
+#include <optional>
+
+#include "kernel/base/box_tree.h"
+#include "mat/query.h"
+#include "mat/vec.h"
+
+using namespace polyline;
+
+namespace {
+
+constexpr int64_t STRIDE = 4;              // tolerances
+constexpr double MAX_OFFSET = 0.25;       // tolerances by which the two edges may lie side by side
+constexpr double MAX_LENGTH_GAP = 0.01;  // the share by which the lengths of the doubled parts may differ
+
+// An end point on the last edge.
+struct hit_t {
+    int64_t stride;
+    int32_t key;
+    double overlap;  // the length from its foot to the end of the last edge
+};
+
+// The foot of a point on an edge, if it lies between the edge's ends and within `max_offset` of the point.
+int32_t foot_on(const mat__cont_rec_t &edge, const mat__point_t &point, int32_t max_offset,
+                std::optional<mat__point_t> &result) {
+    mat__point_t foot;
+    uint8_t between_ends;
+    TRY(mat__vec_project_on_edge(&point, &edge, &foot, &between_ends));
+    if (rounded_dist(point, foot) > max_offset) return 0;
+    int32_t inside = between_ends;
+    if (is_arc(edge)) TRY(mat__query_pt_in_curve(&foot, &edge.e.curve, &inside));
+    if (inside == 1) result = foot;
+    return 0;
+}
+
+int32_t length_between(mat__cont_rec_t edge, const mat__point_t &from, const mat__point_t &to, double &length) {
+    edge.e.seg = {from, to};
+    return mat_pline_edge_length(edge, length);
+}
+
+// The point that lies a distance before the end of an edge, but not before its start.
+mat__point_t point_back_along(const mat__cont_rec_t &edge, double dist) {
+    if (is_arc(edge)) {
+        const mat__dcurve_t back = reversed(to_dcurve(edge.e.curve));
+        const double angle = dist / (radius_of(back) + 0.5);
+        return angle >= sweep_of(back) ? start_of(edge) : round_point(point_after(back, angle));
+    }
+    const mat__dpoint_t back = between(end_of(edge), start_of(edge));
+    return round_point(to_dpoint(end_of(edge)) + back * std::min(dist / (length(back) + 0.5), 1.0));
+}
+
+// The first stride back along an edge whose surroundings share a cell with `target`, which lies `dist` before the end.
+int64_t first_stride(const mat__cont_rec_t &edge, int64_t stride, const mat_cells_t &target, double dist) {
+    int64_t low = 0, high = static_cast<int64_t>(dist) / stride + 1;
+    while (low < high) {
+        const int64_t k = (low + high) / 2;
+        const mat__point_t sample = point_back_along(edge, static_cast<double>(k * stride));
+        const mat_cells_t cells = cells_under(box_around(sample, stride));
+        if (cells.x1 <= target.x2 && target.x1 <= cells.x2 && cells.y1 <= target.y2 && target.y1 <= cells.y2) {
+            high = k;
+        } else {
+            low = k + 1;
+        }
+    }
+    return low;
+}
+
+// The ends of unused edges that lie on the last edge of a polyline, in the order in which they are tried.
+int32_t find_hits(edge_set_t &set, const mat__pline_t &pline, int32_t tol, mat_vector<hit_t> &hits) {
+    const mat__cont_rec_t &last = pline.edge[pline.num - 1];
+    TRY(set.table.find(cells_of(close_box(last)), set.found));
+    for (const int32_t key : set.found) {
+        const auto [i, point] = set.ends[key];
+        if (set.edges[i].used || set.edges[i].id == last_id(pline) || coincide(point, end_of(last))) continue;
+        std::optional<mat__point_t> foot;
+        TRY(foot_on(last, point, round_i32(tol * MAX_OFFSET), foot));
+        if (!foot) continue;
+        double overlap;
+        TRY(length_between(last, *foot, end_of(last), overlap));
+        const mat_cells_t cells = cells_of(box_around(point, set.reach));
+        hits.push_back({first_stride(last, STRIDE * tol, cells, overlap), key, overlap});
+    }
+    std::sort(hits.begin(), hits.end(),
+              [](const hit_t &a, const hit_t &b) { return std::pair(a.stride, a.key) < std::pair(b.stride, b.key); });
+    return 0;
+}
+
+// Cuts the first `overlap` units off a candidate, if it passes the point `end` after that length.
+int32_t cut_overlap(mat__cont_rec_t &candidate, const mat__point_t &end, double overlap, int32_t tol, bool &is_cut) {
+    is_cut = false;
+    if (ends_coincide(candidate)) return 0;
+    std::optional<mat__point_t> foot;
+    TRY(foot_on(candidate, end, round_i32(tol * MAX_OFFSET), foot));
+    if (!foot || coincide(start_of(candidate), *foot)) return 0;
+    double doubled;
+    TRY(length_between(candidate, start_of(candidate), *foot, doubled));
+    if (std::fabs(doubled - overlap) > MAX_LENGTH_GAP * std::max(doubled, overlap)) return 0;
+
+    is_cut = true;
+    // An arc of which nothing remains must not turn into a full circle.
+    if (coincide(*foot, end_of(candidate))) candidate = seg_rec(*foot, end_of(candidate));
+    return move_start(candidate, *foot);
+}
+
+}  // namespace
+
+int32_t polyline::next_overlapping_edge(edge_set_t &set, const mat__pline_t &pline, int32_t tol, int32_t &next) {
+    next = NO_EDGE;
+    if (tol == 0 || ends_coincide(pline.edge[pline.num - 1])) return 0;
+
+    mat_vector<hit_t> hits;
+    TRY(find_hits(set, pline, tol, hits));
+    for (const hit_t &hit : hits) {
+        const auto [i, point] = set.ends[hit.key];
+        mat__cont_rec_t &candidate = set.edges[i].edge;
+        if (same_point(point, end_of(candidate))) mat__poly_reverse_edge(&candidate);
+        bool is_cut;
+        TRY(cut_overlap(candidate, end_of(pline), hit.overlap, tol, is_cut));
+        if (!is_cut) continue;
+        next = i;
+        break;
+    }
+    return 0;
+}

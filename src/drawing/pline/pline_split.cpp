@@ -1,0 +1,130 @@
+// A polyline cut at its self-crossings.
+//
+//               .--<--.
+//               |     |        Edges lo and hi cross in X. The loop from X back to X becomes a piece of its own, and the
+//     a--lo-----X-->--'        rest runs from a over X to b. The crossing with the lowest lo is taken. The loop is
+//               | hi           searched again, the rest is not: a second loop further along stays in it.
+//               b
+#define MAT_MODULE "mat/mat_pline"
+#include "drawing/pline/pline.h"
+
+#include <optional>
+
+using namespace polyline;
+
+namespace {
+
+struct edge_pair_t {
+    int32_t lo, hi;
+};
+
+int32_t find_self_crossings(mat__pline_t &pline, mat__pline_int_t &crossings) {
+    crossings.clear();
+    if (pline.num < 2) return 0;
+    return mat_pline_find_ints({&pline, 1, 1}, MAT_FAR, crossings);
+}
+
+// Whether the first two relations are one crossing, seen from each of its edges.
+bool starts_with_both_sides(const mat__pline_int_t &crossings) {
+    return crossings.size() >= 2 && crossings[0].ind1.n == crossings[1].ind2.n;
+}
+
+// Chooses the crossing to cut at, if any. The vertex where the ends of the polyline meet is none; where nothing else
+// can be found, the polyline is marked as checked.
+int32_t choose_crossing(mat__pline_t &pline, const mat__pline_int_t &crossings, std::optional<edge_pair_t> &chosen) {
+    for (const mat__pline_rel_t &rel : crossings) {
+        const edge_pair_t pair = {std::min(rel.ind1.n, rel.ind2.n), std::max(rel.ind1.n, rel.ind2.n)};
+        if (pair.lo == 0 && pair.hi == pline.num - 1 && ends_coincide(pline)) {
+            if (crossings.size() == 1 || (pline.num == 2 && starts_with_both_sides(crossings))) {
+                pline.cross_checked = 1;
+                return 0;
+            }
+            mat__pline_edge_int_t ip;
+            TRY(mat_pline_edge_int(pline.edge[pair.lo], pline.edge[pair.hi], ip));
+            if (ip.num < 2) continue;
+        }
+        if (!chosen || pair.lo < chosen->lo) chosen = pair;
+    }
+    return 0;
+}
+
+int32_t cut_out_loop(mat__pline_t &pline, edge_pair_t pair, mat__pline_t &rest, mat__pline_t &loop) {
+    const auto [lo, hi] = pair;
+    mat__pline_edge_int_t ip;
+    TRY(mat_pline_edge_int(pline.edge[lo], pline.edge[hi], ip));
+    CHECK(ip.num > 0);
+    const mat__point_t x = ip.pt[ip.num == 2 && ip.num_shared == 1 ? 1 : 0];
+
+    TRY(mat_pline_trim_at_point(pline, false, hi, x, rest));
+    TRY(mat_pline_trim_at_point(rest, true, lo, x, loop));
+    TRY(mat_pline_trim_edge_at_point(rest.edge[lo], x, false));
+    rest.num = rest.ids.num = ends_coincide(rest.edge[lo]) ? lo : lo + 1;
+
+    mat__cont_rec_t beyond = pline.edge[hi];
+    TRY(mat_pline_trim_edge_at_point(beyond, x, true));
+    if (!ends_coincide(beyond)) TRY(mat_pline_add_edge(rest, beyond, id_at(pline, hi)));
+    for (int32_t i = hi + 1; i < pline.num; ++i)
+        TRY(mat_pline_add_edge(rest, pline.edge[i], id_at(pline, i)));
+    rest.cross_checked = 1;
+    return 0;
+}
+
+// Whether what remains beside a loop is only the overshoot of its ends.
+int32_t is_overshoot(const mat__pline_t &rest, int32_t tol, bool &overshoot) {
+    overshoot = rest.num <= 1;
+    if (rest.num != 2) return 0;
+    double first, second;
+    TRY(mat_pline_edge_length(rest.edge[0], first));
+    TRY(mat_pline_edge_length(rest.edge[1], second));
+    overshoot = std::min(first, second) < tol;
+    return 0;
+}
+
+// Cuts the last piece once, if it crosses itself. Afterwards the loop is the last piece.
+int32_t split_last(mat__pline_set_t &pieces, int32_t tol, bool &was_split) {
+    was_split = false;
+    mat__pline_t &pline = pieces.pline[pieces.num - 1];
+    if (pline.cross_checked) return 0;
+
+    mat__pline_int_t crossings;
+    const bool is_two_segments = pline.num == 2 && !is_arc(pline.edge[0]) && !is_arc(pline.edge[1]);
+    if (!is_two_segments) TRY(find_self_crossings(pline, crossings));
+    if (crossings.empty()) pline.cross_checked = 1;
+    std::optional<edge_pair_t> chosen;
+    TRY(choose_crossing(pline, crossings, chosen));
+    if (!chosen || pline.cross_checked) return 0;
+
+    mat_pline_holder rest, loop;
+    TRY(cut_out_loop(pline, *chosen, rest, loop));
+    loop.cross_checked = crossings.size() == 1 || (crossings.size() == 2 && starts_with_both_sides(crossings));
+    was_split = true;
+
+    bool overshoot;
+    TRY(is_overshoot(rest, tol, overshoot));
+    if (overshoot) {
+        loop.move_to(pline);
+        return 0;
+    }
+    rest.move_to(pline);
+    return mat_pline_set_add(pieces, loop);
+}
+
+}  // namespace
+
+int32_t mat_pline_split_self_inter(const mat__pline_t &pline, int32_t tol, mat__pline_set_t &pieces) {
+    assert(pieces.num == 0);
+    mat_pline_holder whole;
+    mat__pline_int_t crossings;
+    TRY(mat_pline_copy(pline, whole));
+    TRY(find_self_crossings(whole, crossings));
+    const bool only_touches = crossings.size() == 1 || (crossings.size() == 2 && !starts_with_both_sides(crossings));
+    const bool stays_whole = crossings.empty() || (only_touches && ends_coincide(whole));
+    TRY(mat_pline_set_add(pieces, whole));
+    if (stays_whole) return 0;
+
+    pieces.pline[0].cross_checked = 0;
+    bool was_split = true;
+    for (size_t cuts = 0; cuts < crossings.size() && was_split; ++cuts)
+        TRY(split_last(pieces, tol, was_split));
+    return 0;
+}

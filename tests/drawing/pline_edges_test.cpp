@@ -1,0 +1,304 @@
+// Loose edges to polylines, and the whole way from a scattered drawing back to its region.
+#include <gtest/gtest.h>
+
+#include "drawing/plines.h"
+#include "kernel/base/arc.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/invariants.h"
+#include "support/regions.h"
+
+namespace {
+
+using namespace test;
+using namespace polyline;
+using edges_t = std::vector<mat__cont_rec_t>;
+
+int32_t chain(shapes_t &shapes, int32_t tol, int32_t mode, mat__pline_set_t &set, mat_ind_list *dropped = nullptr,
+              bool split = false) {
+    return mat__pline_edges2plines_c(shapes.data(), nullptr, static_cast<int32_t>(shapes.size()), tol, mode, 0, split,
+                                     &set, dropped);
+}
+
+struct merging_stretches {
+    merging_stretches() { vez__cfg_set("cut_use_join_stretch", 1); }
+    ~merging_stretches() { vez__cfg_unset("cut_use_join_stretch"); }
+};
+
+TEST(pline_edges, chains) {
+    const struct {
+        const char *name, *edges;
+        int32_t tol;
+        const char *expected, *ids;
+    } cases[] = {
+        {"in order, one reversed", "0,0 900,0 900,900 | 0,900 900,900 | 0,900 0,0", 0,
+         "0,0 900,0 900,900 0,900 0,0 closed", "0 1 2 3"},
+        {"out of order", "0,0 900,0 | 900,900 0,900 | 900,0 900,900 | 0,900 0,0", 0,
+         "0,0 900,0 900,900 0,900 0,0 closed", "0 2 1 3"},
+        {"a seed in the middle", "0,0 900,0 900,900 | 0,900 0,0", 0, "900,900 900,0 0,0 0,900", "1 0 2"},
+        {"filtered shapes do not count", "5,5 9,9 | 500,0<0,0 500,0 | 0,0 70,70 0,0 | 0,900 900,900", 0,
+         "500,0<0,0 500,0 closed | 0,900 900,900", "1 | 0"},
+        {"a circle that touches an end stays", "900,0 500,0<0,0 500,0", 0, "500,0<0,0 500,0 closed | 900,0 500,0",
+         "1 | 0"},
+        {"a flat arc is a segment", "-100,10000>0,0 100,10000", 0, "-100,10000 100,10000", "0"},
+        {"a lone edge gets 40 units", "0,0 900,0 900,900 0,900 | -25,900 -900,900", 0,
+         "0,0 900,0 900,900 -12,900 -900,900", "0 1 2 3"},
+        {"a gap in a ring", "0,0 900,0 0,900 0,30", 40, "0,0 900,0 0,900 0,0 closed", "0 1 2"},
+        {"no folding back", "0,0 900,0 400,0", 0, "0,0 900,0 | 900,0 400,0", "0 | 1"},
+        {"an overlap is cut", "0,0 3000,4000 | 6000,8000 1500,2000", 40, "0,0 3000,4000 6000,8000", "0 1"},
+        {"an arc within an arc is no circle", "0,5000>0,0 5000,0 | 3000,4000>0,0 5000,0", 40, "0,5000>0,0 5000,0", "0"},
+    };
+    for (const auto &c : cases) {
+        shapes_t shapes = loose_edges(c.edges);
+        mat_pline_set_holder set;
+        ASSERT_EQ(chain(shapes, c.tol, 0, set), 0) << c.name;
+        EXPECT_EQ(text_of(set), c.expected) << c.name;
+        EXPECT_EQ(ids_of(set), c.ids) << c.name;
+    }
+}
+
+// A path of the edges 0 and 1 arrives at 0,0, where the rivals start.
+TEST(pline_edges, choice_among_rivals) {
+    const struct {
+        const char *name, *rivals, *first_ids;
+    } cases[] = {
+        {"the neighbour in the host's order", "500,0 0,0 | 0,0 0,900", "0 1 2"},
+        {"the only one that leads on", "7000,0 7000,900 | 0,0 0,900 | 0,0 500,0 | 0,0 0,-900 | 500,0 500,500",
+         "0 1 4 6"},
+        {"the first of the longest", "7000,0 7000,900 | 0,0 500,0 | 0,0 0,900 | 0,0 0,-900", "0 1 4"},
+        {"twice as near", "12,0 12,900 | 25,0 25,-900", "0 1 2"},
+        {"not twice as near", "12,0 12,900 | 23,0 23,-900", "0 1"},
+        {"the latest loser is near", "12,0 12,900 | 30,0 900,0 | 20,0 20,-900", "0 1"},
+        {"the latest loser is far", "12,0 12,900 | 20,0 20,-900 | 30,0 900,0", "0 1 2"},
+        {"below the tolerance", "39,0 39,900", "0 1 2"},
+        {"at the tolerance", "40,0 40,900", "0 1"},
+    };
+    for (const auto &c : cases) {
+        shapes_t shapes = loose_edges(std::string("-900,-900 -900,0 0,0 | ") + c.rivals);
+        mat_pline_set_holder set;
+        ASSERT_EQ(chain(shapes, 40, 0, set), 0) << c.name;
+        const std::string ids = ids_of(set);
+        EXPECT_EQ(ids.substr(0, ids.find(" |")), c.first_ids) << c.name;
+    }
+}
+
+TEST(pline_edges, duplicates_are_dropped_and_reported) {
+    const struct {
+        const char *edges;
+        int32_t mode;
+        std::vector<int32_t> reported;
+    } cases[] = {
+        {"0,0 900,0 | 0,0 900,0", 0, {}},
+        {"0,0 900,0 | 0,0 900,0", 1, {1}},
+        {"0,0 900,0 | 0,500 900,500 | 905,5 5,5", 1, {2}},
+        {"500,0<0,0 -500,0 | -500,0>0,0 500,0", 2, {1}},
+        {"500,0<0,0 -500,0 | 500,0>0,0 -500,0", 2, {}},
+        {"0,9000>0,0 8,9000", 0, {0}},
+    };
+    for (const auto &c : cases) {
+        shapes_t shapes = loose_edges(c.edges);
+        mat_pline_set_holder set;
+        mat_ind_list dropped;
+        ASSERT_EQ(chain(shapes, 0, c.mode, set, &dropped), 0) << c.edges;
+        EXPECT_EQ(std::vector(dropped.begin(), dropped.end()), c.reported) << c.edges;
+    }
+}
+
+TEST(pline_edges, stretches_are_merged_on_request) {
+    const struct {
+        const char *edges, *first_shape;
+        std::vector<int32_t> swallowed;
+    } cases[] = {
+        {"0,0 1000,0 | 500,0 2000,0 | 1500,0 3000,0", "0,0 3000,0", {1, 2}},
+        {"0,0 1000,0 | 1001,0 2000,0", "0,0 1000,0", {}},
+        {"9000,0 12000,4000 | 15000,8000 10500,2000", "9000,0 15000,8000", {1}},
+        {"5,-900 5,900 | -800,5 800,5", "5,-900 5,900", {}},
+        {"0,5000>0,0 5000,0 | 3000,4000<0,0 -5000,0", "5000,0<0,0 -5000,0", {1}},
+        {"5000,0<0,0 -4000,3000 | -3000,4000<0,0 0,-5000 | -3000,-4000<0,0 4000,3000", "5000,0<0,0 5000,0", {1, 2}},
+    };
+    const merging_stretches configured;
+    for (const auto &c : cases) {
+        shapes_t shapes = loose_edges(c.edges);
+        mat_pline_set_holder set;
+        mat_ind_list dropped;
+        ASSERT_EQ(chain(shapes, 0, 1, set, &dropped), 0) << c.edges;
+        EXPECT_EQ(std::vector(dropped.begin(), dropped.end()), c.swallowed) << c.edges;
+        EXPECT_EQ(std::memcmp(&shapes[0], &loose_edges(c.first_shape)[0], sizeof shapes[0]), 0) << text_of(set);
+    }
+}
+
+TEST(pline_edges, failures) {
+    mat_pline_set_holder set;
+    shapes_t shapes = {seg({0, 0}, {900, 0}), circle({0, 0}, 900)};
+    EXPECT_EQ(chain(shapes, 0, 0, set), MAT_PLINE_ERR_ARGUMENT);
+    shapes.pop_back();
+    EXPECT_EQ(chain(shapes, 1073741823, 0, set), MAT_PLINE_ERR_ARGUMENT);
+
+    // The branches of a star are tried out one by one: 100 are allowed.
+    shapes.push_back(seg({0, 5000}, {900, 5000}));
+    for (int32_t i = 0; i < 101; ++i)
+        shapes.push_back(seg({900, 0}, {2000, 100 * i}));
+    EXPECT_EQ(chain(shapes, 0, 0, set), MAT_PLINE_ERR_ARGUMENT);
+
+    shapes = loose_edges("0,0 900,0 900,900 0,0");
+    vez__com_set_display([](void *, const char *, double done) -> int32_t { return done >= 0.2; }, nullptr);
+    EXPECT_EQ(chain(shapes, 0, 0, set), MAT_PLINE_ERR_STOPPED);
+    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(set.pline, nullptr);
+}
+
+TEST(pline_edges, survives_failing_allocations) {
+    const shapes_t drawing = loose_edges("0,0 800,800 800,0 0,800 0,0 | 5000,0 6000,0 | 5500,0 7000,0 7000,900 | "
+                                         "7025,900 9000,900 | 5000,0 5000,900 | 0,0 1,1 | 5000,0 5000,-900");
+    const merging_stretches configured;
+    shapes_t shapes = drawing;
+    expect_survives_failing_allocations([&] {
+        std::copy(drawing.begin(), drawing.end(), shapes.begin());
+        mat_pline_set_holder set;
+        mat_ind_list dropped;
+        return chain(shapes, 10, 1, set, &dropped, true);
+    });
+}
+
+// ---- Drawings of boards ----
+
+mat_cont_holder united(const cont_array &conts) {
+    mat_operands operands;
+    for (int32_t i = 0; i < conts.num; ++i)
+        operands.add_borrowed(conts.items[i]);
+    mat_cont_holder all;
+    EXPECT_EQ(operands.combine(all), 0);
+    return all;
+}
+
+shapes_t shapes_from(const edges_t &edges) {
+    shapes_t shapes;
+    std::transform(edges.begin(), edges.end(), std::back_inserter(shapes), edge_shape);
+    return shapes;
+}
+
+edges_t outline_edges(const std::string &name) {
+    if (name == "generated")
+        return paths_of("0,0 -700000,9000000 8000000,9500000>8000000,8500000 9000000,8500000 9000000,0 0,0")[0];
+    edges_t edges;
+    for (const mat__cop_shape_t &operand : shapes_of(name)) {
+        const mat__curve_t &c = operand.shape.s.curve;
+        edges.push_back(operand.shape.type == MAT_SHAPE_ARC ? curve_rec(c.ps, c.pe, c.pc, c.flags.cw)
+                                                            : seg_rec(c.ps, c.pe));
+    }
+    return edges;
+}
+
+// The point that lies `dist` units after the start of an edge.
+mat__point_t point_along(const mat__cont_rec_t &edge, double dist) {
+    const mat__dcurve_t arc = to_dcurve(edge.e.curve);
+    if (is_arc(edge)) return round_point(point_after(arc, dist / radius_of(arc)));
+    return round_point(arc.ps + (arc.pe - arc.ps) * (dist / point_dist(arc.ps, arc.pe)));
+}
+
+edges_t pulled_back(edges_t edges, double dist) {
+    for (mat__cont_rec_t &edge : edges)
+        edge.e.seg = {point_along(edge, dist), point_along(reversed_edge(edge), dist)};
+    return edges;
+}
+
+edges_t cut_up(const edges_t &edges) {
+    edges_t halves;
+    for (const mat__cont_rec_t &edge : edges) {
+        const mat__point_t cut = point_along(edge, point_dist(start_of(edge), end_of(edge)) / 2);
+        halves.insert(halves.end(), 2, edge);
+        halves.rbegin()[1].e.seg.pe = halves.back().e.seg.ps = cut;
+    }
+    return halves;
+}
+
+TEST(pline_edges, damaged_outlines_come_back) {
+    std::mt19937 random(1);
+    for (const std::string &name : layers({"hub-outline", "card-outline", "kit-outline"})) {
+        SCOPED_TRACE(name);
+        const edges_t outline = outline_edges(name);
+        shapes_t shapes = shapes_from(outline);
+        cont_array original;
+        ASSERT_EQ(contours_of(shapes, 0, original), 0);
+        ASSERT_EQ(original.num, 1);
+        ASSERT_EQ(original.items[0]->e.poly.nedge, std::ssize(outline));
+
+        const auto expect_outline = [&](const char *damage, edges_t edges, int32_t tol, int32_t mode, bool join) {
+            SCOPED_TRACE(damage);
+            scatter(edges, random);
+            mat_pline_set_holder set;
+            if (join) {
+                std::vector<edges_t> paths;
+                for (const mat__cont_rec_t &edge : edges)
+                    paths.push_back({edge});
+                ASSERT_EQ(fill_set(paths, set), 0);
+                ASSERT_EQ(mat__pline_join_set(&set, 0, tol, 0, 0), 0);
+            } else {
+                // As lines, because a segment that is followed by its reverse would be dropped together with it.
+                shapes.clear();
+                for (const mat__cont_rec_t &edge : edges)
+                    shapes.push_back(stroke_of(edge, {}));
+                ASSERT_EQ(chain(shapes, tol, mode, set), 0);
+            }
+            cont_array polys;
+            ASSERT_EQ(polygons_of(set, polys), 0);
+            ASSERT_TRUE(set.num == 1 && polys.num == 1) << text_of(set);
+            EXPECT_EQ(faults_of(polys.items[0]), "");
+            EXPECT_EQ(mismatch(polys.items[0], original.items[0], 100), "");
+        };
+        const edges_t pieces = cut_up(outline);
+        edges_t doubled = pieces;
+        doubled.insert(doubled.end(), pieces.begin(), pieces.end());
+        for (int32_t round = 0; round < 10; ++round) {
+            expect_outline("cut up", pieces, 0, 0, false);
+            expect_outline("duplicates", doubled, 0, 2, false);
+            expect_outline("pulled back", pulled_back(pieces, 20), 100, 0, false);
+            expect_outline("joined", pieces, 100, 0, true);
+            expect_outline("gaps", pulled_back(pieces, 15), 100, 0, true);
+            if (std::none_of(outline.begin(), outline.end(), is_arc))
+                expect_outline("overshoots", pulled_back(outline, -50), 100, 0, true);
+        }
+    }
+}
+
+// Whether a polygon has neither an edge under 100 units nor a cusp.
+bool is_plain(const mat__cont_rec_t *poly) {
+    const auto direction = [](const mat__cont_rec_t &edge) {
+        const mat__dcurve_t arc = to_dcurve(edge.e.curve);
+        const mat__dpoint_t along = is_arc(edge) ? tangent_at(arc, arc.ps) : arc.pe - arc.ps;
+        return along / length(along);
+    };
+    const mat__cont_rec_t *before = poly + 1 + poly->e.poly.nedge;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (point_dist(start_of(edge), end_of(edge)) < 100) return false;
+        if (dot(direction(reversed_edge(*before)), direction(edge)) > 0.999) return false;
+        before = &edge;
+    }
+    return true;
+}
+
+TEST(pline_edges, scattered_copper_comes_back) {
+    std::mt19937 random(2);
+    for (const std::string &name : layers({"cpu-top", "hub-top", "card-bottom", "kit-top"})) {
+        SCOPED_TRACE(name);
+        const mat_cont_holder copper = copper_of(name);
+        std::vector<mat__cont_rec_t *> plain;
+        edges_t edges;
+        each_poly(copper.cont, [&](mat__cont_rec_t *poly, int32_t) {
+            if (!is_plain(poly)) return;
+            plain.push_back(poly);
+            edges.insert(edges.end(), edges_of(poly).begin(), edges_of(poly).end());
+        });
+        ASSERT_GT(plain.size(), 3u);
+        mat_cont_holder expected;
+        ASSERT_EQ(mat__cont_create_from_npoly(plain.data(), static_cast<int32_t>(plain.size()), -1, &expected), 0);
+
+        scatter(edges, random);
+        shapes_t shapes = shapes_from(edges);
+        cont_array conts;
+        ASSERT_EQ(contours_of(shapes, 0, conts), 0);
+        EXPECT_EQ(mismatch(united(conts), expected, 100), "");
+    }
+}
+
+}  // namespace
