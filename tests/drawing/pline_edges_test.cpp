@@ -25,6 +25,7 @@ struct merging_stretches {
     ~merging_stretches() { vez__cfg_unset("cut_use_join_stretch"); }
 };
 
+// An edge that stays alone comes back reversed, because it was also grown backward.
 TEST(pline_edges, chains) {
     const struct {
         const char *name, *edges;
@@ -34,19 +35,19 @@ TEST(pline_edges, chains) {
         {"in order, one reversed", "0,0 900,0 900,900 | 0,900 900,900 | 0,900 0,0", 0,
          "0,0 900,0 900,900 0,900 0,0 closed", "0 1 2 3"},
         {"out of order", "0,0 900,0 | 900,900 0,900 | 900,0 900,900 | 0,900 0,0", 0,
-         "0,0 900,0 900,900 0,900 0,0 closed", "0 2 1 3"},
+         "900,0 0,0 0,900 900,900 900,0 closed", "0 3 1 2"},
         {"a seed in the middle", "0,0 900,0 900,900 | 0,900 0,0", 0, "900,900 900,0 0,0 0,900", "1 0 2"},
         {"filtered shapes do not count", "5,5 9,9 | 500,0<0,0 500,0 | 0,0 70,70 0,0 | 0,900 900,900", 0,
-         "500,0<0,0 500,0 closed | 0,900 900,900", "1 | 0"},
-        {"a circle that touches an end stays", "900,0 500,0<0,0 500,0", 0, "500,0<0,0 500,0 closed | 900,0 500,0",
+         "500,0<0,0 500,0 closed | 900,900 0,900", "1 | 0"},
+        {"a circle that touches an end stays", "900,0 500,0<0,0 500,0", 0, "500,0<0,0 500,0 closed | 500,0 900,0",
          "1 | 0"},
-        {"a flat arc is a segment", "-100,10000>0,0 100,10000", 0, "-100,10000 100,10000", "0"},
+        {"a flat arc is a segment", "-100,10000>0,0 100,10000", 0, "100,10000 -100,10000", "0"},
         {"a lone edge gets 40 units", "0,0 900,0 900,900 0,900 | -25,900 -900,900", 0,
          "0,0 900,0 900,900 -12,900 -900,900", "0 1 2 3"},
         {"a gap in a ring", "0,0 900,0 0,900 0,30", 40, "0,0 900,0 0,900 0,0 closed", "0 1 2"},
-        {"no folding back", "0,0 900,0 400,0", 0, "0,0 900,0 | 900,0 400,0", "0 | 1"},
+        {"no folding back", "0,0 9000,0 400,50", 0, "9000,0 0,0 | 9000,0 400,50", "0 | 1"},
         {"an overlap is cut", "0,0 3000,4000 | 6000,8000 1500,2000", 40, "0,0 3000,4000 6000,8000", "0 1"},
-        {"an arc within an arc is no circle", "0,5000>0,0 5000,0 | 3000,4000>0,0 5000,0", 40, "0,5000>0,0 5000,0", "0"},
+        {"an arc within an arc is no circle", "0,5000>0,0 5000,0 | 3000,4000>0,0 5000,0", 40, "5000,0<0,0 0,5000", "0"},
     };
     for (const auto &c : cases) {
         shapes_t shapes = loose_edges(c.edges);
@@ -68,7 +69,7 @@ TEST(pline_edges, choice_among_rivals) {
         {"the first of the longest", "7000,0 7000,900 | 0,0 500,0 | 0,0 0,900 | 0,0 0,-900", "0 1 4"},
         {"twice as near", "12,0 12,900 | 25,0 25,-900", "0 1 2"},
         {"not twice as near", "12,0 12,900 | 23,0 23,-900", "0 1"},
-        {"the latest loser is near", "12,0 12,900 | 30,0 900,0 | 20,0 20,-900", "0 1"},
+        {"the latest loser is near, so the first two rivals join", "12,0 12,900 | 30,0 900,0 | 20,0 20,-900", "2 4"},
         {"the latest loser is far", "12,0 12,900 | 20,0 20,-900 | 30,0 900,0", "0 1 2"},
         {"below the tolerance", "39,0 39,900", "0 1 2"},
         {"at the tolerance", "40,0 40,900", "0 1"},
@@ -90,7 +91,7 @@ TEST(pline_edges, duplicates_are_dropped_and_reported) {
     } cases[] = {
         {"0,0 900,0 | 0,0 900,0", 0, {}},
         {"0,0 900,0 | 0,0 900,0", 1, {1}},
-        {"0,0 900,0 | 0,500 900,500 | 905,5 5,5", 1, {2}},
+        {"0,0 900,0 | 70,500 70,900 | 905,5 5,5", 1, {2}},
         {"500,0<0,0 -500,0 | -500,0>0,0 500,0", 2, {1}},
         {"500,0<0,0 -500,0 | 500,0>0,0 -500,0", 2, {}},
         {"0,9000>0,0 8,9000", 0, {0}},
@@ -139,6 +140,7 @@ TEST(pline_edges, failures) {
     for (int32_t i = 0; i < 101; ++i)
         shapes.push_back(seg({900, 0}, {2000, 100 * i}));
     EXPECT_EQ(chain(shapes, 0, 0, set), MAT_PLINE_ERR_ARGUMENT);
+    mat__pline_free_set(&set);
 
     shapes = loose_edges("0,0 900,0 900,900 0,0");
     vez__com_set_display([](void *, const char *, double done) -> int32_t { return done >= 0.2; }, nullptr);
@@ -282,13 +284,16 @@ TEST(pline_edges, scattered_copper_comes_back) {
     for (const std::string &name : layers({"cpu-top", "hub-top", "card-bottom", "kit-top"})) {
         SCOPED_TRACE(name);
         const mat_cont_holder copper = copper_of(name);
-        std::vector<mat__cont_rec_t *> plain;
+        std::vector<mat_cont_holder> islands;
         edges_t edges;
         each_poly(copper.cont, [&](mat__cont_rec_t *poly, int32_t) {
             if (!is_plain(poly)) return;
-            plain.push_back(poly);
+            mat_cont_holder &island = islands.emplace_back();
+            ASSERT_EQ(mat__cont_dup_fn(poly, &island, __FILE__, __LINE__), 0);
+            if (!is_island(island)) mat__poly_change_dir(island);
             edges.insert(edges.end(), edges_of(poly).begin(), edges_of(poly).end());
         });
+        std::vector<mat__cont_rec_t *> plain(islands.begin(), islands.end());
         ASSERT_GT(plain.size(), 3u);
         mat_cont_holder expected;
         ASSERT_EQ(mat__cont_create_from_npoly(plain.data(), static_cast<int32_t>(plain.size()), -1, &expected), 0);

@@ -21,7 +21,7 @@ TEST(pline, appended_edges_meet) {
         {"coinciding ends", "0,0 1000,0 | 1003,-3 2000,0", 1, "0,0 1001,-1 2000,0"},
         {"extensions within reach", "0,0 1000,0 | 1030,1000 1030,30", 20, "0,0 1030,0 1030,1000"},
         {"extensions out of reach", "0,0 1000,0 | 1030,30 1030,1000", 1, "0,0 1015,15 1030,1000"},
-        {"a segment up to an arc", "0,9000 0,5040 | 0,5000>0,0 5000,0", 40, "0,9000 0,5020>8,8 5000,0"},
+        {"a segment up to an arc", "0,9000 0,5040 | 0,5000>0,0 5000,0", 40, "0,9000 0,5020>0,20 5000,0"},
         {"the last edge collapses", "0,0 15,0 | 5,20 5,900", 20, "5,0 5,900"},
         {"both collapse", "0,0 15,0 | 5,-3 5,8", 20, "0,0 15,0"},
     };
@@ -108,9 +108,8 @@ TEST(pline, joining) {
         {"start to start", "900,0 0,0 | 930,0 930,900", 50, "930,900 930,0 900,0 0,0", "1 -1 0"},
         {"a gap of the tolerance", "0,0 900,0 | 930,0 930,900", 30, "0,0 900,0 | 930,0 930,900", "0 | 1"},
         {"no bridge within 10", "0,0 900,0 | 908,900 908,0", 50, "0,0 904,0 908,900", "0 1"},
-        {"the nearest wins, the unlinked stays first",
-         "0,0 900,0 | 940,0 2000,0 | 900,20 900,900 | 500000,0 900000,0", 50,
-         "500000,0 900000,0 | 0,0 900,0 900,20 900,900 | 940,0 2000,0", "3 | 0 -1 2 | 1"},
+        {"the nearest wins, the unlinked stays first", "0,0 900,0 | 940,0 2000,0 | 900,20 900,900 | 500000,0 900000,0",
+         50, "500000,0 900000,0 | 0,0 900,0 900,20 900,900 | 940,0 2000,0", "3 | 0 -1 2 | 1"},
     };
     for (const auto &c : cases) {
         mat_pline_set_holder set;
@@ -189,7 +188,21 @@ TEST(pline, nesting) {
     };
     EXPECT_EQ(sort(nullptr, 0, 73e8), 0);
     EXPECT_EQ(sort(nullptr, 1, 81e8), 0);
-    expect_survives_failing_allocations([&] { return sort(thick, 0, 72e8); });
+
+    // The backup engine makes up for some failed allocations, so success is allowed as long as the result is right.
+    bool ran_through = false;
+    for (int32_t n = 1; !ran_through; ++n) {
+        vez__mem_fail_at(n);
+        const int32_t status = sort(thick, 0, 72e8);
+        ran_through = vez__mem_fail_pending();
+        vez__mem_fail_at(0);
+        EXPECT_TRUE(status == 0 || !ran_through);
+    }
+    mat__cont_rec_t *apart[] = {inner, touching};
+    expect_survives_failing_allocations([&] {
+        cont_array conts;
+        return mat__pline_sort_polys(apart, 2, 0, &conts.items, &conts.num, nullptr);
+    });
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ int32_t mat_pline_meet_tol = 1;
 namespace {
 
 constexpr int32_t MIN_EDGE_GROWTH = 100, MIN_SET_GROWTH = 1000;  // entries
-constexpr int32_t MAX_ARC_DETOUR = 1016;                // units (0.1 mil) from the middle of a gap to a joint on an arc
+constexpr int32_t MAX_ARC_DETOUR = 1016;               // units (0.1 mil) from the middle of a gap to a joint on an arc
 constexpr double MIN_CIRCLE_SWEEP = 4.71238898038469;  // 3 pi / 2; a shorter arc with near ends is no circle with a gap
 
 mat__circle_t circle_of(const mat__cont_rec_t &arc) {

@@ -19,7 +19,7 @@ using namespace polyline;
 
 namespace {
 
-constexpr int32_t MAX_LOOK_AHEADS = 100;   // in one call; they nest, so a mesh would take exponential time
+constexpr int32_t MAX_LOOK_AHEADS = 100;  // in one call; they nest, so a mesh would take exponential time
 constexpr double MAX_SLOPE_GAP = 0.0001;  // segments whose slopes differ by less are parallel
 constexpr double MIN_RIVAL_RATIO = 2.0;   // a gap is bridged only when the rival is at least this much farther
 

@@ -20,8 +20,8 @@ using namespace polyline;
 
 namespace {
 
-constexpr int64_t STRIDE = 4;              // tolerances
-constexpr double MAX_OFFSET = 0.25;       // tolerances by which the two edges may lie side by side
+constexpr int64_t STRIDE = 4;            // tolerances
+constexpr double MAX_OFFSET = 0.25;      // tolerances by which the two edges may lie side by side
 constexpr double MAX_LENGTH_GAP = 0.01;  // the share by which the lengths of the doubled parts may differ
 
 // An end point on the last edge.
