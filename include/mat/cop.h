@@ -25,6 +25,14 @@ typedef struct mat__cop_setup_t {
     uint8_t dump_on_error;
     int32_t prec_a; /* vertices may go where the outline moves by less */
     int32_t prec_b; /* short arcs that rise less than this become their chord */
+    /* Chooses how mat__cop_do subtracts a second and last operand from a plane: a contour of one island with a hole
+     * index (see mat__cont_make_inh).
+     * 0: a shape that is clear of all boundaries becomes a hole of a copy, and the hole index passes from the plane to
+     * that result. Other cuts go through the engine.
+     * Not 0: the plane is edited in place where possible, and a shape that touches a boundary in a single point may be
+     * resized by up to 500 units. Read the plane's pointer back from the first operand after every call, failed ones
+     * included. When it equals the result the two are one contour, to be freed once. The functions of two contours
+     * ignore this value. */
     uint8_t ind_inh_edit;
     uint32_t method; /* mat__cop_method_t */
 } mat__cop_setup_t;
@@ -46,6 +54,19 @@ MAT_API int32_t mat__cop_diff(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, ma
 
 /* The union, tried engine after engine until one gives a result that is not empty. */
 MAT_API int32_t mat__cop_union_back(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_rec_t **res_cont_p);
+
+/* Joins the first polygons of two contours or polygons that meet in exactly two points of one edge of the first, or
+ * share the stretch between them. The result follows the second outline from one point to the other. *connected tells
+ * whether they do; only then *res_cont_p receives a new contour, which the caller frees with mat__cont_free. Pass
+ * same_orientation 0 when the polygons run opposite ways: if they meet at all, the second one is then reversed in
+ * place, and stays so whatever the outcome. */
+MAT_API int32_t mat__cop_side_connect(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_rec_t **res_cont_p,
+                                      uint8_t same_orientation, uint8_t *connected);
+
+/* mat__cop_side_connect for a second polygon that covers a corner of the first: it meets two consecutive edges of the
+ * first, and no others. */
+MAT_API int32_t mat__cop_corner_connect(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_rec_t **res_cont_p,
+                                        uint8_t same_orientation, uint8_t *connected);
 
 MAT_API int32_t mat__cop_default_setup(mat__cop_setup_t *cop_setup);
 

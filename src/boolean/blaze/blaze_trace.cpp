@@ -2,6 +2,7 @@
 // the boundaries that are complete become polygons, and the open ones are straightened as far as they go.
 #define MAT_MODULE "mat/mat_blaze"
 #include "boolean/blaze/blaze_internal.h"
+#include "contour/poly/poly_internal.h"
 #include "mat/poly.h"
 
 namespace blaze {
@@ -25,9 +26,7 @@ int32_t mat_blaze_trace_poly(graph_t &graph, int32_t start_seg, mat_vector<mat_c
     if (count < 3) return 0;  // It encloses nothing.
 
     mat_cont_holder poly;
-    TRY(mat__poly_create_fn(count + 2, &poly, MAT_MODULE, __LINE__));
-    TRY(mat__poly_add_edges(&poly, edges.data(), count));
-    TRY(mat__poly_close(poly));
+    TRY(mat_poly_from_edges(edges.data(), count, &poly));
     if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
     polys.push_back(std::move(poly));
     return 0;

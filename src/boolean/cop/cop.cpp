@@ -76,6 +76,7 @@ int32_t mat_cop_two_op(mat__cop_op_t op, mat__cont_rec_t *c1, mat__cont_rec_t *c
 
     mat__cop_setup_t setup;
     TRY(setup_or_default(cop_setup, &setup));
+    setup.ind_inh_edit = 0;  // The caller could not learn where an edited first operand has moved.
     TRY(mat__cop_init());
     operand_pair pair(c1, c2, op);
     mat__cont_rec_t *result = nullptr;
@@ -120,8 +121,9 @@ int32_t mat__cop_do(mat__cop_shape_t *cont_op, int32_t num_cont_op, mat__cont_re
     }
     TRY(status);
 
+    const bool is_edited_plane = cont_op[0].shape.type == MAT_SHAPE_CONT && cont_op[0].shape.s.cont == result.cont;
     uint8_t was_split;
-    if ((status = mat_cont_split_wide_arcs(&result, mat_top_ties::KEEP, &was_split))) return status;
+    if (!is_edited_plane && (status = mat_cont_split_wide_arcs(&result, mat_top_ties::KEEP, &was_split))) return status;
     *res_cont_p = result.release();
     return 0;
 }

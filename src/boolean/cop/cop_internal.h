@@ -7,7 +7,18 @@
 #include "mat/cop.h"
 #include "quelm/quelm.h"
 
+// ---- Indexed planes ----
+
+// The fast paths for a plane with a hole index minus one operand, which the exact engines try first. *res_cont_p is null
+// when they do not apply. By default the result takes over the plane's index. With ind_inh_edit the result is the first
+// operand's own contour, without wide arcs; that operand's pointer may change in any case, on failure too.
+int32_t mat_cop_cut_into_plane(std::span<mat__cop_shape_t> operands, mat__cont_rec_t **res_cont_p,
+                               const mat__cop_setup_t &setup);
+
 // ---- Quelm ----
+
+// The engine skips an operand without area, even an intersection. An empty contour is not skipped.
+bool mat_cop_has_area(const mat__shape_t &shape);
 
 // The operands without the polygons that cannot affect the result. `reduced` stays empty where the list is to be taken
 // as it is. Throws when there is no memory.

@@ -30,6 +30,9 @@ static int32_t run_quelm(const mat__cop_shape_t *cont_op, int32_t count, mat__co
 
 int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                          const mat__cop_setup_t *setup) {
+    TRY(mat_cop_cut_into_plane({cont_op, static_cast<size_t>(count)}, res_cont_p, *setup));
+    if (*res_cont_p) return 0;
+
     return mat_no_throw(MAT_COP_ERR_MEMORY, [&] {
         mat_operands reduced;
         TRY(mat_cop_apply_window({cont_op, static_cast<size_t>(count)}, *setup, reduced));

@@ -21,26 +21,6 @@ bool is_large_contour(const mat__cop_shape_t &operand) {
            rec_count(operand.shape.s.cont) >= MIN_RECORDS;
 }
 
-// The engine skips an operand without area, even an intersection. An empty contour is not skipped.
-bool has_area(const mat__shape_t &shape) {
-    switch (shape.type) {
-    case MAT_SHAPE_LINE:
-        return shape.s.line.w.r > 0;
-    case MAT_SHAPE_ARC:
-        return shape.s.arc.w.r > 0;
-    case MAT_SHAPE_CIRCLE:
-        return shape.s.circle.r > 0;
-    case MAT_SHAPE_SQUARE:
-        return shape.s.square.r > 0;
-    case MAT_SHAPE_RECT:
-        return shape.s.rect.w > 0 && shape.s.rect.h > 0;
-    case MAT_SHAPE_POLY:
-        return shape.s.poly.p && shape.s.poly.num_p > 2;
-    default:
-        return shape.type == MAT_SHAPE_CONT;
-    }
-}
-
 // A box that holds the shape; everything for a list of points, whose arcs are given by markers.
 mat__limits_t bound_of(const mat__shape_t &shape) {
     if (is_walkable(shape)) return box_of(shape.s.cont);
@@ -56,7 +36,7 @@ mat__limits_t window_of(std::span<const mat__cop_shape_t> operands, const mat__c
     bool has_started = false;
     for (int32_t i = 0; i < std::ssize(operands); ++i) {
         const mat__cop_shape_t &operand = operands[i];
-        if ((i > 0 && (i < setup.first_op || i >= setup.last_op)) || !has_area(operand.shape)) continue;
+        if ((i > 0 && (i < setup.first_op || i >= setup.last_op)) || !mat_cop_has_area(operand.shape)) continue;
         if (!has_started || operand.op == MAT_COP_OP_UNION) {
             widen(window, grown_box(bound_of(operand.shape), MARGIN));
         } else if (operand.op == MAT_COP_OP_INTERSECT) {
@@ -85,6 +65,25 @@ int32_t copy_polys_in_window(const mat__cont_rec_t *cont, const mat__limits_t &w
 }
 
 }  // namespace
+
+bool mat_cop_has_area(const mat__shape_t &shape) {
+    switch (shape.type) {
+    case MAT_SHAPE_LINE:
+        return shape.s.line.w.r > 0;
+    case MAT_SHAPE_ARC:
+        return shape.s.arc.w.r > 0;
+    case MAT_SHAPE_CIRCLE:
+        return shape.s.circle.r > 0;
+    case MAT_SHAPE_SQUARE:
+        return shape.s.square.r > 0;
+    case MAT_SHAPE_RECT:
+        return shape.s.rect.w > 0 && shape.s.rect.h > 0;
+    case MAT_SHAPE_POLY:
+        return shape.s.poly.p && shape.s.poly.num_p > 2;
+    default:
+        return shape.type == MAT_SHAPE_CONT;
+    }
+}
 
 int32_t mat_cop_apply_window(std::span<const mat__cop_shape_t> operands, const mat__cop_setup_t &setup,
                              mat_operands &reduced) {
