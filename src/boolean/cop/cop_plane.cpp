@@ -8,6 +8,7 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_internal.h"
 #include "contour/cont/cont_order.h"
+#include "contour/poly/poly_internal.h"
 #include "kernel/base/hole_index.h"
 #include "mat/dist.h"
 #include "mat/poly.h"
@@ -43,8 +44,8 @@ int32_t filled(const mat__cont_rec_t *hole, mat_cont_holder &island) {
 // can leave one half of a full circle a little wider than half a turn, which takes a second pass.
 int32_t split_wide_arcs(mat_cont_holder &cont) {
     uint8_t was_split;
-    TRY(mat__cont_split_curve(&cont, &was_split));
-    if (was_split) TRY(mat__cont_split_curve(&cont, &was_split));
+    TRY(mat_cont_split_wide_arcs(&cont, mat_top_ties::KEEP, &was_split));
+    if (was_split) TRY(mat_cont_split_wide_arcs(&cont, mat_top_ties::KEEP, &was_split));
     return 0;
 }
 
@@ -273,14 +274,16 @@ int32_t mat_cop_indinh_fast(mat__cont_rec_t *&plane, const mat__shape_t &shape, 
     const int32_t status = mat_no_throw(MAT_COP_ERR_MEMORY, [&] {
         TRY(editor.subtract(shape, kind));
         uint8_t was_split;
-        return editor.has_given_up ? 0 : mat__cont_split_curve(&plane, &was_split);
+        return editor.has_given_up ? 0 : mat_cont_split_wide_arcs(&plane, mat_top_ties::KEEP, &was_split);
     });
     if (status == 0 && !editor.has_given_up) {
         *res_cont_p = plane;
         return 0;
     }
     mat__cont_free(std::exchange(plane, saved.release()));
-    return status;
+
+    // The edits of the outline refuse a cut that only touches it from within. The general engine takes that case too.
+    return status == MAT_CONT_ERR_ARGUMENT ? 0 : status;
 }
 
 }  // namespace

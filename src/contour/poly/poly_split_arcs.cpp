@@ -23,6 +23,10 @@ bool mat_poly_is_plainly_narrow(const mat__curve_t &arc) {
 
 bool mat_poly_is_wide_arc(const mat__curve_t &arc) {
     if (mat_poly_is_plainly_narrow(arc)) return false;
+
+    // The upper and lower halves of circles, of which a plane's holes consist, need no trigonometry either.
+    const auto [left, right] = std::minmax(arc.ps.x, arc.pe.x);
+    if (arc.ps.y == arc.pc.y && arc.pe.y == arc.pc.y && left < arc.pc.x && arc.pc.x < right) return false;
     mat__curve_t copy = arc;
     double w, ang, sweep;
     return mat__trans_curve_representation(0, &copy, &w, &ang, &sweep) == 0 && std::fabs(sweep) > MAT_PI;
