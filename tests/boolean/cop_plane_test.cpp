@@ -58,8 +58,8 @@ TEST(cop_plane, single_cuts) {
     using test::circle, test::hole, test::line, test::rect, test::square;
     const mat_cont_holder triangle = test::polygon("140000,140000 150000,170000 165000,135000");
     const mat_cont_holder two = test::contour(square(140000, 140000, 20000) + "|" + square(290000, 290000, 50000));
-    const mat_cont_holder severing = test::contour("340000,-9000 340000,709000 360000,709000 360000,-9000 |" +
-                                                   square(140000, 140000, 20000));
+    const mat_cont_holder severing =
+        test::contour("340000,-9000 340000,709000 360000,709000 360000,-9000 |" + square(140000, 140000, 20000));
     const mat_cont_holder frame = inherited(square(130000, 130000, 140000) + "|" + hole(140000, 140000, 65000));
     const mat_cont_holder wide_frame = inherited(square(130000, 130000, 140000) + "|" + hole(140000, 140000, 120000));
     const mat_cont_holder mask = inherited(square(-9000, -9000, 800000) + "|" + hole(50000, 50000, 500000));
@@ -84,9 +84,12 @@ TEST(cop_plane, single_cuts) {
         {"a corner cut off", line({-9000, 260000}, {260000, -9000}, 4000), false, true},
         {"halved", line({350000, -9000}, {350000, 709000}, 4000), false, false},
         {"everything", rect({-9, -9}, 2 * SIZE, 2 * SIZE), false, false},
-        {"a ring around a hole", test::arc({250000, 200000}, {250000, 200000}, {200000, 200000}, true, 4000), false, true},
-        {"a ring through holes", test::arc({300000, 200000}, {300000, 200000}, {200000, 200000}, true, 4000), false, true},
-        {"a ring over the outline", test::arc({100000, 200000}, {100000, 200000}, {30000, 200000}, true, 4000), false, true},
+        {"a ring around a hole", test::arc({250000, 200000}, {250000, 200000}, {200000, 200000}, true, 4000), false,
+         true},
+        {"a ring through holes", test::arc({300000, 200000}, {300000, 200000}, {200000, 200000}, true, 4000), false,
+         true},
+        {"a ring over the outline", test::arc({100000, 200000}, {100000, 200000}, {30000, 200000}, true, 4000), false,
+         true},
         {"two islands", cont_shape(two), false, true},
         {"two islands, one of which halves", cont_shape(severing), false, false},
         {"a frame", cont_shape(frame), false, true},
@@ -120,7 +123,8 @@ TEST(cop_plane, series_of_cuts_equal_the_general_result) {
         for (int32_t i = 0; i < 15; ++i) {
             const mat__point_t at = {on_grid(-20000, SIZE), on_grid(-20000, SIZE)};
             const mat__point_t to = {at.x + on_grid(-150000, 150000), at.y + on_grid(-150000, 150000)};
-            const mat__shape_t shapes[] = {test::circle(at, on_grid(5000, 50000)), test::line(at, to, on_grid(5000, 15000)),
+            const mat__shape_t shapes[] = {test::circle(at, on_grid(5000, 50000)),
+                                           test::line(at, to, on_grid(5000, 15000)),
                                            test::rect(at, on_grid(5000, 90000), on_grid(5000, 90000))};
             const mat_cont_holder expected = generally(plane, shapes[i % 3]);
             cut(plane, shapes[i % 3], setup);

@@ -59,6 +59,12 @@ struct operand_pair {
     }
 };
 
+// The fast paths ahead of the own engine. A failed cut leaves the plane's copper as it was, and the engine takes over.
+bool cuts_into_plane(std::span<mat__cop_shape_t> operands, mat__cont_rec_t **res_cont_p,
+                     const mat__cop_setup_t &setup) {
+    return mat_cop_cut_into_plane(operands, res_cont_p, setup) == 0 && *res_cont_p;
+}
+
 int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                          const mat__cop_setup_t *setup) {
     if (const int32_t status = mat__cop_init()) return status;
@@ -67,6 +73,7 @@ int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t cou
     }
     if (method == MAT_COP_METHOD_BLAZE) return mat__blaze_do(cont_op, count, res_cont_p, setup);
     CHECK_AS(method == MAT_COP_METHOD_MAT_COP || method == MAT_COP_METHOD_NEW_CONTOURIZE, "method != method");
+    if (cuts_into_plane({cont_op, static_cast<size_t>(count)}, res_cont_p, *setup)) return 0;
     return mat_cop_own_engine(cont_op, count, res_cont_p, setup);
 }
 
@@ -80,7 +87,7 @@ int32_t mat_cop_two_op(mat__cop_op_t op, mat__cont_rec_t *c1, mat__cont_rec_t *c
     TRY(mat__cop_init());
     operand_pair pair(c1, c2, op);
     mat__cont_rec_t *result = nullptr;
-    bool is_done = false;
+    bool is_done = setup.method != MAT_COP_METHOD_NEW_CONTOURIZE && cuts_into_plane(pair.ops, &result, setup);
     if (setup.method == MAT_COP_METHOD_NEW_CONTOURIZE) {
         CHECK(IS_CONT_OR_POLY(c1) && IS_CONT_OR_POLY(c2));
         const int32_t status = mat_cop_quelm_do(pair.ops, 2, &result, &setup);

@@ -142,7 +142,8 @@ void append_between(const mat__cont_rec_t *poly, int32_t after, int32_t before, 
         edges.push_back(poly[2 + i]);
 }
 
-mat_vector<mat__cont_rec_t> spliced(const mat__cont_rec_t *poly1, const mat__cont_rec_t *poly2, const splice_t &splice) {
+mat_vector<mat__cont_rec_t> spliced(const mat__cont_rec_t *poly1, const mat__cont_rec_t *poly2,
+                                    const splice_t &splice) {
     const auto &[out, in, p1, p2] = splice;
     const mat__cont_rec_t &out_edge = poly1[2 + out], &in_edge = poly1[2 + in];
     const mat__cont_rec_t &e1 = poly2[2 + p1.edge2], &e2 = poly2[2 + p2.edge2];

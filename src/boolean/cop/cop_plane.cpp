@@ -239,7 +239,8 @@ int32_t plane_editor::mat_cop_ind_sub_inh(const mat__cont_rec_t *cont) {
         mat__cont_free(old);
         return mat__cont_make_inh(&plane);
     }
-    TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) { return is_island(poly) ? 0 : keep_copper_in(poly); }));
+    TRY(mat_polys_t{cont}.each(
+        [&](const mat__cont_rec_t *poly) { return is_island(poly) ? 0 : keep_copper_in(poly); }));
     if (has_given_up) return 0;
     TRY(mat_cop_ind_sub_shape(cont_shape(cont + 2)));
     return insert_islands();
