@@ -5,6 +5,7 @@
 #include "mat/bar.h"
 #include "mat/blaze.h"
 #include "mat/cont.h"
+#include "mat/cont_offset.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
 #include "mat/int.h"
@@ -18,6 +19,7 @@
 #include "mat/status.h"
 #include "mat/trans.h"
 #include "mat/types.h"
+#include "mat/util.h"
 #include "mat/vec.h"
 
 #endif

@@ -136,6 +136,15 @@ MAT_API int32_t mat__poly_fix_poly_with_illegal_segments(mat__cont_rec_t **poly_
 /* Rounds all ends and centres of a polygon in place to multiples of `tol`, which is at least 1. */
 MAT_API int32_t mat__poly_round_coord(mat__cont_rec_t *poly, double tol);
 
+/* A closed polygon with its edges moved to their left by `dist` units, above 0: an island grows and a hole shrinks.
+ * Corners are those of mat__cont_enlarge, and below 100 units nothing moves. The result is one bare polygon, without
+ * any pocket that has closed, which the caller frees with mat__poly_free; it is null when nothing is left. */
+MAT_API int32_t mat__poly_enlarge(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
+
+/* The same as mat__poly_enlarge for a `dist` below 0: an island shrinks and a hole grows. Of a polygon that falls apart
+ * only one piece is returned; mat__vec_resize_island returns all. */
+MAT_API int32_t mat__poly_shrink(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
+
 /* ---- Polygons as points ---- */
 
 typedef struct mat__simple_t {

@@ -87,6 +87,35 @@ MAT_API int32_t mat__vec_polar2cartesian(double angle, int32_t radius, const mat
 MAT_API int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt, double *angle,
                                          int32_t *radius);
 
+/* ---- Offsets of one island; mat/cont_offset.h explains the corners and offsets whole contours ---- */
+
+/* Grows a closed clockwise polygon by `dist` units, or shrinks it when that is negative, with round corners. Below 100
+ * units the result is a copy. It is a contour or a bare polygon that the caller frees with mat__cont_free, or null when
+ * nothing is left. Where the offset fails it is tried again, at last with a distance that is up to 0.1 mil or 3 % off. A
+ * hole gives MAT_VEC_ERR_ARGUMENT. */
+MAT_API int32_t mat__vec_resize_island(const mat__cont_rec_t *poly, double dist, mat__cont_rec_t **result_p);
+
+/* mat__vec_resize_island in one attempt, with mitres cut off at corner_factor (at least 0.5) times the distance. A
+ * negative factor selects round corners. */
+MAT_API int32_t mat__vec_resize_island_eqd(const mat__cont_rec_t *poly, double dist, double corner_factor,
+                                           mat__cont_rec_t **result_p);
+
+/* mat__vec_resize_island in one attempt, without removing folds and nearly collinear vertices first. */
+MAT_API int32_t mat__vec_resize_island_no_simplify(const mat__cont_rec_t *poly, double dist,
+                                                   mat__cont_rec_t **result_p);
+
+/* mat__vec_resize_island_eqd without removing folds and nearly collinear vertices first. */
+MAT_API int32_t mat__vec_resize_island_eqd_no_simplify(const mat__cont_rec_t *poly, double dist, double corner_factor,
+                                                       mat__cont_rec_t **result_p);
+
+/* Receives an unfinished offset as thin lines and arcs, which are valid during the call. Its result is ignored, and it
+ * must not start an offset itself. */
+typedef int32_t (*mat__vec_debug_fn_t)(int32_t id, mat__shape_t *shapes, int32_t count);
+
+/* From now on every offset calls `callback` with `id` after each edge and after closing its outline. A null call-back
+ * or a negative id switches that off. */
+MAT_API int32_t mat__vec_set_debug_env(mat__vec_debug_fn_t callback, int32_t id);
+
 #ifdef __cplusplus
 }
 #endif

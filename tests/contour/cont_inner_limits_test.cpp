@@ -3,7 +3,6 @@
 
 #include <random>
 
-#include "contour/later.h"
 #include "mat/dist.h"
 #include "mat/trans.h"
 #include "support/contours.h"
@@ -113,9 +112,6 @@ TEST(cont_inner_limits, pins_at_an_edge) {
     ASSERT_EQ(mat__cont_edge_pin_approx(test::polygon(BODY), test::polygon(away), 50000, 1000, &box), 0);
     EXPECT_EQ(box, (mat__limits_t{K, 3000200, 2 * K, 4 * K}));
 
-    mat_cont_holder body = test::polygon(BODY);
-    uint8_t ok = 0;
-    if (mat_cont_enlarge(&body, 1000, &ok)) GTEST_SKIP() << "needs offsets";
     const struct {
         const char *name, *pin;
         mat__limits_t box;

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "contour/later.h"
+#include "contour/offset_engines.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
@@ -43,14 +43,6 @@ struct polys_t {
         return text;
     }
 };
-
-// Offsets of polygons are not part of the library yet.
-bool can_shrink() {
-    mat_cont_holder poly = test::polygon(square(0, 0, 90000)), shrunk;
-    return mat_vec_resize_engine(poly, -1016, 0, &shrunk) == 0 && shrunk;
-}
-#define NEEDS_OFFSETS() \
-    if (!can_shrink()) GTEST_SKIP() << "needs offsets"
 
 constexpr int32_t K = 1000000;
 
@@ -163,7 +155,6 @@ TEST(cont_nest, squares_anywhere) {
 
 // Where two cross, the smaller one gives way by 0.1 mil.
 TEST(cont_nest, crossing_polygons) {
-    NEEDS_OFFSETS();
     const struct {
         const char *name;
         std::vector<std::string> polys;
@@ -214,7 +205,6 @@ TEST(cont_nest, crossing_polygons) {
 
 // What falls into several pieces of one size: they come out in the order in which the shrunk polygon has them.
 TEST(cont_nest, pieces_keep_their_order) {
-    NEEDS_OFFSETS();
     std::ostringstream chain;  // four squares on a narrow strip
     chain << "0,0";
     for (int32_t x = 0; x < 8 * K; x += 2 * K) {
@@ -238,7 +228,6 @@ TEST(cont_nest, pieces_keep_their_order) {
 
 // Where crossings are said to be slight, one step must do.
 TEST(cont_nest, crossings_that_are_kept) {
-    NEEDS_OFFSETS();
     const struct {
         const char *name;
         std::vector<std::string> polys, nested;

@@ -1,7 +1,7 @@
 // Polygons edited one by one, put into a contour again.
 #include <gtest/gtest.h>
 
-#include "contour/later.h"
+#include "mat/poly.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
@@ -64,8 +64,6 @@ TEST(cont_reorder, polygons_become_a_contour) {
 // A polygon listed before a larger one whose edge it touches from within is a hole; one that touches from outside keeps its
 // size, for the two are joined.
 TEST(cont_reorder, touching_from_within_and_from_outside) {
-    mat_cont_holder poly = test::polygon(square(0, 0, K)), shrunk;
-    if (mat__poly_shrink(poly, -1016, &shrunk) || !shrunk) GTEST_SKIP() << "needs offsets";
     const std::string notched = "0,0 0,9000000 9000000,9000000 9000000,5000000 5000000,5000000 5000000,0";
     const order_case_t cases[] = {
         {"within",

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "contour/later.h"
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"

@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "contour/cont/cont_internal.h"
-#include "contour/later.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "mat/cont_offset.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
 #include "mat/int.h"
@@ -165,7 +165,7 @@ static int32_t resize(mat__shape_t *shape, int64_t size, int32_t step, uint8_t *
     default: {
         mat_cont_holder copy;
         TRY(mat__cont_dup_fn(shape->s.cont, &copy, MAT_MODULE, __LINE__));
-        TRY(mat_cont_enlarge(&copy, -2 * step, done));
+        TRY(mat__cont_enlarge(&copy, -2 * step, done));
         if (!*done) return 0;
         mat__cont_rec_t *old = shape->s.cont;
         shape->s.cont = copy.release();

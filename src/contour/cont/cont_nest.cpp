@@ -15,7 +15,7 @@
 #include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_order.h"
 #include "contour/cont/cont_prepared.h"
-#include "contour/later.h"
+#include "contour/offset_engines.h"
 #include "kernel/base/holders.h"
 #include "mat/poly.h"
 

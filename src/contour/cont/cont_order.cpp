@@ -10,7 +10,6 @@
 
 #include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_point_index.h"
-#include "contour/later.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "kernel/base/vec2.h"

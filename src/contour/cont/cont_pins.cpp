@@ -1,8 +1,8 @@
 // Boxes for the parts of a pin that stand out of a component's body.
 #define MAT_MODULE "mat/mat_cont"
-#include "contour/later.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "mat/cont_offset.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
 #include "mat/query.h"
@@ -47,7 +47,7 @@ bool mat_cont_is_rect_like(mat__cont_rec_t *cont, uint32_t size) {
 int32_t enlarged(const mat__cont_rec_t *poly, int64_t dist, mat_cont_holder &made) {
     uint8_t ok = 0;
     TRY(mat__cont_dup_fn(poly, &made, MAT_MODULE, __LINE__));
-    TRY(mat_cont_enlarge(&made, sat_i32(dist), &ok));
+    TRY(mat__cont_enlarge(&made, sat_i32(dist), &ok));
     return 0;
 }
 

@@ -9,7 +9,6 @@
 #include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_order.h"
 #include "contour/cont/cont_prepared.h"
-#include "contour/later.h"
 #include "kernel/base/holders.h"
 #include "mat/cop.h"
 #include "mat/poly.h"

@@ -3,11 +3,11 @@
 #include <cstdlib>
 
 #include "contour/cont/cont_internal.h"
-#include "contour/later.h"
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "mat/cont_offset.h"
 #include "mat/dist.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
@@ -162,7 +162,7 @@ int32_t mat__cont_check_inclusion(const mat__cont_rec_t *cont1, const mat__cont_
     mat_cont_holder changed;
     uint8_t ok = 1;
     TRY(mat__cont_dup_fn(cont2, &changed, MAT_MODULE, __LINE__));
-    if (tol != 0) TRY(mat_cont_enlarge(&changed, tol, &ok));
+    if (tol != 0) TRY(mat__cont_enlarge(&changed, tol, &ok));
     if (!ok || !changed) return 0;
 
     mat__shape_t shape1 = {}, shape2 = {};

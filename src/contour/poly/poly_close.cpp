@@ -139,9 +139,7 @@ static bool nearly_meet(const mat__point_t &a, const mat__point_t &b) {
 
 // The edge kept last is dropped when it is a segment that hardly leaves its start: the edge behind it starts there
 // instead. Edge 0 comes again at the end, behind the last one.
-int32_t mat__poly_filter_zero_length(mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly));
-    CHECK(IS_POLY(poly));
+int32_t mat_vec_drop_tiny_segs(mat__cont_rec_t *poly) {
     const int32_t nedge = poly->e.poly.nedge;
     if (nedge < 2) return 0;
 
@@ -163,6 +161,16 @@ int32_t mat__poly_filter_zero_length(mat__cont_rec_t *poly) {
         if (i < nedge) edges[kept] = edge;
     }
     poly->e.poly.nedge = kept;
+    return 0;
+}
+
+int32_t mat__poly_filter_zero_length(mat__cont_rec_t *poly) {
+    CHECK(IS_PTR(poly));
+    CHECK(IS_POLY(poly));
+    const int32_t nedge = poly->e.poly.nedge;
+    if (nedge < 2) return 0;
+
+    TRY(mat_vec_drop_tiny_segs(poly));
     TRY(mat_poly_merge_foldbacks(poly));
     if (poly->e.poly.nedge != nedge) TRY(mat__poly_recalc_limits(poly));
     return 0;

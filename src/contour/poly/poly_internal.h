@@ -39,6 +39,9 @@ int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, ui
 // Makes an arc consistent and rounds its three points; a segment stays.
 int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge);
 
+// Removes, in place, the segments that are shorter than 3 units on both axes. Limits and top are not renewed.
+int32_t mat_vec_drop_tiny_segs(mat__cont_rec_t *poly);
+
 int32_t mat_poly_list_add(mat__poly_list_t *list, mat__cont_rec_t *poly);
 int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *list);
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "contour/later.h"
+#include "contour/offset_engines.h"
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"

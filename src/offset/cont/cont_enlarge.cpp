@@ -1,0 +1,277 @@
+// Contours enlarged and shrunk, islands and holes together.
+//
+// Each polygon is offset on its own, a hole as the island that would fill it. The holes of an island are subtracted from
+// that island alone, because another island may lie in one of them or grow into it. At last all islands are united.
+#define MAT_MODULE "mat/mat_cont"
+#include "mat/cont_offset.h"
+
+#include "kernel/base/progress.h"
+#include "kernel/base/shapes.h"
+#include "mat/poly.h"
+#include "mat/util.h"
+#include "offset/vec/vec_offset.h"
+
+namespace {
+
+constexpr double DEFAULT_CORNER_FACTOR = 1.0;
+constexpr char PROGRESS_TEXT[] = "@$@#mat_cont@$@#GENERAL@$@#3969@$@#Enlarging...";
+
+double corner_factor = DEFAULT_CORNER_FACTOR;
+uint32_t changed_holes = 0;
+
+struct enlargement_t {
+    int32_t d_isl, d_hole;
+    const mat__cont_enlarge_filter_t *filter = nullptr;
+    bool is_round = true;
+    bool simplify = true;  // Only a bare polygon is ever offset without simplifying.
+};
+
+int32_t check_arguments(mat__cont_rec_t **cont_p, uint8_t *ok_p) {
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p) && IS_PTR(ok_p));
+
+    *ok_p = 0;
+    return 0;
+}
+
+void replace(mat__cont_rec_t *&cont, mat_cont_holder &by) {
+    mat__cont_free(std::exchange(cont, by.release()));
+}
+
+// The polygons of a contour in record order.
+mat_vector<mat__cont_rec_t *> polys_of(mat__cont_rec_t *cont) {
+    mat_vector<mat__cont_rec_t *> polys;
+    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
+    return polys;
+}
+
+// ---- One polygon ----
+
+int32_t resize_island(const mat__cont_rec_t *island, double dist, bool is_round, bool simplify,
+                      mat_cont_holder &result) {
+    if (is_round)
+        return (simplify ? mat__vec_resize_island : mat__vec_resize_island_no_simplify)(island, dist, &result);
+    return (simplify ? mat__vec_resize_island_eqd : mat__vec_resize_island_eqd_no_simplify)(island, dist, corner_factor,
+                                                                                            &result);
+}
+
+// The distance by which the material grows at a polygon, after the filter has had its say.
+int32_t mat_cont_enlarge_filter(mat__cont_rec_t *poly, const enlargement_t &how, double &growth) {
+    const mat__cont_enlarge_filter_t *filter = how.filter;
+    uint8_t passed = 1;
+    int32_t enlarge_hole_by = 0;
+    if (is_island(poly)) {
+        if (filter && IS_PTR(filter->island_fn))
+            TRY(filter->island_fn(poly, filter->island_ctx, &passed, &enlarge_hole_by));
+        growth = how.d_isl;
+        return 0;
+    }
+    if (filter && IS_PTR(filter->hole_fn))
+        TRY(filter->hole_fn(poly, filter->hole_ctx, &passed, how.d_hole, &enlarge_hole_by));
+    growth = passed ? static_cast<double>(how.d_hole) - enlarge_hole_by : 0;
+    if (growth != 0) ++changed_holes;
+    return 0;
+}
+
+// The region that a polygon encloses after its offset; null when nothing is left.
+int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_holder &region) {
+    double growth;
+    TRY(mat_cont_enlarge_filter(poly, how, growth));
+    if (is_island(poly)) {
+        TRY(resize_island(poly, growth, how.is_round, true, region));
+    } else {
+        mat_cont_holder reversed;
+        TRY(mat__cont_dup_fn(poly, &reversed, MAT_MODULE, __LINE__));
+        TRY(mat__poly_change_dir(reversed));
+        TRY(resize_island(reversed, -growth, how.is_round, true, region));
+    }
+    // TODO: Repair a region that is not null with mat__sip_fix_simple, and return the status of a failed repair.
+    return 0;
+}
+
+// ---- A whole contour ----
+
+// `polys` is an island followed by its holes. The result is null when the island vanishes.
+int32_t mat_cont_enlarge_island(std::span<mat__cont_rec_t *const> polys, const enlargement_t &how,
+                                mat_cont_holder &result) {
+    mat_progress progress(PROGRESS_TEXT, MAT_CONT_ERR_STOPPED);
+    TRY(progress.open(std::ssize(polys)));
+    mat_cont_holder island;
+    mat_operands operands;
+    for (mat__cont_rec_t *poly : polys) {
+        mat_cont_holder region;
+        TRY(progress.step(1, [&] { return offset_region(poly, how, region); }));
+        if (is_island(poly)) {
+            island = std::move(region);
+        } else if (island && region) {
+            if (operands.empty()) operands.add_borrowed(island);
+            operands.add_owned(std::move(region), MAT_COP_OP_DIFF);
+        }
+    }
+    if (!operands.empty()) TRY(operands.combine(island));
+    result = std::move(island);
+    return progress.close();
+}
+
+int32_t enlarge_contour(mat__cont_rec_t *&cont, const enlargement_t &how, uint8_t &ok) {
+    TRY(mat__cont_make_inh(&cont));
+    const mat_vector<mat__cont_rec_t *> polys = polys_of(cont);
+    mat_operands islands;
+    for (auto first = polys.begin(); first != polys.end();) {
+        const auto next = std::find_if(first + 1, polys.end(), is_island);
+        mat_cont_holder enlarged;
+        TRY(mat_cont_enlarge_island({first, next}, how, enlarged));
+        if (enlarged) islands.add_owned(std::move(enlarged));
+        first = next;
+    }
+    if (islands.empty()) return 0;
+
+    mat_cont_holder united, result;
+    TRY(islands.combine(united));
+    if (IS_CONT(united.cont)) {
+        result = std::move(united);
+    } else {
+        TRY(mat__cont_add_phys_cont(united, &result));
+    }
+    TRY(mat__cont_make_inh(&result));
+    replace(cont, result);
+    ok = 1;
+    return 0;
+}
+
+int32_t enlarge_bare_poly(mat__cont_rec_t *&poly, const enlargement_t &how, uint8_t &ok) {
+    if (how.d_isl == 0) return 0;
+    mat_cont_holder result;
+    TRY(resize_island(poly, how.d_isl, how.is_round, how.simplify, result));
+    ok = result != nullptr;
+    if (!result) TRY(mat__cont_create_fn(2, &result, MAT_MODULE, __LINE__));
+    replace(poly, result);
+    return 0;
+}
+
+int32_t mat_cont_enlarge_core(mat__cont_rec_t **cont_p, const enlargement_t &how, uint8_t *ok_p) {
+    TRY(check_arguments(cont_p, ok_p));
+
+    if (how.d_isl == 0 && how.d_hole == 0 && !how.filter) {
+        *ok_p = 1;
+        return 0;
+    }
+    if (!IS_CONT(*cont_p)) return enlarge_bare_poly(*cont_p, how, *ok_p);
+    return mat_no_throw(MAT_CONT_ERR_ARGUMENT, [&] { return enlarge_contour(*cont_p, how, *ok_p); });
+}
+
+// ---- Other ways to enlarge ----
+
+int32_t offset_single_loop(mat__cont_rec_t *poly, int32_t d, mat_cont_holder &result) {
+    return d > 0 ? mat__poly_enlarge(poly, d, &result) : mat__poly_shrink(poly, d, &result);
+}
+
+int32_t offset_each_poly(mat__cont_rec_t *cont, int32_t d, mat_cont_holder &result) {
+    if (!IS_CONT(cont)) return offset_single_loop(cont, d, result);
+    for (mat__cont_rec_t *poly : polys_of(cont)) {
+        mat_cont_holder moved;
+        TRY(offset_single_loop(poly, d, moved));
+        if (!moved) continue;
+        if (!result) TRY(mat__cont_create_fn(rec_count(cont), &result, MAT_MODULE, __LINE__));
+        TRY(mat__cont_add_phys_poly(moved, &result));
+    }
+    return 0;
+}
+
+// The result is null when the boolean operation fails for another reason than lack of memory.
+int32_t unite_with_thick_edges(const mat__cont_rec_t *cont, int32_t d_isl, int32_t d_hole, mat_cont_holder &result) {
+    mat_cont_holder copy;
+    TRY(mat__cont_dup_fn(cont, &copy, MAT_MODULE, __LINE__));
+    mat_operands operands;
+    operands.add_owned(std::move(copy));
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        const int32_t d = is_island(poly) ? d_isl : d_hole;
+        if (d == 0) return;
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            operands.add(stroke_of(edge, width_of_stroke(d)));
+    });
+    const int32_t status = operands.combine(result);
+    return mat_vec_is_out_of_memory(status) ? status : 0;
+}
+
+}  // namespace
+
+int32_t mat__cont_enlarge(mat__cont_rec_t **cont_p, int32_t d, uint8_t *ok_p) {
+    return mat_cont_enlarge_core(cont_p, {d, d}, ok_p);
+}
+
+int32_t mat__cont_enlarge_2(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole,
+                            const mat__cont_enlarge_filter_t *filter, uint8_t round, uint8_t *ok_p) {
+    return mat_cont_enlarge_core(cont_p, {d_isl, d_hole, IS_PTR(filter) ? filter : nullptr, round != 0}, ok_p);
+}
+
+int32_t mat__cont_enlarge_no_simplify(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole, uint8_t round,
+                                      uint8_t *ok_p) {
+    return mat_cont_enlarge_core(cont_p, {.d_isl = d_isl, .d_hole = d_hole, .is_round = round != 0, .simplify = false},
+                                 ok_p);
+}
+
+int32_t mat__cont_enlarge_with_corner_ctrl(mat__cont_rec_t **cont_p, int32_t d, int32_t corner_mode, uint8_t *ok_p) {
+    const bool is_round = corner_mode != 1 && static_cast<uint8_t>(corner_mode) != 0;
+    return mat_cont_enlarge_core(cont_p, {.d_isl = d, .d_hole = d, .is_round = is_round}, ok_p);
+}
+
+int32_t mat__cont_enlarge_old(mat__cont_rec_t **cont_p, int32_t d, uint8_t *ok_p) {
+    TRY(check_arguments(cont_p, ok_p));
+
+    if (d == 0) return 0;
+    mat_cont_holder result;
+    TRY(mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return offset_each_poly(*cont_p, d, result); }));
+    *ok_p = result != nullptr;
+    if (result) replace(*cont_p, result);
+    return 0;
+}
+
+int32_t mat__cont_enlarge_by_expand_edges(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole, uint8_t *ok_p) {
+    TRY(check_arguments(cont_p, ok_p));
+
+    *ok_p = d_isl == 0 && d_hole == 0;
+    if (*ok_p || d_isl < 0 || d_hole < 0) return 0;
+    TRY(mat__cont_make_inh(cont_p));
+    mat_cont_holder result;
+    TRY(mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return unite_with_thick_edges(*cont_p, d_isl, d_hole, result); }));
+    *ok_p = result != nullptr;
+    if (result) replace(*cont_p, result);
+    return 0;
+}
+
+int32_t mat__cont_offset_poly(const mat__cont_rec_t *in, int32_t d, mat__cont_rec_t **out_p) {
+    CHECK(IS_PTR(in) && IS_PTR(out_p));
+    CHECK(d >= -0x3fffffff && d <= 0x3fffffff);
+
+    mat_cont_holder copy;
+    TRY(mat__cont_dup_fn(in, &copy, MAT_MODULE, __LINE__));
+    TRY(mat__util_thick_cont(&copy, 2 * d));
+    *out_p = copy.release();
+    return 0;
+}
+
+// ---- Settings and counters ----
+
+int32_t mat__cont_setcorner_control(double factor) {
+    CHECK(factor >= 0.0 && factor <= 2.0);
+
+    corner_factor = factor;
+    return 0;
+}
+
+int32_t mat__cont_setcorner_control_default(void) {
+    corner_factor = DEFAULT_CORNER_FACTOR;
+    return 0;
+}
+
+int32_t mat__cont_init_changed_holes_ctr(void) {
+    changed_holes = 0;
+    return 0;
+}
+
+int32_t mat__cont_num_of_changed_holes(uint32_t *n_p) {
+    CHECK(IS_PTR(n_p));
+
+    *n_p = changed_holes;
+    return 0;
+}

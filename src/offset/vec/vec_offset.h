@@ -1,0 +1,148 @@
+// The offset of one closed polygon: what passes between its stages. vec_offset.cpp explains the method.
+//
+// Every edge moves to its left by the distance, so a positive one grows an island and shrinks a hole. The tolerances
+// mat_vec_tol_short and its kin (kernel/vec/vec.h) follow the distance. They are process-wide because the edge
+// primitives read them; the exported primitives reset them, so only the _impl forms may be called here.
+//
+// Everything declared here throws std::bad_alloc when a container cannot grow.
+#pragma once
+
+#include <optional>
+
+#include "contour/cont/cont_point_index.h"
+#include "offset/vec/vec_offset_line.h"
+
+// Any negative corner factor selects the default corners: mitres that reach about three times the distance.
+constexpr double MAT_VEC_ROUND_CORNERS = -1.0;
+
+// Units by which the source and each loop of the result may move when nearly collinear vertices are dropped.
+constexpr int32_t MAT_VEC_SIMPLIFY_DEV = 20;
+
+struct mat_vec_offset_params_t {
+    double dist;
+    double corner_factor = MAT_VEC_ROUND_CORNERS;
+    bool single_loop = false;  // The result is one bare polygon that runs in the direction of the source.
+    bool simplify = true;      // Folds and nearly collinear vertices are removed first.
+    bool choose_start = true;  // The start edge is searched for; otherwise the line starts at the top of the source.
+
+    bool grows() const { return dist > 0; }
+    bool is_round() const { return corner_factor < 0; }
+};
+
+// The state of one offset.
+struct mat_vec_offset_t : mat_vec_offset_params_t {
+    bool source_is_island = true;
+    double reach = 0;             // how far an offset edge may be prolonged at a corner, in units
+    mat__limits_t expected = {};  // the box that the result must lie in
+    mat_cont_holder poly = {};    // the working copy of the source
+    mat_vec_indexed_line line = {};
+    mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
+
+    // Cut loops are measured against the working copy through these, which are made at their first use.
+    mat_box_tree source_edges = {};
+    std::optional<mat_poly_bands> source_bands = {};
+
+    mat__vec_offset_line_t cut = {};  // scratch: the loop that is being cut
+    mat__ip_t *points = nullptr;      // scratch: intersection points
+};
+
+// The result is null when nothing is left, a bare polygon, or a contour whose polygons may overlap or be none.
+int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
+                            mat_cont_holder &result);
+
+// ---- The stages, in running order ----
+
+// The working copy has no tiny segments and, when simplifying, no folds (vec_offset_clean.cpp).
+int32_t mat_vec_offset_clean_copy(mat_vec_offset_t &offset, const mat__cont_rec_t *in_poly);
+
+// A polygon of two edges, at least one of them an arc, has three (vec_offset_clean.cpp).
+int32_t mat_vec_offset_two_edges(mat_cont_holder &poly);
+
+// `start` is the edge whose offset reaches highest. Arcs that would turn over are chords (vec_offset_start.cpp).
+int32_t mat_vec_offset_start_edge(mat_vec_offset_t &offset, int32_t &start);
+
+// The working copy begins with that edge and the line holds its offset. The line stays empty and the working copy
+// is null when no offset edge is long enough to count (vec_offset_start.cpp).
+int32_t mat_vec_offset_line_start(mat_vec_offset_t &offset, int32_t start);
+
+// The offset of one more edge is joined to the line, which still does not cross itself (vec_offset_walk.cpp).
+int32_t mat_vec_offset_line_add_edge(mat_vec_offset_t &offset, const mat__cont_rec_t &edge, bool is_last);
+
+// What is left of the line is the last loop, if it belongs to the result (vec_offset_close.cpp).
+int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset);
+
+// The loops are polygons (vec_offset_loops.cpp).
+int32_t mat_vec_loops_to_cont(const mat_vec_offset_t &offset, mat_cont_holder &result);
+
+// ---- Crossings of two edges (vec_offset_cross.cpp) ----
+
+// Units by which a computed crossing may lie outside the box of an edge: a near miss of an arc counts as tangency.
+constexpr int32_t MAT_VEC_CROSSING_SLACK = 16;
+
+using mat_vec_crossing_t = std::optional<mat__point_t>;
+
+// The first crossing along `first` that is not an end point of both edges.
+int32_t mat_vec_edge_cross(const mat__cont_rec_t &first, const mat__cont_rec_t &next, mat__ip_t &scratch,
+                           mat_vec_crossing_t &crossing);
+
+// The common point that is nearest to the start of `first`, or farthest from it. Shared end points count.
+int32_t mat_vec_ip_keep_nearest(const mat__cont_rec_t &first, const mat__cont_rec_t &next, mat__ip_t &scratch,
+                                mat_vec_crossing_t &crossing);
+int32_t mat_vec_ip_keep_farthest(const mat__cont_rec_t &first, const mat__cont_rec_t &next, mat__ip_t &scratch,
+                                 mat_vec_crossing_t &crossing);
+
+// ---- Corners (vec_offset_join.cpp, vec_offset_fold.cpp) ----
+
+// The records that lead from the end of a line into the next offset edge.
+struct mat_vec_join_t {
+    mat__cont_rec_t first = {}, second = {}, third = {};
+    bool connected = false;      // There are records; an edge without length gives none.
+    bool tri_connect = false;    // `third` is one of them.
+    bool replaces_last = false;  // `first` stands for the last record of the line; otherwise it follows that record.
+};
+
+// Joins the last record of a line that is not empty to the next offset edge. Of two crossings `forward` takes the one
+// nearer to the start of the new edge, and otherwise the one farther from the start of the last record.
+int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const mat__cont_rec_t> line,
+                           const mat__cont_rec_t &new_edge, bool forward, mat_vec_join_t &join);
+
+// The arc that is tangent to both edges and leads from the end of one to the start of the other, or else a segment.
+int32_t mat_vec_bridge_or_seg(const mat__cont_rec_t &from, const mat__cont_rec_t &to, mat__cont_rec_t &bridge);
+
+struct mat_vec_fold_rule_t {
+    int32_t fold_size;        // A fold is cut when it is narrower than this many units.
+    double dist = 0;          // With a negative distance hairpins are cut too.
+    bool any_length = false;  // The middle edge need not be short against its neighbours.
+};
+
+// The fold size at the joints of the line, where only rounding is to be removed.
+inline int32_t mat_vec_joint_fold_size() {
+    return mat_vec_tol_short2 / 4;
+}
+
+// Tests whether e2 runs back against its neighbours. If so, `cut` is set and e3 starts on e1, so that e2 can go.
+int32_t mat_vec_fold_three_edges(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, mat__cont_rec_t &e3,
+                                 const mat_vec_fold_rule_t &rule, bool &cut);
+
+// ---- Loops (vec_offset_walk.cpp, vec_offset_loops.cpp) ----
+
+// Appends a record to the line, after cutting off each loop that it closes.
+int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, mat__cont_rec_t new_edge, bool is_last);
+
+// Closes a cut loop exactly, and keeps a copy when it belongs to the result or `force` is set.
+int32_t mat_vec_loops_add(mat_vec_offset_t &offset, mat__vec_offset_line_t &loop, bool force);
+
+// The closed polygon of a loop; null when the loop bounds no visible area.
+int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder &poly);
+
+// ---- Around the offset (vec_resize.cpp) ----
+
+// Replaces islands and holes, as the loops came out, by their boolean combination; null when nothing is left. Without
+// `force` a contour that has no hole stays as it is.
+int32_t mat_vec_normalize_offset(mat_cont_holder &cont, bool force, bool use_configured_precision);
+
+// Shows a raw offset line to the call-back of mat__vec_set_debug_env.
+void mat_vec_debug_callback(const mat__vec_offset_line_t &line);
+
+// Whether a status says that memory ran out. No further attempt is made then: it could succeed with another result.
+bool mat_vec_is_out_of_memory(int32_t status);

@@ -1,0 +1,274 @@
+// Corners: the last record of the raw offset line is joined to the next offset edge.
+//
+//     mitre   --last--+ - - P         bevel   --last--+ - - - a          P is the crossing of the prolonged edges.
+//                           |                                 |          Where it lies beyond the reach, each edge
+//                           +                  <-new--+ - - - b          is prolonged by the reach, and ab cuts the
+//                          new                                           corner off.
+//
+// Edges that cross as they stand are trimmed to their crossing. An arc is prolonged along its tangent. Where nothing
+// meets, the gap is bridged; what the bridge encloses is cut off later as a loop.
+#define MAT_MODULE "mat/mat_vec"
+#include "offset/vec/vec_offset.h"
+
+#include "mat/dist.h"
+
+namespace {
+
+using edge_t = mat__cont_rec_t;
+
+constexpr double MITRE_SLACK = 2;       // units; a mitre of exactly the reach is not lost to rounding
+constexpr double BEVEL_REACH = 10;      // multiples of the reach; lines that meet farther away count as parallel
+constexpr double OPPOSITE_TOL = 0.005;  // share of a half turn by which the sides of a U-turn may differ from opposite
+constexpr double FLAT_CORNER = 0.99 * MAT_PI;  // radians; a wider corner is a smooth joint
+
+bool is_same_joint(const mat__point_t &a, const mat__point_t &b) {
+    return chebyshev_dist(a, b) < MAT_VEC_JOINT_TOL;
+}
+
+bool is_shorter_than_joint(const mat__point_t &a, const mat__point_t &b) {
+    return int_len(point_dist(a, b)) < MAT_VEC_JOINT_TOL;
+}
+
+mat__point_t middle_of(const mat__point_t &a, const mat__point_t &b) {
+    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
+}
+
+int32_t prolong_end(const edge_t &edge, double by, edge_t &prolonged) {
+    return mat_vec_prolong_edge_impl(&edge, by, 0, &prolonged);
+}
+
+int32_t prolong_start(const edge_t &edge, double by, edge_t &prolonged) {
+    return mat_vec_prolong_edge_impl(&edge, by, 1, &prolonged);
+}
+
+// Makes the join of two edges that are trimmed to a common point.
+int32_t meet_at(const edge_t &first, const edge_t &second, const mat__point_t &point, mat_vec_join_t &join) {
+    join.first = first;
+    join.second = second;
+    TRY(trim_end(join.first, point));
+    return trim_start(join.second, point);
+}
+
+// ---- Two segments ----
+
+int32_t prolonged_crossing(const edge_t &last, const edge_t &next, double reach, mat__ip_t &scratch,
+                           mat_vec_crossing_t &crossing) {
+    TRY(mat_vec_find_line_inter_impl(&last.e.seg, &next.e.seg, reach, &scratch));
+    crossing = scratch.num > 0 ? mat_vec_crossing_t(scratch.pt[0]) : std::nullopt;
+    return 0;
+}
+
+int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner, mat_vec_join_t &join) {
+    if (!is_shorter_than_joint(end_of(next), corner)) return meet_at(last, next, corner, join);
+
+    // The corner would swallow the new edge. A stub about its end keeps its direction for the next corner.
+    CHECK_AS(!is_shorter_than_joint(start_of(next), end_of(next)) || !mat_vec_tol_on, "dist >= 10 || !allow_side_skip");
+    const mat__dpoint_t chord = chord_of(next), end = to_dpoint(end_of(next));
+    const mat__dpoint_t half = unit_dir(chord.x, chord.y) * (0.5 * mat_vec_tol_reach + 1);
+    join.second = seg_rec(round_point(end - half), round_point(end + half));
+    join.first = seg_rec(start_of(last), start_of(join.second));
+    return 0;
+}
+
+// Whether the foot of a point lies on a segment. A segment without length holds none.
+int32_t projects_inside(const mat__point_t &point, const edge_t &seg, bool &inside) {
+    if (inside || same_point(start_of(seg), end_of(seg))) return 0;
+    mat__point_t foot;
+    uint8_t is_on_seg;
+    TRY(mat__vec_project_on_seg(&point, &seg.e.seg, &foot, &is_on_seg));
+    inside = is_on_seg;
+    return 0;
+}
+
+int32_t foot_on(const edge_t &seg, const mat__point_t &point, mat__point_t &foot) {
+    uint8_t is_on_seg;
+    return mat__vec_project_on_seg(&point, &seg.e.seg, &foot, &is_on_seg);
+}
+
+void connect_first_to_third(mat_vec_join_t &join) {
+    join.second = seg_rec(end_of(join.first), start_of(join.third));
+    join.tri_connect = true;
+}
+
+int32_t bevel(const edge_t &last, const edge_t &next, double reach, mat_vec_join_t &join) {
+    TRY(prolong_end(last, reach, join.first));
+    TRY(prolong_start(next, reach, join.third));
+    const mat__point_t a = end_of(join.first), b = start_of(join.third);
+
+    bool overlaps = false, overshoots = false;
+    TRY(projects_inside(a, join.third, overlaps));
+    TRY(projects_inside(b, join.first, overlaps));
+    if (overlaps) {
+        TRY(foot_on(join.first, middle_of(a, b), join.first.e.seg.pe));
+        TRY(foot_on(join.third, middle_of(a, b), join.third.e.seg.ps));
+    } else {
+        TRY(projects_inside(start_of(join.first), seg_rec(a, b), overshoots));
+        TRY(projects_inside(end_of(join.third), seg_rec(a, b), overshoots));
+    }
+    if (overshoots) {
+        join.first = last;
+        join.third = next;
+    }
+    connect_first_to_third(join);
+    return 0;
+}
+
+// The sides of a U-turn round the tip of a spike are prolonged by the distance, so that the tip is covered.
+int32_t u_turn_extension(const edge_t &last, const edge_t &gap, const edge_t &next, double dist, double &extension) {
+    extension = 0;
+    const mat__dpoint_t u = chord_of(last), v = chord_of(next);
+    const double turn = std::fabs(std::atan2(u.y, u.x) - std::atan2(v.y, v.x));
+    if (std::fabs(1 - turn / MAT_PI) >= OPPOSITE_TOL) return 0;
+
+    edge_t moved_gap = {};
+    TRY(mat_vec_offset_edge_impl(&gap, dist, &moved_gap));
+    const auto from_start = [&](const mat__point_t &p) { return int_len(point_dist(start_of(last), p)); };
+    if (from_start(start_of(moved_gap)) > from_start(end_of(last))) extension = std::trunc(std::fabs(dist));
+    return 0;
+}
+
+int32_t join_parallel_segs(const edge_t &last, const edge_t &next, double dist, bool closes_line,
+                           mat_vec_join_t &join) {
+    join.first = last;
+    join.second = next;
+    if (is_shorter_than_joint(end_of(last), start_of(next))) return 0;
+
+    const edge_t gap = seg_rec(end_of(last), start_of(next));
+    bool cut;
+    TRY(mat_vec_fold_three_edges(last, gap, join.second, {mat_vec_joint_fold_size(), 0, !closes_line}, cut));
+    if (cut) return 0;
+
+    double extension;
+    TRY(u_turn_extension(last, gap, next, dist, extension));
+    TRY(prolong_end(last, extension, join.first));
+    TRY(prolong_start(next, extension, join.third));
+    connect_first_to_third(join);
+    return 0;
+}
+
+int32_t mat_vec_join_segs(const mat_vec_offset_t &offset, std::span<const edge_t> line, edge_t next,
+                          mat_vec_join_t &join) {
+    const edge_t &last = line.back(), &line_start = line.front();
+    mat_vec_crossing_t corner;
+    if (is_same_joint(end_of(last), start_of(next))) {
+        corner = next.e.seg.ps = end_of(last);
+    } else {
+        TRY(prolonged_crossing(last, next, offset.reach + MITRE_SLACK, *offset.points, corner));
+    }
+
+    // A line of two records that is joined to its own start meets itself at its inner joint, which is no corner.
+    const bool closes_line =
+        is_same_joint(start_of(next), start_of(line_start)) && is_same_joint(end_of(next), end_of(line_start));
+    if (corner && closes_line && line.size() == 2 && is_same_joint(*corner, end_of(line_start))) corner.reset();
+    if (corner) return mitre(last, next, *corner, join);
+
+    TRY(prolonged_crossing(last, next, BEVEL_REACH * offset.reach, *offset.points, corner));
+    return corner ? bevel(last, next, offset.reach, join)
+                  : join_parallel_segs(last, next, offset.dist, closes_line, join);
+}
+
+// ---- Corners with an arc ----
+
+// How far one offset edge must be prolonged to meet the tangent of the other.
+double mat_vec_corner_extension(const mat_vec_offset_t &offset, const edge_t &e1, const edge_t &e2) {
+    mat__dpoint_t t1, t2;
+    if (!mat_vec_edge_direction(e1, false, t1) || !mat_vec_edge_direction(e2, true, t2)) return mat_vec_tol_reach;
+
+    double angle = std::atan2(cross(t2, t1), -dot(t1, t2));
+    if (std::fabs(angle) < MAT_SAME) return offset.reach;
+    if (angle < 0) angle += 2 * MAT_PI;
+    if (offset.dist < 0) angle = 2 * MAT_PI - angle;
+    if (angle >= FLAT_CORNER) return mat_vec_tol_reach;
+    return std::min(std::fabs(offset.dist) / std::tan(angle / 2) + mat_vec_tol_reach, offset.reach);
+}
+
+// Each of the following ways to join sets join.connected when it applies.
+
+int32_t join_at_crossing(const mat_vec_offset_t &offset, const edge_t &last, const edge_t &next, bool forward,
+                         mat_vec_join_t &join) {
+    mat_vec_crossing_t crossing;
+    TRY(forward ? mat_vec_ip_keep_nearest(next, last, *offset.points, crossing)
+                : mat_vec_ip_keep_farthest(last, next, *offset.points, crossing));
+    join.connected = crossing.has_value();
+    return crossing ? meet_at(last, next, *crossing, join) : 0;
+}
+
+int32_t join_at_nearest(const mat_vec_offset_t &offset, const edge_t &first, const edge_t &second,
+                        mat_vec_join_t &join) {
+    mat_vec_crossing_t crossing;
+    TRY(mat_vec_ip_keep_nearest(first, second, *offset.points, crossing));
+    join.connected = crossing.has_value();
+    return crossing ? meet_at(first, second, *crossing, join) : 0;
+}
+
+// Only the segment is prolonged, until it meets the arc itself.
+int32_t join_by_longer_seg(const mat_vec_offset_t &offset, edge_t last, edge_t next, mat_vec_join_t &join) {
+    if (is_curve(last) && is_curve(next)) return 0;
+    const double extension = mat_vec_corner_extension(offset, last, next);
+    TRY(is_seg(last) ? prolong_end(last, extension, last) : prolong_start(next, extension, next));
+    return join_at_nearest(offset, last, next, join);
+}
+
+// A prolonged segment holds the segment itself, whereas the tangent of an arc is a record beside the arc.
+int32_t join_by_tangents(const mat_vec_offset_t &offset, const edge_t &last, const edge_t &next, mat_vec_join_t &join) {
+    edge_t ahead, behind;
+    TRY(prolong_end(last, offset.reach, ahead));
+    TRY(prolong_start(next, offset.reach, behind));
+    TRY(join_at_nearest(offset, ahead, behind, join));
+    if (!join.connected) return 0;
+    join.third = next;
+    join.tri_connect = is_curve(next);
+    join.replaces_last = is_seg(last);
+    return 0;
+}
+
+int32_t join_at_touch(const edge_t &last, const edge_t &next, mat_vec_join_t &join) {
+    mat__point_t point;
+    if (is_curve(last) && is_curve(next)) {
+        mat__point_t on_next, on_last;
+        int32_t from_next, from_last;
+        TRY(mat__dist_pt2curve(&end_of(last), &next.e.curve, &on_next, &from_next));
+        TRY(mat__dist_pt2curve(&start_of(next), &last.e.curve, &on_last, &from_last));
+        join.connected = std::max(from_next, from_last) <= MAT_VEC_JOINT_TOL;
+        point = middle_of(on_next, on_last);
+    } else {
+        uint8_t found;
+        TRY(mat_trans_seg_curve_tangent_point(is_seg(last) ? &last : &next, is_seg(last) ? &next : &last, &point,
+                                              &found));
+        join.connected = found;
+    }
+    return join.connected ? meet_at(last, next, point, join) : 0;
+}
+
+}  // namespace
+
+int32_t mat_vec_bridge_or_seg(const edge_t &from, const edge_t &to, edge_t &bridge) {
+    int32_t count;
+    TRY(mat_vec_bridge_edges(&from, &to, &bridge, &count));
+    if (count == 0) bridge = seg_rec(end_of(from), start_of(to));
+    return 0;
+}
+
+int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const edge_t> line, const edge_t &new_edge,
+                           bool forward, mat_vec_join_t &join) {
+    assert(!line.empty());
+    join = {};
+    if (is_seg(new_edge) && same_point(start_of(new_edge), end_of(new_edge))) return 0;
+
+    const edge_t &last = line.back();
+    join.replaces_last = true;
+    if (is_seg(last) && is_seg(new_edge)) {
+        join.connected = true;
+        return mat_vec_join_segs(offset, line, new_edge, join);
+    }
+    TRY(join_at_crossing(offset, last, new_edge, forward, join));
+    if (!join.connected) TRY(join_by_longer_seg(offset, last, new_edge, join));
+    if (!join.connected) TRY(join_by_tangents(offset, last, new_edge, join));
+    if (!join.connected) TRY(join_at_touch(last, new_edge, join));
+    if (join.connected) return 0;
+
+    join.second = new_edge;
+    join.connected = true;
+    join.replaces_last = false;
+    return mat_vec_bridge_or_seg(last, new_edge, join.first);
+}

@@ -1,0 +1,224 @@
+// Which of the loops that are cut off the raw offset line belong to the result, and the result made of them.
+//
+//     offset     clockwise loop                        counter-clockwise loop
+//     growing    the outline, if it holds the source   a closed pocket, if it lies beside the source
+//     shrinking  a piece, if it lies in the source     never
+//
+// With the default corners a loop must also keep most of the distance from the source.
+#define MAT_MODULE "mat/mat_vec"
+#include "offset/vec/vec_offset.h"
+
+#include "contour/poly/poly_internal.h"
+#include "kernel/dist/dist.h"
+#include "mat/query.h"
+
+namespace {
+
+using edge_t = mat__cont_rec_t;
+
+constexpr double GROWN_CLEARANCE = 0.9;    // share of the distance that a loop keeps from the source when growing
+constexpr double SHRUNK_CLEARANCE = 0.75;  // the same when shrinking, where bevels come closer
+
+// ---- Single loops ----
+
+// Trims the overhanging ends of a loop to their crossing.
+int32_t mat_vec_loop_close_at_crossing(mat__vec_offset_line_t &loop, mat__ip_t &scratch) {
+    if (loop.size() < 2) {
+        loop.clear();
+        return 0;
+    }
+    const mat__limits_t around_last = grown_box(close_box(loop.back()), MAT_VEC_CROSSING_SLACK);
+    mat_vec_crossing_t crossing;
+    size_t first = loop.size() - 1;
+    while (first > 0 && !crossing) {
+        const edge_t &record = loop[--first];
+        if (boxes_meet(around_last, close_box(record))) TRY(mat_vec_edge_cross(loop.back(), record, scratch, crossing));
+    }
+    const mat__point_t point = crossing.value_or(start_of(loop.front()));
+    loop.erase(loop.begin(), loop.begin() + static_cast<ptrdiff_t>(first));
+    TRY(trim_start(loop.front(), point));
+    return trim_end(loop.back(), point);
+}
+
+// Whether a loop can bound an area. Two records cannot when one runs back along the other.
+bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop) {
+    if (loop.size() != 2) return loop.size() > 2 || (loop.size() == 1 && is_curve(loop[0]));
+    if (is_seg(loop[0]) != is_seg(loop[1])) return true;
+    if (is_seg(loop[0])) return std::fabs(cross(chord_of(loop[0]), chord_of(loop[1]))) > mat_vec_tol_short;
+
+    const mat__curve_t &a = loop[0].e.curve, &b = loop[1].e.curve;
+    const bool on_one_circle = std::fabs(point_dist(a.pe, a.pc) - point_dist(b.pe, b.pc)) <= mat_vec_tol_short &&
+                               chebyshev_dist(a.pc, b.pc) < MAT_VEC_JOINT_TOL;
+    return !on_one_circle || a.flags.cw == b.flags.cw;
+}
+
+// ---- A loop against the source ----
+
+int32_t edge_distance(const edge_t &a, const edge_t &b, int32_t &dist) {
+    mat__point_t p, q;
+    int32_t meets = 0;
+    TRY(is_seg(a) && is_seg(b) ? mat_dist_seg2seg(&a.e.seg, &b.e.seg, DIST_MODE_FULL, &p, &q, &dist, &meets)
+        : is_seg(a)            ? mat_dist_seg2curve(&a.e.seg, &b.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets)
+        : is_seg(b)            ? mat_dist_seg2curve(&b.e.seg, &a.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets)
+                               : mat_dist_curve2curve(&a.e.curve, &b.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets));
+    if (meets) dist = 0;
+    return 0;
+}
+
+// Whether no edge of the source comes closer to a polygon than the clearance.
+int32_t keeps_clear(mat_vec_offset_t &offset, const edge_t *poly, int32_t clearance, bool &is_clear) {
+    TRY(mat_dist_init_statics());
+    if (offset.source_edges.empty())
+        offset.source_edges.build_of_edges({offset.poly}, [](const auto &) { return true; });
+
+    int32_t status = 0;
+    is_clear = true;
+    for (const edge_t &edge : edges_of(poly)) {
+        const mat__limits_t around = grown_box(close_box(edge), int64_t{clearance} + MAT_DIST_SLACK + ARC_SLACK);
+        offset.source_edges.search(
+            [&](const mat__limits_t &box, const mat__limits_t &) { return is_clear && boxes_meet(box, around); },
+            [&](const mat_box_tree::item_t &item) {
+                int32_t dist = 0;
+                status = edge_distance(*item.rec, edge, dist);
+                is_clear = status == 0 && dist >= clearance;
+            });
+        if (!is_clear) break;
+    }
+    return status;
+}
+
+// Which of the source (1) and a polygon (2) lies in the other. Their outlines are apart, so one point decides.
+int32_t inclusion_of(mat_vec_offset_t &offset, const edge_t *poly, int32_t &inclusion) {
+    const edge_t *source = offset.poly;
+    int32_t holds_source = 0, is_in_source = 0;
+    if (box_holds(box_of(poly), box_of(source))) {
+        TRY(mat__query_point_in_cont_poly(poly, &start_of(source[2]), &holds_source));
+    } else if (box_holds(box_of(source), box_of(poly))) {
+        if (!offset.source_bands) offset.source_bands.emplace(source);
+        TRY(offset.source_bands->holds(start_of(poly[2]), &is_in_source));
+    }
+    inclusion = holds_source ? MAT_DIST_INC_1_IN_2 : is_in_source ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_NONE;
+    return 0;
+}
+
+int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop, bool &ok) {
+    ok = false;
+    mat_cont_holder poly;
+    if (loop.size() >= 2) TRY(mat_vec_loop_to_poly(loop, poly));
+    if (!poly || (!offset.grows() && !is_island(poly))) return 0;
+    const int32_t wanted = !offset.grows()   ? MAT_DIST_INC_2_IN_1
+                           : is_island(poly) ? MAT_DIST_INC_1_IN_2
+                                             : MAT_DIST_INC_NONE;
+    if (wanted == MAT_DIST_INC_1_IN_2 && !box_holds(box_of(poly), box_of(offset.poly))) return 0;
+
+    const double share = offset.grows() ? GROWN_CLEARANCE : SHRUNK_CLEARANCE;
+    bool is_clear;
+    TRY(keeps_clear(offset, poly, offset.is_round() ? trunc_i32(share * std::fabs(offset.dist)) : 1, is_clear));
+    if (!is_clear && offset.is_round()) return 0;
+
+    int32_t inclusion = MAT_DIST_INC_NONE;
+    if (is_clear) TRY(inclusion_of(offset, poly, inclusion));
+    ok = inclusion == wanted;
+    return 0;
+}
+
+// ---- The result ----
+
+int32_t last_loop_like_source(const mat_vec_offset_t &offset, mat_cont_holder &result) {
+    const mat__limits_t allowed = grown_box(offset.expected, 2 * mat_vec_tol_short);
+    for (auto loop = offset.loops.rbegin(); loop != offset.loops.rend() && !result; ++loop) {
+        mat_cont_holder poly;
+        TRY(mat_vec_loop_to_poly(*loop, poly));
+        if (poly && is_island(poly) == offset.source_is_island && box_holds(allowed, box_of(poly)))
+            result = std::move(poly);
+    }
+    return 0;
+}
+
+// The polygons of the result so far.
+class collected_polys_t {
+public:
+    void add(mat_cont_holder poly) {
+        boxes.push(box_of(poly));
+        polys.push_back(std::move(poly));
+    }
+
+    // How they (1) lie to another polygon (2). Those whose boxes it does not meet have no say.
+    int32_t relate(const edge_t *poly, mat__dist_t &relation) const {
+        mat_cont_holder nearby;
+        int32_t status = 0;
+        boxes.search_backward(box_of(poly), [&](size_t i) {
+            status = mat__cont_add_phys_cont(polys[i], &nearby);
+            return status == 0;
+        });
+        if (status || !nearby) return status;
+        const mat__shape_t earlier = cont_shape(nearby), later = cont_shape(poly);
+        return mat__dist(&earlier, &later, &relation, DIST_MODE_INT_ONLY);
+    }
+
+    int32_t to_cont(mat_cont_holder &cont) const {
+        int64_t nrec = 2;
+        for (const mat_cont_holder &poly : polys)
+            nrec += rec_count(poly);
+        TRY(mat__cont_create_fn(sat_i32(nrec), &cont, MAT_MODULE, __LINE__));
+        for (const mat_cont_holder &poly : polys)
+            TRY(mat__cont_add_phys_poly(poly, &cont));
+        return 0;
+    }
+
+private:
+    mat_vector<mat_cont_holder> polys;
+    mat_vec_box_stack boxes;
+};
+
+int32_t all_loops(const mat_vec_offset_t &offset, mat_cont_holder &result) {
+    const mat__limits_t allowed = grown_box(offset.expected, mat_vec_tol_short);
+    collected_polys_t collected;
+    bool islands_cross = false;
+    for (const mat__vec_offset_line_t &loop : offset.loops) {
+        mat_cont_holder poly;
+        TRY(mat_vec_loop_to_poly(loop, poly));
+        if (!poly || (is_island(poly) == offset.source_is_island && !box_holds(allowed, box_of(poly)))) continue;
+
+        mat__dist_t relation = {};
+        if (offset.source_is_island && is_island(poly)) TRY(collected.relate(poly, relation));
+        if (relation.inclusion == MAT_DIST_INC_2_IN_1) continue;
+        islands_cross = islands_cross || relation.intersect;
+
+        // A polygon that cannot be simplified is taken as it is.
+        const int32_t status = mat__poly_simplify_dev_based(&poly, MAT_VEC_SIMPLIFY_DEV);
+        if (mat_vec_is_out_of_memory(status)) return status;
+        collected.add(std::move(poly));
+    }
+    TRY(collected.to_cont(result));
+    return islands_cross ? mat_vec_normalize_offset(result, true, offset.is_round()) : 0;
+}
+
+}  // namespace
+
+int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder &poly) {
+    poly.reset();
+    if (!mat_vec_loop_is_proper(loop)) return 0;
+
+    mat__vec_offset_line_t edges = loop;  // Building a polygon overwrites the ends of the edges.
+    TRY(mat_poly_from_edges(edges.data(), static_cast<int32_t>(edges.size()), &poly));
+    uint8_t is_invisible;
+    TRY(mat__poly_invisible(poly, mat_vec_tol_short, &is_invisible));
+    if (is_invisible) poly.reset();
+    return 0;
+}
+
+int32_t mat_vec_loops_add(mat_vec_offset_t &offset, mat__vec_offset_line_t &loop, bool force) {
+    if (loop.empty()) return 0;
+    TRY(mat_vec_loop_close_at_crossing(loop, *offset.points));
+    bool ok = force;
+    if (!force) TRY(mat_vec_loop_check(offset, loop, ok));
+    if (ok) offset.loops.push_back(loop);
+    return 0;
+}
+
+int32_t mat_vec_loops_to_cont(const mat_vec_offset_t &offset, mat_cont_holder &result) {
+    result.reset();
+    if (std::ranges::all_of(offset.loops, &mat__vec_offset_line_t::empty)) return 0;
+    return offset.single_loop ? last_loop_like_source(offset, result) : all_loops(offset, result);
+}

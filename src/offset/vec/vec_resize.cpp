@@ -1,0 +1,309 @@
+// Offsets that hosts can rely on. The offset of one polygon (vec_offset.cpp) decides by local rules, and awkward input
+// can make it fail or lose the whole polygon. So it is tried in several ways:
+//
+//     1  as asked
+//     2  without simplifying the polygon, and from its top vertex
+//     3  by a slightly different distance, which breaks ties such as a gap of exactly twice the distance
+//     4  by a boolean operation with the stroked edges, which is slow but sure
+//     5  on rotated copies, which start elsewhere, when a shrink has left suspiciously little
+//
+// The loops of the result are then combined into a legal contour.
+#define MAT_MODULE "mat/mat_vec"
+#include "offset/vec/vec_offset.h"
+
+#include "contour/cont/cont_internal.h"
+#include "contour/offset_engines.h"
+#include "mat/cop.h"
+#include "mat/poly.h"
+#include "mat/util.h"
+
+namespace {
+
+constexpr int32_t MAX_NUDGE = 1016;          // units (0.1 mil) by which the third attempt may change the distance
+constexpr double SHRINK_LOSS = 2.2;          // A shrink is expected to narrow a box by this multiple of the distance,
+constexpr int64_t COLLAPSE_RATIO = 100;      // and has collapsed when it leaves this many times less than expected.
+constexpr double LAST_RESORT_FACTOR = 1.03;  // of the distance, when the loops of an offset cannot be combined
+constexpr int32_t DEBUG_HALF_WIDTH = 5;      // units
+constexpr double RETRY_DEGREES[] = {90, 180, 270, 45, 135, 225, 315, 30, 60, 120, 150, 210, 240, 300, 330};
+
+struct {
+    mat__vec_debug_fn_t callback = nullptr;
+    int32_t id = -1;
+} debug_env;
+
+bool is_nothing(const mat__cont_rec_t *result) {
+    return !result || rec_count(result) <= 2;
+}
+
+// ---- Attempts ----
+
+// The outcome of the latest attempt.
+struct attempt_t {
+    int32_t status = 0;
+    mat_cont_holder result;
+
+    void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
+        status = mat_vec_offset_poly(poly, params, result);
+    }
+    bool is_final() const { return status == 0 ? !is_nothing(result) : mat_vec_is_out_of_memory(status); }
+};
+
+int32_t nudge_of(double dist) {
+    return std::min(std::abs(round_i32(dist / 10)), MAX_NUDGE);
+}
+
+void log_retry(int32_t message, double dist, double new_dist) {
+    vez__log_write("NONE", "@$@#mat_vec@$@#GENERAL@$@#%d@$@#Offset params: %d %d RO", message, round_i32(dist),
+                   round_i32(new_dist));
+}
+
+// A failed attempt leaves no result. After a shrink that is nothing unusual, and is not logged.
+void mat_vec_offset_retry(const mat__cont_rec_t *poly, mat_vec_offset_params_t params, attempt_t &attempt) {
+    if (params.grows()) log_retry(6550, params.dist, params.dist);
+    params.simplify = params.choose_start = false;
+    attempt.run(poly, params);
+}
+
+void mat_vec_offset_retry_dist(const mat__cont_rec_t *poly, mat_vec_offset_params_t params, attempt_t &attempt) {
+    const double dist = params.dist;
+    params.dist += nudge_of(dist);
+    if (dist >= 0) log_retry(6473, dist, params.dist);
+    attempt.run(poly, params);
+}
+
+// Whether the box of a polygon is too narrow for every attempt.
+bool surely_vanishes(const mat__cont_rec_t *poly, double dist) {
+    const double least_loss = is_island(poly) ? -(dist + nudge_of(dist)) : dist;
+    return static_cast<double>(smaller_side(box_of(poly))) < 2 * least_loss;
+}
+
+int32_t keep_largest_poly(mat_cont_holder &cont) {
+    const mat__cont_rec_t *largest = nullptr;
+    double largest_area = -1;
+    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        double area = 0;
+        if (mat__poly_calc_area(poly, &area) != 0 || area <= largest_area) return;
+        largest = poly;
+        largest_area = area;
+    });
+    mat_cont_holder copy;
+    if (largest) TRY(mat__cont_dup_fn(largest, &copy, MAT_MODULE, __LINE__));
+    cont = std::move(copy);
+    return 0;
+}
+
+// The outer outlines of the polygon with its edges stroked. A hole is reversed for this, and the result reversed back.
+int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
+                              mat_cont_holder &result) {
+    result.reset();
+    const double width = 2 * std::trunc(is_island(poly) ? params.dist : -params.dist);
+    CHECK(SIZE_OF(width) < 0x7fffffff);
+
+    mat_cont_holder thick, outlines;
+    TRY(mat__cont_dup_fn(poly, &thick, MAT_MODULE, __LINE__));
+    if (!is_island(poly)) TRY(mat__poly_change_dir(thick));
+    TRY(mat__util_thick_cont(&thick, trunc_i32(width)));
+    if (is_nothing(thick)) return 0;
+
+    uint32_t count;
+    TRY(mat__cont_get_main_islands(thick, &count, &outlines));
+    if (outlines && (params.single_loop || !is_island(poly))) TRY(keep_largest_poly(outlines));
+    if (outlines && !is_island(poly)) TRY(mat__poly_change_dir(outlines));
+    result = std::move(outlines);
+    return 0;
+}
+
+// ---- Shrinks that collapse ----
+
+bool mat_vec_result_too_small(const mat__cont_rec_t *result, int64_t expected_size) {
+    mat__limits_t box = MAT_NO_LIMITS;
+    if (result) {
+        each_poly(result, [&](const mat__cont_rec_t *poly, int32_t) {
+            if (is_island(poly)) widen(box, box_of(poly));
+        });
+    }
+    return (is_empty(box) ? 0 : smaller_side(box)) < expected_size / COLLAPSE_RATIO;
+}
+
+int32_t offset_rotated(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, const mat__point_t &centre,
+                       double radians, mat_cont_holder &result) {
+    mat_cont_holder rotated;
+    TRY(mat__cont_dup_fn(poly, &rotated, MAT_MODULE, __LINE__));
+    TRY(mat__cont_rotate_fi(rotated, &centre, radians));
+    return mat_vec_offset_poly(rotated, params, result);
+}
+
+// Replaces a shrink of an island that has left too little by the first shrink of a rotated copy that leaves more.
+void mat_vec_shrink_check(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, attempt_t &attempt) {
+    const int64_t expected_size = round_i32(SHRINK_LOSS * params.dist) + smaller_side(box_of(poly));
+    if (!mat_vec_result_too_small(attempt.result, expected_size)) return;
+
+    const mat__point_t centre = centre_of(box_of(poly));
+    for (const double degrees : RETRY_DEGREES) {
+        attempt_t rotated;
+        rotated.status = offset_rotated(poly, params, centre, degrees * MAT_PI / 180, rotated.result);
+        if (rotated.status == 0) {
+            if (mat_vec_result_too_small(rotated.result, expected_size)) continue;
+            rotated.status = mat__cont_rotate_fi(rotated.result, &centre, (360 - degrees) * MAT_PI / 180);
+            if (rotated.status == 0) rotated.status = mat_cont_recalc_limits(rotated.result, nullptr, 0);
+        }
+        if (!rotated.is_final()) continue;
+        attempt = std::move(rotated);
+        return;
+    }
+}
+
+int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, mat_cont_holder &result) {
+    result.reset();
+    if (poly->e.poly.nedge < 1 || surely_vanishes(poly, params.dist)) return 0;
+
+    attempt_t attempt;
+    attempt.run(poly, params);
+    if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
+    if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
+    if (!attempt.is_final() && !attempt.result) attempt.status = offset_by_thick_edges(poly, params, attempt.result);
+    if (params.dist < 0 && is_island(poly) && !mat_vec_is_out_of_memory(attempt.status)) {
+        mat_vec_shrink_check(poly, params, attempt);
+    }
+    TRY(attempt.status);
+    result = std::move(attempt.result);
+    return 0;
+}
+
+// ---- Legal contours ----
+
+// While one of these lives, boolean operations run at ultra-high precision if the configuration asks for that.
+class configured_precision_t : mat_no_copy {
+public:
+    explicit configured_precision_t(bool is_wanted) {
+        int32_t accuracy = 1;
+        double value = 0;
+        uint8_t found = 0;
+        if (is_wanted) mat__cop_get_accuracy(&accuracy);
+        if (accuracy == 0) vez__cfg_get("edt_ultra_hi_prec", &value, &found);
+        is_raised = found && value != 0;
+        if (is_raised) mat__cop_set_ultra_hi_prec();
+    }
+    ~configured_precision_t() {
+        if (is_raised) mat__cop_set_normal_prec();
+    }
+
+private:
+    bool is_raised;
+};
+
+int32_t robust_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
+                            mat_cont_holder &result) {
+    TRY(robust_offset(poly, params, result));
+    if (!result) return 0;
+    const int32_t status = mat_vec_normalize_offset(result, false, true);
+    if ((status == 0 && result) || mat_vec_is_out_of_memory(status)) return status;
+
+    TRY(robust_offset(poly, {.dist = std::round(LAST_RESORT_FACTOR * params.dist)}, result));
+    return result ? mat_vec_normalize_offset(result, false, true) : 0;
+}
+
+int32_t single_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
+                            mat_cont_holder &result) {
+    TRY(mat_vec_offset_poly(poly, params, result));
+    return result ? mat_vec_normalize_offset(result, false, params.is_round()) : 0;
+}
+
+// ---- Entries ----
+
+using engine_t = int32_t(const mat__cont_rec_t *, const mat_vec_offset_params_t &, mat_cont_holder &);
+
+int32_t run_engine(engine_t &engine, const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
+                   mat__cont_rec_t **result_p) {
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly));
+    CHECK(IS_PTR(result_p));
+    CHECK(std::fabs(params.dist) <= 0x7fffffff);
+    CHECK(std::isfinite(params.corner_factor));
+
+    mat_cont_holder result;
+    const int32_t status = mat_no_throw(MAT_VEC_ERR_ARGUMENT, [&] { return engine(poly, params, result); });
+    *result_p = status || is_nothing(result) ? nullptr : result.release();
+    return status;
+}
+
+int32_t resize_island(engine_t &engine, const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
+                      mat__cont_rec_t **result_p) {
+    CHECK(IS_PTR(poly) && IS_CHECKED_POLY(poly));
+    CHECK(((poly)->e.poly.flags.is_island));
+
+    return run_engine(engine, poly, params, result_p);
+}
+
+}  // namespace
+
+bool mat_vec_is_out_of_memory(int32_t status) {
+    return std::ranges::any_of(MAT_MODULES, [&](const mat_module_t &module) {
+        return status == module.memory_status && status != module.check_status;
+    });
+}
+
+int32_t mat_vec_normalize_offset(mat_cont_holder &cont, bool force, bool use_configured_precision) {
+    int32_t holes, islands;
+    TRY(mat__cont_holes_isls(cont, &holes, &islands, nullptr));
+    if (holes == 0 && (islands == 0 || !force)) return 0;
+    if (islands == 0) {
+        cont.reset();
+        return 0;
+    }
+
+    mat_operands operands;
+    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        if (is_island(poly)) operands.add_borrowed(poly);
+    });
+    each_poly(cont.cont, [&](mat__cont_rec_t *poly, int32_t) {
+        if (is_island(poly)) return;
+        mat__poly_change_dir(poly);
+        operands.add_borrowed(poly, MAT_COP_OP_DIFF);
+    });
+    const configured_precision_t precision(use_configured_precision);
+    TRY(operands.combine(cont));
+    if (is_nothing(cont)) cont.reset();
+    return 0;
+}
+
+void mat_vec_debug_callback(const mat__vec_offset_line_t &line) {
+    if (!IS_PTR(debug_env.callback) || debug_env.id < 0) return;
+    mat_vector<mat__shape_t> shapes(line.size());
+    for (size_t i = 0; i < line.size(); ++i)
+        mat_vec_edge2wide_shape(&line[i], DEBUG_HALF_WIDTH, &shapes[i]);
+    debug_env.callback(debug_env.id, shapes.data(), static_cast<int32_t>(shapes.size()));
+}
+
+int32_t mat_vec_resize_engine(const mat__cont_rec_t *poly, double dist, bool single_loop, mat__cont_rec_t **result_p) {
+    return run_engine(robust_offset, poly, {.dist = dist, .single_loop = single_loop}, result_p);
+}
+
+int32_t mat_vec_resize_nosimp_engine(const mat__cont_rec_t *poly, double dist, bool single_loop,
+                                     mat__cont_rec_t **result_p) {
+    return run_engine(mat_vec_offset_poly, poly, {.dist = dist, .single_loop = single_loop, .simplify = false},
+                      result_p);
+}
+
+int32_t mat__vec_resize_island(const mat__cont_rec_t *poly, double dist, mat__cont_rec_t **result_p) {
+    return resize_island(robust_legal_offset, poly, {.dist = dist}, result_p);
+}
+
+int32_t mat__vec_resize_island_eqd(const mat__cont_rec_t *poly, double dist, double corner_factor,
+                                   mat__cont_rec_t **result_p) {
+    return resize_island(single_legal_offset, poly, {.dist = dist, .corner_factor = corner_factor}, result_p);
+}
+
+int32_t mat__vec_resize_island_no_simplify(const mat__cont_rec_t *poly, double dist, mat__cont_rec_t **result_p) {
+    return resize_island(single_legal_offset, poly, {.dist = dist, .simplify = false}, result_p);
+}
+
+int32_t mat__vec_resize_island_eqd_no_simplify(const mat__cont_rec_t *poly, double dist, double corner_factor,
+                                               mat__cont_rec_t **result_p) {
+    return resize_island(single_legal_offset, poly, {.dist = dist, .corner_factor = corner_factor, .simplify = false},
+                         result_p);
+}
+
+int32_t mat__vec_set_debug_env(mat__vec_debug_fn_t callback, int32_t id) {
+    debug_env = {callback, id};
+    return 0;
+}

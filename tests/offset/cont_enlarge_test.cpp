@@ -1,0 +1,230 @@
+// Offsets of shapes whose results are known.
+#include "support/contours.h"
+
+#include <gtest/gtest.h>
+
+#include "mat/mat.h"
+#include "support/alloc_failure.h"
+#include "support/invariants.h"
+#include "support/picture.h"
+#include "support/regions.h"
+#include "support/shapes.h"
+
+namespace {
+
+using test::hole;
+using test::square;
+
+// A contour's text with all coordinates in thousands of units.
+std::string thousands(const std::string &text) {
+    std::string scaled;
+    for (size_t i = 0; i < text.size(); ++i) {
+        scaled += text[i];
+        if (isdigit(text[i]) && !isdigit(text[i + 1])) scaled += "000";
+    }
+    return scaled;
+}
+
+const std::string DUMB_BELL =
+    thousands("0,0 0,100 100,100 100,55 200,55 200,100 300,100 300,0 200,0 200,45 100,45 100,0");
+const std::string LETTER_C =
+    thousands("0,0 0,300 300,300 300,155 250,155 250,250 50,250 50,50 250,50 250,145 300,145 300,0");
+const std::string FRAME = square(0, 0, 300000) + " | " + hole(100000, 100000, 100000);
+
+mat_cont_holder enlarged(mat_cont_holder cont, int32_t d) {
+    uint8_t ok = 0;
+    EXPECT_EQ(mat__cont_enlarge(&cont, d, &ok), 0);
+    EXPECT_EQ(ok, 1);
+    EXPECT_EQ(test::faults_of(cont), "");
+    return cont;
+}
+
+TEST(cont_enlarge, known_shapes_in_any_direction) {
+    const struct {
+        const char *name;
+        std::string source;
+        int32_t d;
+        std::string expected;
+    } cases[] = {
+        {"grown rectangle", "0,0 0,100 200,100 200,0", 10, "-10,-10 -10,110 210,110 210,-10"},
+        {"shrunk rectangle", "0,0 0,100 200,100 200,0", -10, "10,10 10,90 190,90 190,10"},
+        {"grown circle", "100,0>0,0", 10, "110,0>0,0"},
+        {"shrunk circle of two halves", "100,0>0,0 -100,0>0,0", -10, "90,0>0,0"},
+        {"shrunk half disc", "-80,0>0,0 80,0", -30, "-40,30>0,0 40,30"},
+        {"oval", "0,50 200,50>200,0 200,-50 0,-50>0,0", 20, "0,70 200,70>200,0 200,-70 0,-70>0,0"},
+        {"fillets that are used up", "0,10 0,90>10,90 10,100 90,100>90,90 100,90 100,10>90,10 90,0 10,0>10,10", -20,
+         "20,20 20,80 80,80 80,20"},
+        {"sharp mitre", "0,0 0,120 50,0", 10, "-10,-10 -10,170 65,-10"},
+        {"hole that shrinks", "0,0 0,300 300,300 300,0 | 100,100 200,100 200,200 100,200", 10,
+         "-10,-10 -10,310 310,310 310,-10 | 110,110 190,110 190,190 110,190"},
+        {"hole that closes", "0,0 0,300 300,300 300,0 | 100,100 200,100 200,200 100,200", 60,
+         "-60,-60 -60,360 360,360 360,-60"},
+        {"island in a hole grows into its frame",
+         "0,0 0,300 300,300 300,0 | 100,100 200,100 200,200 100,200 | 110,110 110,190 190,190 190,110", 10,
+         "-10,-10 -10,310 310,310 310,-10"},
+        {"dumb-bell", "0,0 0,100 100,100 100,55 200,55 200,100 300,100 300,0 200,0 200,45 100,45 100,0", -10,
+         "10,10 10,90 90,90 90,10 | 210,10 210,90 290,90 290,10"},
+        {"C that closes", "0,0 0,300 300,300 300,155 250,155 250,250 50,250 50,50 250,50 250,145 300,145 300,0", 10,
+         "-10,-10 -10,310 310,310 310,-10 | 60,60 240,60 240,240 60,240"},
+    };
+    const mat__point_t pivot = {7000000, -3000000};
+    for (const auto &c : cases) {
+        for (const double angle : {0.0, 0.3, MAT_PI / 2, 2.5, 4.0}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", turned by " << angle);
+            mat_cont_holder source = test::contour(thousands(c.source)),
+                            expected = test::contour(thousands(c.expected));
+            ASSERT_EQ(mat__cont_rotate_fi(source, &pivot, angle), 0);
+            ASSERT_EQ(mat__cont_rotate_fi(expected, &pivot, angle), 0);
+            const mat_cont_holder result = enlarged(std::move(source), 1000 * c.d);
+            EXPECT_EQ(test::mismatch(result, expected, 20), "") << test::picture_of({result, expected});
+        }
+    }
+}
+
+TEST(cont_enlarge, what_is_left_and_the_ok_flag) {
+    const std::string box = square(0, 0, 100000);
+    const struct {
+        const char *name;
+        bool is_bare;
+        int32_t d;
+        uint8_t ok;
+        std::string left;
+    } cases[] = {
+        {"no distance", false, 0, 1, box},
+        {"below 100 units", true, 99, 1, box},
+        {"vanished contour", false, -60000, 0, box},
+        {"vanished polygon", true, -60000, 0, ""},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder cont = c.is_bare ? test::polygon(box) : test::contour(box);
+        uint8_t ok = 2;
+        EXPECT_EQ(mat__cont_enlarge(&cont, c.d, &ok), 0) << c.name;
+        EXPECT_EQ(ok, c.ok) << c.name;
+        EXPECT_EQ(test::text_of(cont), c.left) << c.name;
+    }
+
+    mat_cont_holder bare_hole = test::polygon(hole(0, 0, 100000));
+    uint8_t ok;
+    EXPECT_EQ(mat__cont_enlarge(&bare_hole, 1000, &ok), MAT_VEC_ERR_ARGUMENT);
+    EXPECT_EQ(test::text_of(bare_hole), hole(0, 0, 100000));
+}
+
+TEST(cont_enlarge, the_corner_factor_cuts_mitres_off) {
+    const auto area_with = [](double factor, int32_t mode) {
+        EXPECT_EQ(mat__cont_setcorner_control(factor), 0);
+        mat_cont_holder cont = test::contour(square(0, 0, 1000000));
+        uint8_t ok = 0;
+        EXPECT_EQ(mat__cont_enlarge_with_corner_ctrl(&cont, 100000, mode, &ok), 0);
+        EXPECT_EQ(ok, 1);
+        mat__cont_setcorner_control_default();
+        return test::area_of(cont);
+    };
+    const double full = 1200000.0 * 1200000, leg = 100000 - 0.5 * 100999;
+    EXPECT_NEAR(area_with(1, 0), full, 1e7);
+    EXPECT_NEAR(area_with(0.5, 0), full - 2 * leg * leg, 1e7);
+    EXPECT_NEAR(area_with(0, 1), full - 2 * leg * leg, 1e7);
+    EXPECT_NEAR(area_with(0.5, 2), full, 1e7);
+    EXPECT_EQ(mat__cont_setcorner_control(2.5), MAT_CONT_ERR_ARGUMENT);
+}
+
+TEST(cont_enlarge, a_filter_changes_single_holes) {
+    const struct answer_t {
+        uint8_t passed;
+        int32_t enlarge_hole_by, status;
+        uint32_t changed;
+        std::string expected;
+    } cases[] = {
+        {1, 0, 0, 1, square(0, 0, 300000) + " | " + hole(110000, 110000, 80000)},
+        {1, 30000, 0, 1, square(0, 0, 300000) + " | " + hole(80000, 80000, 140000)},
+        {1, 10000, 0, 0, FRAME},
+        {0, 30000, 0, 0, FRAME},
+        {1, 0, 77, 0, FRAME},
+    };
+    for (answer_t c : cases) {
+        mat__cont_enlarge_filter_t filter = {};
+        filter.hole_ctx = &c;
+        filter.hole_fn = [](mat__cont_rec_t *, void *context, uint8_t *passed, int32_t, int32_t *by) {
+            const answer_t &answer = *static_cast<answer_t *>(context);
+            *passed = answer.passed;
+            *by = answer.enlarge_hole_by;
+            return answer.status;
+        };
+        mat_cont_holder cont = test::contour(FRAME);
+        uint8_t ok;
+        uint32_t changed;
+        mat__cont_init_changed_holes_ctr();
+        EXPECT_EQ(mat__cont_enlarge_2(&cont, 0, 10000, &filter, 1, &ok), c.status);
+        EXPECT_EQ(test::text_of(cont), c.expected);
+        mat__cont_num_of_changed_holes(&changed);
+        EXPECT_EQ(changed, c.changed);
+    }
+}
+
+TEST(cont_enlarge, each_polygon_on_its_own) {
+    const struct {
+        std::string source;
+        int32_t d;
+        std::string expected;
+    } cases[] = {
+        {FRAME, 10000, square(-10000, -10000, 320000) + " | " + hole(110000, 110000, 80000)},
+        {FRAME, -10000, square(10000, 10000, 280000) + " | " + hole(90000, 90000, 120000)},
+        {FRAME, 60000, square(-60000, -60000, 420000)},
+        {LETTER_C, 10000, "-10000,-10000 -10000,310000 310000,310000 310000,155000 310000,-10000"},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder cont = test::contour(c.source);
+        uint8_t ok = 0;
+        EXPECT_EQ(mat__cont_enlarge_old(&cont, c.d, &ok), 0);
+        EXPECT_EQ(ok, 1);
+        EXPECT_EQ(test::text_of(cont), c.expected);
+    }
+}
+
+TEST(cont_enlarge, margins_for_an_area_factor) {
+    const mat_cont_holder box = test::contour(square(0, 0, 1000000));
+    const std::pair<double, int32_t> cases[] = {{1, 0}, {1.21, 100000}, {0.25, -500000}, {NAN, 0}};
+    int32_t margin = -1;
+    for (const auto &[factor, expected] : cases) {
+        EXPECT_EQ(mat__cont_area_factor_to_margins(box, factor, &margin), 0);
+        EXPECT_NEAR(margin, expected, 20) << factor;
+    }
+    EXPECT_EQ(mat__cont_area_factor_to_margins(test::contour(""), 2, &margin), 0);
+    EXPECT_EQ(margin, 0);
+}
+
+TEST(cont_enlarge, the_debug_callback_sees_the_line_grow) {
+    static std::vector<int32_t> counts;
+    counts.clear();
+    mat__vec_set_debug_env(
+        [](int32_t id, mat__shape_t *shapes, int32_t count) {
+            EXPECT_EQ(id, 7);
+            EXPECT_EQ(shapes[0].type, MAT_SHAPE_LINE);
+            counts.push_back(count);
+            return 0;
+        },
+        7);
+    enlarged(test::polygon(square(0, 0, 100000)), 1000);
+    mat__vec_set_debug_env(nullptr, -1);
+    EXPECT_EQ(counts, (std::vector<int32_t>{2, 3, 4, 4}));
+}
+
+TEST(cont_enlarge, comparisons_within_a_tolerance) {
+    const mat_cont_holder inner = test::contour(square(0, 0, 100000)),
+                          outer = test::contour(square(-500, -500, 101000));
+    for (const int32_t tol : {300, 700}) {
+        uint8_t equal = 2, inside = 2, core_inside = 2;
+        EXPECT_EQ(mat__cont_compare_tol(inner, outer, tol, &equal), 0);
+        EXPECT_EQ(mat__cont_check_inclusion(outer, inner, tol, &inside), 0);
+        EXPECT_EQ(mat__cont_check_inclusion(inner, outer, -tol, &core_inside), 0);
+        EXPECT_EQ(equal, tol > 500);
+        EXPECT_EQ(inside, tol > 500);
+        EXPECT_EQ(core_inside, tol > 500);
+    }
+
+    const mat__point_t points[] = {{0, 0}, {0, 9000}, {9000, 9000}, {9000, 0}};
+    mat_cont_holder simple;
+    ASSERT_EQ(mat__cont_create_simple(points, 4, 1, &simple), 0);
+    EXPECT_EQ(test::text_of(simple), square(0, 0, 9000));
+}
+
+}  // namespace
