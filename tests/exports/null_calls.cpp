@@ -47,6 +47,7 @@ constexpr struct {
     {"mat__trans_angle_axis", 1u << 0},
     {"mat__trans_outline_merge", 1u << 0 | 1u << 1},
     {"mat__vec_project_on_curve", 1u << 3},
+    {"mat__vec_set_debug_env", 1u << 0},
 };
 
 // What a contour argument points to.
@@ -104,7 +105,7 @@ T good(kind_t kind) {
         else
             return T{};
     } else if constexpr (std::is_function_v<std::remove_pointer_t<T>>) {
-        return reinterpret_cast<T>(+[]() -> int32_t { return 0; });
+        return reinterpret_cast<T>(reinterpret_cast<void (*)()>(+[]() -> int32_t { return 0; }));
     } else {
         using target = std::remove_cv_t<std::remove_pointer_t<T>>;
         if constexpr (std::is_same_v<target, mat__cont_rec_t>) return square(kind);
