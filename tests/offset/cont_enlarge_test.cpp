@@ -180,6 +180,19 @@ TEST(cont_enlarge, each_polygon_on_its_own) {
     }
 }
 
+// A polygon without area defeats all three attempts, so that its edges are stroked.
+TEST(cont_enlarge, the_last_resort_gives_one_polygon_of_the_same_direction) {
+    const mat_cont_holder slit = test::polygon("0,0 100000,0");
+    const double oval = 100000.0 * 10000 + MAT_PI * 5000 * 5000;
+    mat_cont_holder island, opening;
+    ASSERT_EQ(mat__poly_enlarge(slit, 5000, &island), 0);
+    ASSERT_EQ(mat__poly_change_dir(slit), 0);
+    ASSERT_EQ(mat__poly_shrink(slit, -5000, &opening), 0);
+    ASSERT_TRUE(island && is_poly_rec(*island) && opening && is_poly_rec(*opening));
+    EXPECT_NEAR(test::area_of(island), oval, 1e5);
+    EXPECT_NEAR(test::area_of(opening), -oval, 1e5);
+}
+
 TEST(cont_enlarge, margins_for_an_area_factor) {
     const mat_cont_holder box = test::contour(square(0, 0, 1000000));
     const std::pair<double, int32_t> cases[] = {{1, 0}, {1.21, 100000}, {0.25, -500000}, {NAN, 0}};
@@ -225,6 +238,47 @@ TEST(cont_enlarge, comparisons_within_a_tolerance) {
     mat_cont_holder simple;
     ASSERT_EQ(mat__cont_create_simple(points, 4, 1, &simple), 0);
     EXPECT_EQ(test::text_of(simple), square(0, 0, 9000));
+}
+
+TEST(cont_enlarge, distances_beyond_the_coordinate_range_fail) {
+    for (const int32_t d : {INT32_MAX, INT32_MAX - 200000, INT32_MIN}) {
+        mat_cont_holder cont = test::contour(FRAME);
+        uint8_t ok = 1;
+        const int32_t status = mat__cont_enlarge(&cont, d, &ok);
+        EXPECT_EQ(ok, 0) << d;
+        EXPECT_TRUE(status != 0 || d < 0) << d;
+        EXPECT_EQ(test::text_of(cont), FRAME);
+    }
+}
+
+// After a failed allocation the result is either the right one or none.
+TEST(cont_enlarge, failing_allocations) {
+    using operation_t = int32_t (*)(mat__cont_rec_t **, uint8_t *);
+    const struct {
+        std::string text;
+        operation_t operation;
+    } cases[] = {
+        {LETTER_C, [](auto cont_p, auto ok) { return mat__cont_enlarge(cont_p, 10000, ok); }},
+        {DUMB_BELL, [](auto cont_p, auto ok) { return mat__cont_enlarge(cont_p, -10000, ok); }},
+        {FRAME, [](auto cont_p, auto ok) { return mat__cont_enlarge_no_simplify(cont_p, 1000, 2000, 0, ok); }},
+        {FRAME, [](auto cont_p, auto ok) { return mat__cont_enlarge_old(cont_p, 1000, ok); }},
+        {FRAME, [](auto cont_p, auto ok) { return mat__cont_enlarge_by_expand_edges(cont_p, 1000, 2000, ok); }},
+        {FRAME, [](auto cont_p, auto) { return mat__util_thick_cont(cont_p, -2000); }},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.text);
+        const mat_cont_holder source = test::contour(c.text);
+        mat_cont_holder expected = test::contour(c.text);
+        uint8_t ok;
+        ASSERT_EQ(c.operation(&expected, &ok), 0);
+        test::expect_recovers_from_failing_allocations([&] {
+            mat_cont_holder copy;
+            TRY(mat__cont_dup_fn(source, &copy, __FILE__, __LINE__));
+            const int32_t status = c.operation(&copy, &ok);
+            EXPECT_NEAR(test::area_of(copy), test::area_of(status ? source : expected), 1e4);
+            return status;
+        });
+    }
 }
 
 }  // namespace

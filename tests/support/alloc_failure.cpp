@@ -49,7 +49,7 @@ constexpr int scratch_runs = 20;
 
 // Lets the n-th allocation fail. `hit` tells whether there was one; the answer is what went wrong, or empty.
 std::string fail_one(const failure_t &failure, int64_t n, const std::function<int32_t()> &run,
-                     const std::function<std::string()> &snapshot, bool &hit) {
+                     const std::function<std::string()> &snapshot, bool may_recover, bool &hit) {
     std::string more;
     for (int i = 0; i < scratch_runs; ++i) {
         const std::string before = snapshot ? snapshot() : "";
@@ -58,7 +58,7 @@ std::string fail_one(const failure_t &failure, int64_t n, const std::function<in
         hit = outcome.hit;
 
         if (!outcome.status) return "an exception came out";
-        if (hit && *outcome.status == 0) return "a failed allocation is no success";
+        if (hit && *outcome.status == 0 && !may_recover) return "a failed allocation is no success";
         if (!hit && *outcome.status != 0) return "status " + std::to_string(*outcome.status) + " with none failing";
         if (hit && snapshot && snapshot() != before) {
             return "the caller's data changed\nfrom " + before + "\nto   " + snapshot();
@@ -69,21 +69,29 @@ std::string fail_one(const failure_t &failure, int64_t n, const std::function<in
     return "leaked by each run:\n" + more;
 }
 
-}  // namespace
-
-void test::expect_survives_failing_allocations(const std::function<int32_t()> &run,
-                                               const std::function<std::string()> &snapshot) {
+void fail_each(const std::function<int32_t()> &run, const std::function<std::string()> &snapshot, bool may_recover) {
     for (const failure_t &failure : failures) {
         bool hit = true;
         // Each of the first hundred, and ever fewer of the rest.
         for (int64_t n = 1; hit; n += 1 + n / 100) {
-            const std::string fault = fail_one(failure, n, run, snapshot, hit);
+            const std::string fault = fail_one(failure, n, run, snapshot, may_recover, hit);
             if (fault.empty()) continue;
 
             ADD_FAILURE() << fault << "\n(" << failure.name << " " << n << " failing)";
             return;
         }
     }
+}
+
+}  // namespace
+
+void test::expect_survives_failing_allocations(const std::function<int32_t()> &run,
+                                               const std::function<std::string()> &snapshot) {
+    fail_each(run, snapshot, false);
+}
+
+void test::expect_recovers_from_failing_allocations(const std::function<int32_t()> &run) {
+    fail_each(run, {}, true);
 }
 
 // Every allocation of C++ objects in a test program passes here.

@@ -28,4 +28,8 @@ namespace test {
 void expect_survives_failing_allocations(const std::function<int32_t()> &run,
                                          const std::function<std::string()> &snapshot = {});
 
+// The same for an operation that tries again after a failure, as boolean operations do with their backup engine. It may
+// succeed although an allocation failed, so `run` has to check the result itself.
+void expect_recovers_from_failing_allocations(const std::function<int32_t()> &run);
+
 }  // namespace test
