@@ -41,7 +41,11 @@ typedef struct mat__cop_setup_t {
 MAT_API int32_t mat__cop_init(void);
 
 /* Joins the operands in list order. The result is a new contour, possibly without a polygon; *res_cont_p may be one of
- * the operands' own variables and is written only on success. A null setup stands for the default one. */
+ * the operands' own variables and is written only on success. A null setup stands for the default one.
+ * A single operand gives mat__cont_shape of it: a plain copy or outline with nothing cleaned, perhaps a bare polygon;
+ * a point polygon is taken only in a list of several, and only by the default engine. When the sweep engine has to
+ * retry, it works on copies of the operands that it moves by up to 1400 units in all; when all its tries fail, it
+ * writes them to the file /tmp/mat_cop. */
 MAT_API int32_t mat__cop_do(mat__cop_shape_t *cont_op, int32_t num_cont_op, mat__cont_rec_t **res_cont_p,
                             const mat__cop_setup_t *cop_setup);
 

@@ -124,13 +124,14 @@ TEST(cop_fuzz, any_operands) {
         const int32_t n = 1 + from.below(6);
         mat_cont_holder owned[6], result;
         mat__cop_shape_t operands[6];
+        operands[1] = {{MAT_SHAPE_POINT, {}}, MAT_COP_OP_UNION};  // The default engine takes two operands at least.
         for (int32_t i = 0; i < n; ++i)
             operands[i] = {from.shape(owned[i]), int16_t(1 + from.below(3))};
         // Splitting wide arcs may lower the centre of a half circle beside them: the engine's own result is looked at.
         const bool whole = seed % 2;
         const auto start = std::chrono::steady_clock::now();
-        const int32_t status =
-            whole ? mat__cop_do(operands, n, &result, nullptr) : mat_cop_own_engine(operands, n, &result, &setup);
+        const int32_t status = whole ? mat__cop_do(operands, n, &result, nullptr)
+                                     : mat_cop_quelm_do(operands, std::max(n, 2), &result, &setup);
         const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
         ASSERT_LT(taken.count(), longest) << "MAT_FUZZ_SEED=" << seed;
         ASSERT_NE(status, 21998) << "MAT_FUZZ_SEED=" << seed;  // the engine got lost

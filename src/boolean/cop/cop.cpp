@@ -94,7 +94,7 @@ int32_t mat_cop_two_op(mat__cop_op_t op, mat__cont_rec_t *c1, mat__cont_rec_t *c
         is_done = status == 0;
         if (status && (defaults.backup_method != MAT_COP_METHOD_MAT_COP || ends_the_tries(status))) TRY(status);
     }
-    if (!is_done) TRY(mat_cop_own_engine(pair.ops, 2, &result, &setup));
+    if (!is_done) TRY(mat_cop_two_op_own(pair.ops, &result, &setup));
     *res_cont_p = result;
     return 0;
 }

@@ -34,7 +34,12 @@ void mat_cop_quelm_free(mat__qop_t *qops, int32_t count, mat__qcont_rec_t *qresu
 
 // ---- The own engine ----
 
+// The sweep engine with its retries (cop_sweep.h). The operands are not changed.
 int32_t mat_cop_own_engine(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
+                           const mat__cop_setup_t *setup);
+
+// The same for two contours, with fewer kinds of retries.
+int32_t mat_cop_two_op_own(std::span<mat__cop_shape_t, 2> pair, mat__cont_rec_t **res_cont_p,
                            const mat__cop_setup_t *setup);
 
 // ---- Exchange records: conversions allocate what the result owns ----

@@ -2,6 +2,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_internal.h"
 
+#include "contour/sweep_services.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/cop.h"
@@ -136,92 +137,6 @@ static void cancel_cut_lines(mat__seg_t *segs, const int32_t *upright, int32_t n
     }
 }
 
-// Closed loops of edges, side by side.
-struct loop_t {
-    int32_t first, end;
-    double area;  // above 0 when it runs clockwise
-};
-
-// The clockwise angle from the way back along `in` to `out`: the largest is the sharpest turn to the right.
-static double turn(const mat__seg_t &in, const mat__seg_t &out) {
-    const double back = std::atan2(double(in.ps.y) - in.pe.y, double(in.ps.x) - in.pe.x);
-    const double away = std::atan2(double(out.pe.y) - out.ps.y, double(out.pe.x) - out.ps.x);
-    return back >= away ? back - away : back - away + 2 * MAT_PI;
-}
-
-static double signed_area(const mat__cont_rec_t *edges, int32_t n) {
-    const mat__point_t o = edges[0].e.seg.ps;
-    double sum = 0;
-    for (int32_t i = 0; i < n; ++i) {
-        const auto [ps, pe] = edges[i].e.seg;
-        sum += (double(pe.x) - ps.x) * (double(pe.y) - o.y + (double(ps.y) - o.y)) / 2;
-    }
-    return sum;
-}
-
-// Every point has as many edges coming as leaving. From each edge follow on to the next one, at a point where several
-// leave the sharpest to the right, until the loop is closed: loops that touch come out apart. Taken edges become empty.
-static void trace_loops(mat__seg_t *segs, int32_t n, mat__cont_rec_t *edges, mat_vector<loop_t> &loops) {
-    const auto before = [&](const mat__point_t &a, const mat__point_t &b) {
-        return a.x != b.x ? a.x < b.x : a.y < b.y;
-    };
-    std::sort(segs, segs + n, [&](const mat__seg_t &a, const mat__seg_t &b) {
-        return same_point(a.ps, b.ps) ? before(a.pe, b.pe) : before(a.ps, b.ps);
-    });
-    int32_t end = 0;
-    for (int32_t s = 0; s < n; ++s) {
-        const int32_t first = end;
-        const mat__point_t start = segs[s].ps;
-        mat__seg_t *next = is_empty(segs[s]) ? nullptr : segs + s;
-        while (next) {
-            const mat__seg_t in = *next;
-            next->pe = next->ps;
-            edges[end++] = seg_rec(in.ps, in.pe);
-            if (same_point(in.pe, start)) break;
-            next = nullptr;
-            auto *out = std::lower_bound(
-                segs, segs + n, in.pe, [&](const mat__seg_t &seg, const mat__point_t &p) { return before(seg.ps, p); });
-            for (; out < segs + n && same_point(out->ps, in.pe); ++out) {
-                if (!is_empty(*out) && (!next || turn(in, *out) > turn(in, *next))) next = out;
-            }
-        }
-        if (end > first) loops.push_back({first, end, signed_area(edges + first, end - first)});
-    }
-}
-
-constexpr int64_t SLIVER = 10;  // what is not wider or not higher than this is left by rounding
-
-static bool is_sliver(const mat__limits_t &box) {
-    return width_of(box) <= SLIVER || height_of(box) <= SLIVER;
-}
-
-// Loops lie beside or inside each other: from the largest to the smallest, each adds to what holds it or is cut out of
-// it. The whole list may run either way round, so its total area says which direction adds.
-static int32_t loops_to_cont(mat__cont_rec_t *edges, mat_vector<loop_t> &loops, mat__cont_rec_t **cont_p) {
-    double total = 0;
-    for (const loop_t &loop : loops)
-        total += loop.area;
-    std::sort(loops.begin(), loops.end(), [](const loop_t &a, const loop_t &b) {
-        const double size_a = std::fabs(a.area), size_b = std::fabs(b.area);
-        return size_a != size_b ? size_a > size_b : a.first < b.first;
-    });
-    operands_t operands;
-    mat__cop_shape_t *_new_buf = NEW_ARRAY(mat__cop_shape_t, loops.size() + 1);
-    CHECK_ALLOC(IS_PTR(_new_buf));
-    operands.ops.reset(_new_buf);
-    for (const loop_t &loop : loops) {
-        mat__cont_rec_t *poly = nullptr;
-        TRY(close_chain(edges + loop.first, loop.end - loop.first, &poly));
-        if (!poly) continue;
-        if (is_sliver(box_of(poly))) {
-            TRY(mat__poly_free(poly));
-            continue;
-        }
-        TRY(add_operand(operands, poly, (loop.area < 0) == (total < 0) ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF));
-    }
-    return combine(operands, cont_p);
-}
-
 int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_rec_t **poly_p) {
     CHECK(IS_PTR(points) && IS_PTR(poly_p));
     *poly_p = nullptr;
@@ -242,9 +157,11 @@ int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_
     std::sort(upright.get(), upright.get() + n_upright,
               [&](int32_t a, int32_t b) { return segs[a].ps.x != segs[b].ps.x ? segs[a].ps.x < segs[b].ps.x : a < b; });
     cancel_cut_lines(segs.get(), upright.get(), n_upright);
-    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&] {
-        mat_vector<loop_t> loops;
-        trace_loops(segs.get(), n, edges.get(), loops);
-        return loops_to_cont(edges.get(), loops, poly_p);
-    });
+
+    int32_t n_edges = 0;
+    for (int32_t i = 0; i < n; ++i) {
+        if (!is_empty(segs[i])) edges[n_edges++] = seg_rec(segs[i].ps, segs[i].pe);
+    }
+    TRY(mat_cop_edges2cont(edges.get(), n_edges, poly_p));
+    return 0;
 }

@@ -2,7 +2,7 @@
 #define MAT_MODULE "mat/mat_poly"
 #include <cmath>
 
-#include "contour/later.h"
+#include "contour/sweep_services.h"
 #include "contour/offset_engines.h"
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/memory.h"

@@ -1,0 +1,33 @@
+// Closed boxes in doubles.
+#pragma once
+
+#include "kernel/base/num.h"
+
+inline mat__dlimits_t dbox_of(const mat__dpoint_t &a, const mat__dpoint_t &b) {
+    return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+}
+
+inline void widen(mat__dlimits_t &box, const mat__dlimits_t &by) {
+    box = {std::min(box.x_min, by.x_min), std::min(box.y_min, by.y_min), std::max(box.x_max, by.x_max),
+           std::max(box.y_max, by.y_max)};
+}
+
+inline mat__dlimits_t grown_dbox(const mat__dlimits_t &box, double d) {
+    return {box.x_min - d, box.y_min - d, box.x_max + d, box.y_max + d};
+}
+
+inline bool boxes_meet(const mat__dlimits_t &a, const mat__dlimits_t &b) {
+    return a.x_min <= b.x_max && b.x_min <= a.x_max && a.y_min <= b.y_max && b.y_min <= a.y_max;
+}
+
+// Whether a point lies in a box or within MAT_SAME of it.
+inline bool box_reaches(const mat__dlimits_t &box, const mat__dpoint_t &p) {
+    return p.x >= box.x_min - MAT_SAME && p.x <= box.x_max + MAT_SAME && p.y >= box.y_min - MAT_SAME &&
+           p.y <= box.y_max + MAT_SAME;
+}
+
+// Whether a box lies inside another one, clear of its sides by more than MAT_SAME.
+inline bool is_well_inside(const mat__dlimits_t &inner, const mat__dlimits_t &outer) {
+    return inner.x_min > outer.x_min + MAT_SAME && inner.y_min > outer.y_min + MAT_SAME &&
+           inner.x_max < outer.x_max - MAT_SAME && inner.y_max < outer.y_max - MAT_SAME;
+}
