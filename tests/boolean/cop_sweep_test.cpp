@@ -96,19 +96,25 @@ TEST(cop_sweep, exact_results_at_the_first_try) {
         operands_t operands;
         const char *result;
     } cases[] = {
-        {"apart", {{board, ADD}, {rect({2000, 0}, 90, 90), ADD}}, "0,0 0,900 900,900 900,0 | 2000,0 2000,90 2090,90 2090,0"},
-        {"touching in a corner", {{board, ADD}, {rect({900, 900}, 90, 90), ADD}},
+        {"apart",
+         {{board, ADD}, {rect({2000, 0}, 90, 90), ADD}},
+         "0,0 0,900 900,900 900,0 | 2000,0 2000,90 2090,90 2090,0"},
+        {"touching in a corner",
+         {{board, ADD}, {rect({900, 900}, 90, 90), ADD}},
          "0,0 0,900 900,900 900,0 | 900,900 900,990 990,990 990,900"},
         {"sharing a side", {{board, ADD}, {rect({900, 0}, 90, 900), ADD}}, "0,0 0,900 900,900 990,900 990,0 900,0"},
         {"crossing", {{board, ADD}, {rect({600, 600}, 900, 900), CLIP}}, "600,600 600,900 900,900 900,600"},
-        {"inside", {{board, ADD}, {rect({300, 300}, 300, 300), CUT}},
+        {"inside",
+         {{board, ADD}, {rect({300, 300}, 300, 300), CUT}},
          "0,0 0,900 900,900 900,0 | 300,300 600,300 600,600 300,600"},
         {"identical", {{board, ADD}, {board, CLIP}}, whole},
         {"taken from itself", {{board, ADD}, {board, CUT}}, ""},
         {"the first operand starts the result", {{board, CUT}, {circle({5000, 0}, 90), CUT}}, whole},
         {"emptied, and begun again", {{circle({5000, 0}, 90), ADD}, {board, CLIP}, {board, ADD}}, whole},
         {"an intersection without area at the end", {{board, ADD}, {board, ADD}, {circle({0, 0}, 0), CLIP}}, whole},
-        {"an intersection before a shape without area", {{rect({-90, -90}, 2000, 2000), ADD}, {board, CLIP}, {circle({0, 0}, 0), ADD}}, whole},
+        {"an intersection before a shape without area",
+         {{rect({-90, -90}, 2000, 2000), ADD}, {board, CLIP}, {circle({0, 0}, 0), ADD}},
+         whole},
         {"nothing with area", {{line({0, 0}, {90, 0}, 0), ADD}}, ""},
     };
     for (const auto &c : cases) {
@@ -159,7 +165,8 @@ TEST(cop_sweep, layers_agree_with_the_default_engine) {
         EXPECT_NEAR(test::area_of(result), area, area * 0.0005) << test::picture_of({copper, result});
         double thick = 0;
         for (const auto &[a, b] : {std::pair(result.cont, copper.cont), std::pair(copper.cont, result.cont)})
-            thick += test::area_of(test::pen_offset(test::pen_offset(test::combined(a, MAT_COP_OP_DIFF, b), -2000), 2000));
+            thick +=
+                test::area_of(test::pen_offset(test::pen_offset(test::combined(a, MAT_COP_OP_DIFF, b), -2000), 2000));
         EXPECT_LE(thick, area * 0.0001);
     }
 }
@@ -171,9 +178,9 @@ TEST(cop_sweep, two_contours) {
     move.offset = {31 * MIL + 7, 17 * MIL};
     ASSERT_EQ(mat__cont_trans(b, &move), 0);
     const mat__cop_setup_t setup = sweep_setup();
-    for (const auto &[op, call] : {std::pair(MAT_COP_OP_UNION, &mat__cop_union),
-                                   std::pair(MAT_COP_OP_INTERSECT, &mat__cop_intersect),
-                                   std::pair(MAT_COP_OP_DIFF, &mat__cop_diff)}) {
+    for (const auto &[op, call] :
+         {std::pair(MAT_COP_OP_UNION, &mat__cop_union), std::pair(MAT_COP_OP_INTERSECT, &mat__cop_intersect),
+          std::pair(MAT_COP_OP_DIFF, &mat__cop_diff)}) {
         mat_cont_holder result;
         ASSERT_EQ(call(a, b, &result, &setup), 0);
         EXPECT_EQ(test::mismatch(result, test::combined(a, op, b), 300), "") << op;
@@ -203,8 +210,11 @@ TEST(cop_sweep, normal_precision_snaps_lines_to_the_axes) {
     const struct {
         mat__point_t end;
         int32_t half_width, x_min;
-    } cases[] = {{{300, 100000}, 2000, -2000}, {{200, 100000}, 2000, -1900}, {{500, 600000}, 2000, -1750},
-                 {{349, 5000}, 500, -326},     {{351, 5000}, 500, -500}};
+    } cases[] = {{{300, 100000}, 2000, -2000},
+                 {{200, 100000}, 2000, -1900},
+                 {{500, 600000}, 2000, -1750},
+                 {{349, 5000}, 500, -326},
+                 {{351, 5000}, 500, -500}};
     const mat__cop_setup_t setup = sweep_setup();  // The process-wide accuracy decides, not the setup.
     mat__cop_set_normal_prec();
     for (const auto &c : cases) {
@@ -258,7 +268,9 @@ TEST(cop_sweep, shakes_are_triangle_waves) {
         size_t count;
         int32_t number;
         std::vector<int32_t> offsets;
-    } cases[] = {{8, 1, {0, 1, 2, 1, 0, -1, -2, -1}}, {1000, 3, {-1, -2, -3, -4, -5, -4}}, {1001, 2, {2, 4, 6}},
+    } cases[] = {{8, 1, {0, 1, 2, 1, 0, -1, -2, -1}},
+                 {1000, 3, {-1, -2, -3, -4, -5, -4}},
+                 {1001, 2, {2, 4, 6}},
                  {12000, 2, {10, 20, 30}}};
     for (const auto &c : cases) {
         operands_t operands(c.count, {circle({0, 0}, 90), ADD});
@@ -270,7 +282,8 @@ TEST(cop_sweep, shakes_are_triangle_waves) {
 
 // An outline that is not closed fails in every try.
 TEST(cop_sweep, ten_failures_leave_the_operands_as_they_were) {
-    mat_cont_holder open = test::contour(test::square(0, 0, 90000)), other = test::contour(test::square(200000, 0, 900));
+    mat_cont_holder open = test::contour(test::square(0, 0, 90000)),
+                    other = test::contour(test::square(200000, 0, 900));
     open[4].e.seg.ps.x += 50;
     const std::string before = test::records_of(open) + test::records_of(other);
     mat__cop_setup_t setup = sweep_setup();
@@ -286,7 +299,9 @@ TEST(cop_sweep, ten_failures_leave_the_operands_as_they_were) {
 
     // A list falls back on the raster engine.
     result = swept({{cont_shape(open), ADD}, {circle({90000, 0}, 30000), ADD}});
-    EXPECT_EQ(test::mismatch(result, judged({{rect({0, 0}, 90000, 90000), ADD}, {circle({90000, 0}, 30000), ADD}}), 5000), "");
+    EXPECT_EQ(
+        test::mismatch(result, judged({{rect({0, 0}, 90000, 90000), ADD}, {circle({90000, 0}, 30000), ADD}}), 5000),
+        "");
 }
 
 TEST(cop_sweep, retries_survive_failing_allocations) {
@@ -294,10 +309,16 @@ TEST(cop_sweep, retries_survive_failing_allocations) {
     const mat_cont_holder far_away = test::contour(test::square(9000000, 0, 900));
     operands.push_back({cont_shape(far_away), ADD});
     const mat__cop_setup_t setup = sweep_setup();
+    const mat_cont_holder expected = swept(operands);
     test::expect_survives_failing_allocations(
         [&] {
+            const bool is_failure_due = vez__mem_fail_pending();
             mat_cont_holder result;
-            return mat__cop_do(operands.data(), static_cast<int32_t>(operands.size()), &result, &setup);
+            TRY(mat__cop_do(operands.data(), static_cast<int32_t>(operands.size()), &result, &setup));
+
+            // A cell table can do without some of the memory that it asks for. The result must then be the same.
+            const bool is_same = rec_count(result) == rec_count(expected) && box_of(result) == box_of(expected);
+            return is_failure_due && !vez__mem_fail_pending() && is_same ? MAT_COP_ERR_MEMORY : 0;
         },
         [&] { return bytes_of(operands); });
 }

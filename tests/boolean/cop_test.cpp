@@ -213,6 +213,7 @@ TEST(cop, survives_failing_allocations) {
     mat__cop_setup_t setup;
     mat__cop_default_setup(&setup);
     setup.method = MAT_COP_METHOD_MAT_COP;  // the backup engine too, so that no second try hides a failure
+    setup.use_index = 0;                    // A cell table can do without some of the memory that it asks for.
     test::expect_survives_failing_allocations(
         [&] {
             mat__cop_shape_t operands[] = {region(plane, 1), disc(40000, 40000, 9000, 3), disc(45000, 40000, 9000, 3),

@@ -9,6 +9,7 @@
 #include <random>
 
 #include "boolean/cop/cop_internal.h"
+#include "boolean/cop/cop_sweep.h"
 #include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "support/contours.h"
@@ -96,6 +97,15 @@ private:
     }
 };
 
+// The sweep engine may refuse such operands, but it has to return. Its retries are left out, because the last of them
+// takes seconds to rasterise the whole coordinate range.
+void sweep_once(std::span<mat__cop_shape_t> operands, const mat__cop_setup_t &setup) {
+    mat_cop_list_t list(operands);
+    mat_cop_debug_t debug;
+    mat_cont_holder result;
+    if (mat_cop_skip_list(list) == 0) mat_cop_sweep(list, setup, debug, result);
+}
+
 }  // namespace
 
 // Cases of longer runs that gave illegal results, or none after many seconds.
@@ -127,18 +137,18 @@ TEST(cop_fuzz, any_operands) {
         operands[1] = {{MAT_SHAPE_POINT, {}}, MAT_COP_OP_UNION};  // The default engine takes two operands at least.
         for (int32_t i = 0; i < n; ++i)
             operands[i] = {from.shape(owned[i]), int16_t(1 + from.below(3))};
-        // Splitting wide arcs may lower the centre of a half circle beside them: the engine's own result is looked at.
-        const bool whole = seed % 2;
         const auto start = std::chrono::steady_clock::now();
-        const int32_t status = whole ? mat__cop_do(operands, n, &result, nullptr)
-                                     : mat_cop_quelm_do(operands, std::max(n, 2), &result, &setup);
+        const int32_t status = mat_cop_quelm_do(operands, std::max(n, 2), &result, &setup);
+        sweep_once({operands, static_cast<size_t>(n)}, setup);
         const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
         ASSERT_LT(taken.count(), longest) << "MAT_FUZZ_SEED=" << seed;
         ASSERT_NE(status, 21998) << "MAT_FUZZ_SEED=" << seed;  // the engine got lost
         if (status) continue;
         ++succeeded;
-        const std::string faults = whole ? "" : test::faults_of(result, test::WIDE_LIMITS);
-        ASSERT_EQ(faults, "") << "MAT_FUZZ_SEED=" << seed << "\n" << test::text_of(result);
+        ASSERT_EQ(test::faults_of(result, test::WIDE_LIMITS), "") << "MAT_FUZZ_SEED=" << seed << "\n"
+                                                                  << test::text_of(result);
+        uint8_t was_split;
+        mat__cont_split_curve(&result, &was_split);
     }
     vez__log_enable(1);
     EXPECT_GT(succeeded, rounds / 2);

@@ -166,7 +166,11 @@ interval_t mat_cop_arc_interval(const edge_t &arc) {
 
 cuts_t mat_cop_overlap_arcs(const edge_t &arc_a, const edge_t &arc_b) {
     const interval_t a = mat_cop_arc_interval(arc_a), b = mat_cop_arc_interval(arc_b);
-    enum place_t { WITHIN, AT_END, BEYOND };
+    enum place_t {
+        WITHIN,
+        AT_END,
+        BEYOND
+    };
     const auto place_in_b = [&](double turn) {
         return turn == 0 || b.from + turn == b.to ? AT_END : b.from + turn < b.to ? WITHIN : BEYOND;
     };
@@ -186,6 +190,12 @@ cuts_t mat_cop_overlap_arcs(const edge_t &arc_a, const edge_t &arc_b) {
 }
 
 // ---- An arc and another edge ----
+
+mat__ip_t *point_set_of(mat__cop_state_t &run) {
+    mat__ip_t *ip = nullptr;
+    if (run.ip.ready(2, &ip) != 0) throw std::bad_alloc();
+    return ip;
+}
 
 // The cuts at the points found, less those that only stand for ends which the two edges have in common.
 cuts_t without_common_ends(const edge_t &arc, const edge_t &other, cut_points_t found) {
@@ -223,8 +233,7 @@ int32_t cuts_of_arcs(mat__cop_state_t &run, const edge_t &a, const edge_t &b, cu
         cuts = mat_cop_overlap_arcs(a, b);
         return 0;
     }
-    mat__ip_t *ip;
-    TRY(run.ip.ready(2, &ip));
+    mat__ip_t *ip = point_set_of(run);
     TRY(mat_int_dcurve2dcurve(&a.geom, &b.geom, ip, 0));
     if (ip->num > 2) return 0;  // The arcs lie on one circle after all, and these points are their own ends.
     cut_points_t found;
@@ -289,8 +298,7 @@ int32_t mat_cop_seg_circle_points(mat__cop_state_t &run, const edge_t &seg, cons
                                   std::span<const mat__dpoint_t> &points) {
     const mat__dseg_t dseg = {seg.geom.ps, seg.geom.pe};
     const mat__dcircle_t circle = {arc.geom.pc, arc.cons.curve.r};
-    mat__ip_t *ip;
-    TRY(run.ip.ready(2, &ip));
+    mat__ip_t *ip = point_set_of(run);
     TRY(mat_int_dseg2dcircle(&dseg, &circle, ip, 0));
     points = {ip->dpt, static_cast<size_t>(ip->num)};
     return 0;

@@ -3,6 +3,7 @@
 //     MAT_COP_DEBUG=1                       the operands before each run, to /tmp/mat_cop
 //     MAT_COP_ERR_DEBUG=1                   the operands after each failed try, the critical places, the tangent report
 //     MAT_COP_ERR_DEBUG=TANGENT_INACCURACY  the tangent report alone
+//     MAT_COP_IND_ERR_DEBUG=1               the operands of a union that fails inside the edit of an indexed plane
 //     dump_on_error in the setup            the chains and the points, to the log
 #define MAT_MODULE "mat/mat_cop"
 #include <cstdlib>

@@ -11,7 +11,7 @@ constexpr int64_t THIN_SLACK = 100;        // added to that part
 constexpr int64_t DOT_LENGTH = 20;         // A line up to this length has no direction to keep.
 constexpr int64_t SMALL_SKEW = 254;        // is removed when the slope is below SMALL_SLOPE
 constexpr double SMALL_SLOPE = 0.01;
-constexpr int64_t LARGE_SKEW = 2032;       // is removed when the line is LARGE_SKEW_RATIO times as long
+constexpr int64_t LARGE_SKEW = 2032;  // is removed when the line is LARGE_SKEW_RATIO times as long
 constexpr double LARGE_SKEW_RATIO = 1000;
 
 // Whether the ends of a line are made equal in a coordinate in which they differ by `skew`, and in the other by `other`.

@@ -22,7 +22,8 @@ bool is_worth_another_try(int32_t status) {
 // One operation: its operands as the next try will see them, and what has been done to them.
 class tries_t {
 public:
-    tries_t(std::span<mat__cop_shape_t> operands, const mat__cop_setup_t &run_setup) : list(operands), setup(run_setup) {
+    tries_t(std::span<mat__cop_shape_t> operands, const mat__cop_setup_t &run_setup)
+        : list(operands), setup(run_setup) {
         debug.collects = mat_cop_env_is(ERROR_DEBUG, "1");
     }
 

@@ -7,6 +7,7 @@
 //    replaces them, or is cut out of the outline. Copper that this cuts off is put back as further islands.
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_internal.h"
+#include "boolean/cop/cop_sweep.h"
 #include "contour/cont/cont_order.h"
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/hole_index.h"
@@ -171,7 +172,9 @@ int32_t plane_editor::replace_touched_holes(const mat__shape_t &shape) {
     mat_cont_holder united;
     operands.add(shape);
     TRY(add_touched_holes(MAT_COP_OP_UNION, operands));
-    TRY(combine(operands, united));
+    const int32_t status = combine(operands, united);
+    if (status && mat_cop_env_is("MAT_COP_IND_ERR_DEBUG", "1")) mat_cop_dump_ops({operands.begin(), operands.end()});
+    TRY(status);
     CHECK(has_poly_at(united, 2) && is_island(united + 2));
     for (const int32_t at : touched) {
         if (at != OUTLINE) TRY(mat__cont_del_hole(plane, at));

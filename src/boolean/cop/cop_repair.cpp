@@ -16,7 +16,7 @@ namespace {
 
 using edge_t = mat__cop_ledge_t;
 
-constexpr int32_t REACH = 5;      // units; a repair moves a vertex by less, which rounding can account for
+constexpr int32_t REACH = 5;       // units; a repair moves a vertex by less, which rounding can account for
 constexpr double ON_CIRCLE = 1.0;  // units; an end that is nearer to an arc is moved straight onto it
 
 struct chain_edge_t {
@@ -107,7 +107,8 @@ projection_t mat_cop_project_on_arc(const mat__dpoint_t &point, const edge_t &ar
 }
 
 projection_t nearer_end(const edge_t &edge, const edge_t &arc) {
-    const projection_t start = mat_cop_project_on_arc(edge.geom.ps, arc), end = mat_cop_project_on_arc(edge.geom.pe, arc);
+    const projection_t start = mat_cop_project_on_arc(edge.geom.ps, arc),
+                       end = mat_cop_project_on_arc(edge.geom.pe, arc);
     return end.dist < start.dist ? end : start;
 }
 
@@ -124,7 +125,8 @@ junction_t junction_of_arcs(const edge_t &edge, const edge_t &partner) {
     return other.dist < own.dist ? junction_t{false, other.foot, other.point} : junction_t{true, own.foot, own.point};
 }
 
-int32_t junction_of_seg_and_arc(mat__cop_state_t &run, const edge_t &edge, const edge_t &partner, junction_t &junction) {
+int32_t junction_of_seg_and_arc(mat__cop_state_t &run, const edge_t &edge, const edge_t &partner,
+                                junction_t &junction) {
     const edge_t &arc = partner.is_arc() ? partner : edge, &seg = partner.is_arc() ? edge : partner;
     const projection_t nearest = nearer_end(seg, arc);
     if (nearest.dist < ON_CIRCLE) {

@@ -11,9 +11,9 @@
 namespace {
 
 constexpr double FULL_TURN = 2 * MAT_PI;
-constexpr double TINY_CHORD = 10;       // units in x and y; a piece with a longer chord always stays an arc
-constexpr double TINY_SAGITTA = 0.01;   // units; a tiny piece that is flatter becomes its chord
-constexpr double SHORT_SWEEP = 0.15915494309189535;  // radians; a tiny piece that turns further stays an arc
+constexpr double TINY_CHORD = 10;      // units in x and y; a piece with a longer chord always stays an arc
+constexpr double TINY_SAGITTA = 0.01;  // units; a tiny piece that is flatter becomes its chord
+constexpr double SHORT_SWEEP = 0.15915494309189535;      // radians; a tiny piece that turns further stays an arc
 constexpr double NEARLY_FULL_SWEEP = 5.654866776461628;  // nine tenths of a turn
 
 // A piece keeps the orientation of its segment. One that is too short to have a slope keeps the line as well.
@@ -65,8 +65,8 @@ int32_t finish_arc_pieces(mat__cop_ledge_t &head, mat__cop_ledge_t &tail, double
     TRY(finish_arc_piece(tail, within_one_turn(whole - to_point)));
 
     double sweep = within_one_turn(to_point);
-    const bool is_cut_at_far_end_of_circle =
-        !tail.is_arc() && std::fabs(whole) > MAT_PI && chord_extent(head.geom) < TINY_CHORD && std::fabs(sweep) < MAT_PI;
+    const bool is_cut_at_far_end_of_circle = !tail.is_arc() && std::fabs(whole) > MAT_PI &&
+                                             chord_extent(head.geom) < TINY_CHORD && std::fabs(sweep) < MAT_PI;
     if (is_cut_at_far_end_of_circle) sweep = whole > 0 ? whole - std::fabs(sweep) : whole + std::fabs(sweep);
     return finish_arc_piece(head, sweep);
 }

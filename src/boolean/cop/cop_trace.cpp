@@ -11,10 +11,10 @@
 
 namespace {
 
-constexpr float SAME_HOURS = 0.001f;     // on the clock face; between directions this close, the bend decides
-constexpr int64_t SLIVER = 10;           // units; a polygon that is no wider or no higher was left by rounding
-constexpr size_t MAX_PLAIN_EDGES = 8;    // A loop of more edges is smoothed.
-constexpr int32_t CENTRE_SPREAD = 40;    // times the tolerance, for the arcs that smoothing fits
+constexpr float SAME_HOURS = 0.001f;      // on the clock face; between directions this close, the bend decides
+constexpr int64_t SLIVER = 10;            // units; a polygon that is no wider or no higher was left by rounding
+constexpr size_t MAX_PLAIN_EDGES = 8;     // A loop of more edges is smoothed.
+constexpr int32_t CENTRE_SPREAD = 40;     // times the tolerance, for the arcs that smoothing fits
 constexpr int32_t MAX_RADIUS = 10160000;  // units, an inch; smoothing fits no flatter arc
 constexpr int32_t SPARE_RECORDS = 20;
 
@@ -137,7 +137,8 @@ int32_t mat_cop_trace_poly(mat__cop_state_t &run, int32_t start) {
 // ---- Polygons ----
 
 bool begins_with_two_segs(const mat__cont_rec_t *poly) {
-    return poly->e.poly.nedge >= 2 && poly[2].flags.type == MAT_CONT_TYPE_SEG && poly[3].flags.type == MAT_CONT_TYPE_SEG;
+    return poly->e.poly.nedge >= 2 && poly[2].flags.type == MAT_CONT_TYPE_SEG &&
+           poly[3].flags.type == MAT_CONT_TYPE_SEG;
 }
 
 // Whether a polygon is one edge there and back.

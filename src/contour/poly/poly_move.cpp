@@ -2,9 +2,9 @@
 #define MAT_MODULE "mat/mat_poly"
 #include <cmath>
 
-#include "contour/sweep_services.h"
 #include "contour/offset_engines.h"
 #include "contour/poly/poly_internal.h"
+#include "contour/sweep_services.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
 #include "kernel/trans/trans_arc.h"

@@ -113,6 +113,10 @@ int32_t build_contour(mat__cont_rec_t **polys, const mat__util_shape_array_t *th
             operands.add(th_edges[i].s[k], op);
     }
     TRY(operands.combine(cont));
+    if (IS_POLY(cont.cont)) {  // A single operand comes back as it is.
+        const mat_cont_holder poly = std::move(cont);
+        TRY(mat__cont_add_phys_cont(poly, &cont));
+    }
     return mat__cont_make_inh(&cont);
 }
 
