@@ -139,6 +139,35 @@ typedef struct mat__qcop_setup_t {
     uint32_t method;
 } mat__qcop_setup_t;
 
+/* Apertures are given by their half width. */
+typedef struct mat__qfill_setup_t {
+    uint8_t use_2d_index;
+    uint8_t reserved_a[3];
+    int32_t index_2d_params[4];
+    uint8_t quelm_flag1;
+    uint8_t print;
+    uint8_t quelm_flag2;
+    uint8_t reserved_b;
+    int32_t overlap;  /* by how much neighbouring strokes overlap at least */
+    int32_t accuracy; /* how far the filled area may deviate from the contour; below 500 it counts as 500 */
+    struct {
+        int32_t min, max;
+    } round, square;
+    int32_t resolution; /* the grid of apertures, at least 16 */
+    uint8_t allow_arcs;
+    uint8_t reserved_c[3];
+} mat__qfill_setup_t;
+
+typedef struct mat__qshape_list_t {
+    mat__qshape_t *shapes;
+    int32_t num;
+    int32_t reserved;
+} mat__qshape_list_t;
+
+#define QUELM_ERR_ARGUMENT 11001
+#define QUELM_ERR_MEMORY 11002 /* out of memory, or a result too large to be held */
+#define QUELM_ERR_RANGE 14001  /* a shape reaches beyond 32-bit coordinates */
+
 /* Readies the engine; may be repeated. */
 QUELM_API int32_t quelm__mat_init(void);
 
@@ -146,6 +175,12 @@ QUELM_API int32_t quelm__mat_init(void);
  * it may be the record array of one of the operands. */
 QUELM_API int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t **result,
                                      const mat__qcop_setup_t *setup);
+
+/* Covers a contour or a bare polygon with round-capped lines, and with arcs where the setup allows them. What the
+ * smallest round aperture cannot reach stays bare. `result` is written on success only; its `shapes` are null when
+ * there is no stroke. */
+QUELM_API int32_t quelm__mat_fill_contour(const mat__qcont_rec_t *cont, mat__qshape_list_t *result,
+                                          const mat__qfill_setup_t *setup);
 
 #ifdef __cplusplus
 }
@@ -156,6 +191,8 @@ static_assert(sizeof(mat__qshape_t) == 48 && offsetof(mat__qshape_t, s) == 8);
 static_assert(offsetof(mat__qshape_t, s.arc.cap) == 36 && offsetof(mat__qshape_t, s.line.r) == 28);
 static_assert(sizeof(mat__qop_t) == 56 && offsetof(mat__qop_t, op) == 48);
 static_assert(offsetof(mat__qcop_setup_t, cb) == 16 && offsetof(mat__qcop_setup_t, prec_a) == 48);
+static_assert(sizeof(mat__qfill_setup_t) == 56 && offsetof(mat__qfill_setup_t, overlap) == 24);
+static_assert(offsetof(mat__qfill_setup_t, allow_arcs) == 52 && sizeof(mat__qshape_list_t) == 16);
 #endif
 
 #endif

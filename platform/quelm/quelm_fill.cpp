@@ -1,0 +1,106 @@
+/*
+ * Covers a contour with strokes of round apertures, each part with the largest aperture that reaches it.
+ *
+ * The core of an aperture is the contour shrunk by its radius: the places where its centre may go. Apertures double
+ * from the smallest on. Each one fills only that part of its core which the next one does not cover, that is corners
+ * and narrow places, and it does so by stroking the outline of that part, shrinking it, and stroking again.
+ *
+ *         +-------------------
+ *         |  MM--------------- K      K is the core of aperture a, N that of the next aperture b.
+ *         |  M                        M is K less N grown by b - a: what is left for a.
+ *         |  |   +------------ N
+ *         |  |   |
+ *
+ * Of the accuracy, an eighth widens the cores and 3/4 go to the strokes (quelm_fill_strokes.cpp).
+ */
+#include "quelm_fill.h"
+
+#include <algorithm>
+#include <new>
+
+#include "vez/lowlevel.h"
+
+namespace quelm::fill {
+namespace {
+
+constexpr int32_t MIN_ACCURACY = 500;   // units; an eighth of it must exceed the errors of two offsets
+constexpr int32_t MIN_RESOLUTION = 16;  // the finest grid of apertures is a sixteenth of the resolution
+constexpr int32_t MAX_RINGS = 1 << 17;  // of one aperture; more are needed only by one far too small for its contour
+
+bool is_valid(const mat__qfill_setup_t &setup) {
+    return setup.round.min > 0 && setup.round.max > setup.round.min && setup.square.min >= 0 &&
+           (setup.square.max > setup.square.min || setup.square.max == 0) && setup.resolution >= MIN_RESOLUTION;
+}
+
+// Small apertures lie on a finer grid.
+int64_t grid_step(int64_t radius, int32_t resolution) {
+    return resolution / (radius < resolution / 8 ? 16 : radius < resolution / 2 ? 8 : 2);
+}
+
+// Twice the radius rounded down to the grid, or the next grid value where that gains nothing.
+int32_t next_aperture(int64_t radius, const mat__qfill_setup_t &setup) {
+    int64_t next = 2 * radius - 2 * radius % grid_step(2 * radius, setup.resolution);
+    if (next <= radius) {
+        const int64_t step = grid_step(radius + 1, setup.resolution);
+        next = (radius / step + 1) * step;
+    }
+    return static_cast<int32_t>(std::min<int64_t>(next, setup.round.max));
+}
+
+// A ring must reach all points between itself and the next one, also in a sharp corner, where that one is far away. So
+// the rings lie a radius apart and not a diameter.
+void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector<mat__qshape_t> &strokes) {
+    const double step = std::max({pen.radius - std::max(overlap, 0) / 2.0 - 0.75 * pen.accuracy, pen.radius / 4.0, 1.0});
+    for (int32_t rings = 0; !region.empty(); ++rings) {
+        if (rings == MAX_RINGS) throw Failure{QUELM_ERR_MEMORY};
+        stroke_outline(region, pen, strokes);
+        region = shrunk(region, step);
+    }
+}
+
+std::vector<mat__qshape_t> strokes_of(const mat__qcont_rec_t *cont, const mat__qfill_setup_t &setup) {
+    // Strokes that deviate by more than their radius would leave gaps between them.
+    const double accuracy = std::max(std::min(setup.accuracy, setup.round.min), MIN_ACCURACY);
+    // The slack lets a track of exactly an aperture's width keep a core, and keeps hairs out of the differences.
+    const double slack = accuracy / 8;
+
+    std::vector<mat__qshape_t> strokes;
+    Pen pen = {setup.round.min, accuracy, setup.allow_arcs != 0};
+    Region core = shrunk(region_of(cont), pen.radius - slack);
+    while (pen.radius < setup.round.max && !core.empty()) {
+        const int32_t larger = next_aperture(pen.radius, setup);
+        Region next_core = shrunk(core, larger - pen.radius);
+        fill_with_rings(clear_of(core, next_core, larger - pen.radius + slack), pen, setup.overlap, strokes);
+        core = std::move(next_core);
+        pen.radius = larger;
+    }
+    fill_with_rings(std::move(core), pen, setup.overlap, strokes);
+    return strokes;
+}
+
+mat__qshape_list_t list_of(const std::vector<mat__qshape_t> &strokes) {
+    if (strokes.empty()) return {};
+    void *block = vez__mem_malloc(strokes.size() * sizeof(mat__qshape_t), 0, __FILE__, __LINE__);
+    if (!block) throw std::bad_alloc();
+    const mat__qshape_list_t list = {static_cast<mat__qshape_t *>(block), static_cast<int32_t>(strokes.size()), 0};
+    std::ranges::copy(strokes, list.shapes);
+    return list;
+}
+
+}  // namespace
+}  // namespace quelm::fill
+
+int32_t quelm__mat_fill_contour(const mat__qcont_rec_t *cont, mat__qshape_list_t *result,
+                                const mat__qfill_setup_t *setup) {
+    using namespace quelm::fill;
+    if (!cont || !result || !setup || !is_valid(*setup)) return QUELM_ERR_ARGUMENT;
+
+    try {
+        *result = list_of(strokes_of(cont, *setup));
+        return 0;
+    } catch (const Failure &failure) {
+        return failure.status;
+    } catch (const std::bad_alloc &) {
+        return QUELM_ERR_MEMORY;
+    }
+}

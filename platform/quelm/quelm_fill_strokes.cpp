@@ -1,0 +1,81 @@
+/*
+ * The outline of a region as strokes. Half of the accuracy is spent on the chords that stand for arcs, and a quarter on
+ * vertices that are left out.
+ */
+#include <algorithm>
+#include <cstring>
+
+#include "quelm_fill.h"
+
+namespace quelm::fill {
+namespace {
+
+constexpr size_t MAX_SKIPPED = 64;       // vertices that one stroke may leave out; it keeps the search linear
+constexpr size_t MAX_STROKES = 1 << 24;  // a fill that needs more has apertures far too small for its contour
+
+mat__qshape_t &add_stroke(ShapeType type, std::vector<mat__qshape_t> &strokes) {
+    if (strokes.size() >= MAX_STROKES) throw Failure{QUELM_ERR_MEMORY};
+    mat__qshape_t &stroke = strokes.emplace_back();
+    std::memset(&stroke, 0, sizeof stroke);
+    stroke.type = type;
+    return stroke;
+}
+
+// Whether the segment from the first point to the last passes all others within a tolerance.
+bool is_straight(std::span<const Vec> points, double tolerance) {
+    const Vec along = points.back() - points.front();
+    const double square = along.dot(along);
+    return std::ranges::all_of(points, [&](Vec point) {
+        const Vec v = point - points.front();
+        const double t = square > 0 ? std::clamp(v.dot(along) / square, 0.0, 1.0) : 0;
+        return (v - along * t).length() <= tolerance;
+    });
+}
+
+void stroke_path(std::span<const Vec> path, const Pen &pen, std::vector<mat__qshape_t> &strokes) {
+    size_t previous = 0;
+    for (size_t from = 0, to = 1; to < path.size(); previous = from, from = to++) {
+        while (to + 1 < path.size() && to - from <= MAX_SKIPPED &&
+               is_straight(path.subspan(from, to - from + 2), pen.accuracy / 4))
+            ++to;
+        const bool goes_back = from > 0 && (path[to] - path[previous]).length() == 0;
+        if (goes_back) continue;
+        add_stroke(LINE_SHAPE, strokes).s.line = {rounded(path[from]), rounded(path[to]), 0,
+                                                  static_cast<uint32_t>(pen.radius)};
+    }
+}
+
+void stroke_arc(const Edge &arc, const Pen &pen, std::vector<mat__qshape_t> &strokes) {
+    add_stroke(ARC_SHAPE, strokes).s.arc = {
+        rounded(arc.a), rounded(arc.b), rounded(arc.centre), arc.sweep < 0, 0, {}, 0, static_cast<uint32_t>(pen.radius)};
+}
+
+int32_t chords_for(const Edge &edge, double max_sagitta) {
+    if (!edge.is_arc()) return 1;
+    const double max_angle = 2 * std::acos(std::max(1 - max_sagitta / edge.radius(), -1.0));
+    return static_cast<int32_t>(std::ceil(std::fabs(edge.sweep) / max_angle));
+}
+
+}  // namespace
+
+void stroke_outline(const Region &region, const Pen &pen, std::vector<mat__qshape_t> &strokes) {
+    std::vector<Vec> path;
+    for (const Loop &loop : region) {
+        path = {loop.edges.front().a};
+        for (const Edge &edge : loop.edges) {
+            const int32_t chords = chords_for(edge, pen.accuracy / 2);
+            if (chords > 1 && pen.allow_arcs) {
+                stroke_path(path, pen, strokes);
+                stroke_arc(edge, pen, strokes);
+                path.clear();
+            } else {
+                for (int32_t i = 1; i < chords; ++i)
+                    path.push_back(edge.point_at(static_cast<double>(i) / chords));
+            }
+            path.push_back(edge.b);
+        }
+        stroke_path(path, pen, strokes);
+    }
+}
+
+}  // namespace quelm::fill
