@@ -1,6 +1,8 @@
 // Intersection points: the set that holds them, the kernels in doubles, the pairs of shapes.
 #pragma once
 
+#include <span>
+
 #include "kernel/trans/trans_outline.h"
 #include "mat/cont.h"
 #include "mat/int.h"
@@ -82,3 +84,14 @@ int32_t mat_int_line2cont(const mat__line_t *line, const mat__cont_rec_t *cont, 
 int32_t mat_int_square2cont(const mat__square_t *square, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
 int32_t mat_int_rect2cont(const mat__rect_t *rect, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
 int32_t mat_int_arc2cont(const mat__arc_t *arc, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t append);
+
+// An edge of a contour, by its polygon and its number there.
+struct mat_poly_edge_t {
+    const mat__cont_rec_t *poly;
+    int32_t number;
+};
+
+// The points of mat__int_seg2cont or mat__int_cont2curve, touches included, for a caller that has found the contour's
+// edges near `edge` in an index of its own. They are given in record order. Throws when there is no memory.
+int32_t mat_int_edge2near_edges(const mat__cont_rec_t &edge, std::span<const mat_poly_edge_t> near_edges,
+                                mat__ip_t *ip);

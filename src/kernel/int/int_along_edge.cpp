@@ -607,6 +607,17 @@ int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int3
 
 }  // namespace
 
+int32_t mat_int_edge2near_edges(const mat__cont_rec_t &edge, std::span<const mat_poly_edge_t> near_edges,
+                                mat__ip_t *ip) {
+    TRY(mat_int_reset(ip, 0));
+    walk_t walk(edge, true, ip);
+    for (const mat_poly_edge_t &other : near_edges)
+        TRY(walk.visit(other.poly, other.number));
+    TRY(walk.end_poly());
+    TRY(sort_along(edge, ip, 0));
+    return remove_pairs(ip, 0, true, nullptr);
+}
+
 int32_t mat__int_seg2cont(const mat__seg_t *seg, const mat__cont_rec_t *cont, int32_t append, uint32_t flags,
                           int32_t ind, mat__ip_t *ip, int32_t *inout_p) {
     CHECK(IS_PTR(seg));

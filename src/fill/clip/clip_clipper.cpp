@@ -1,0 +1,192 @@
+// A clipper with its edges in a tree of boxes, and the cutting of segments and arcs at its boundary.
+//
+// Pieces cannot simply alternate between inside and outside, because a cut may be a mere touch or the end of a stretch
+// along the boundary. Each piece is classified by its own midpoint.
+#define MAT_MODULE "mat/mat_clip"
+#include "fill/clip/clip_internal.h"
+#include "kernel/base/shapes.h"
+
+namespace {
+
+constexpr int32_t MIN_PIECE = 10;  // units; a point of the boundary that is nearer to an end does not cut
+constexpr int32_t REACH = MAT_REGION_NEAR + ARC_SLACK;  // units; beyond it the kernel sees no contact with an edge's box
+constexpr uint32_t KEEP_TOUCHES = 1;                    // a flag of mat__int_seg2cont
+
+bool is_arc(const mat__cont_rec_t &edge) {
+    return edge.flags.type == MAT_CONT_TYPE_CURVE;
+}
+
+bool is_short(const mat__seg_t &chord) {
+    const mat__limits_t box = rough_box(chord);
+    return width_of(box) < MIN_PIECE && height_of(box) < MIN_PIECE;
+}
+
+// Whether the line through a segment passes a box within REACH. The box of a long diagonal alone would hold nearly all
+// edges.
+bool line_passes(const mat__seg_t &seg, const mat__limits_t &box) {
+    const mat__dpoint_t along = between(seg.ps, seg.pe);
+    const mat__dpoint_t low = between(seg.ps, {box.x_min, box.y_min}), high = between(seg.ps, {box.x_max, box.y_max});
+    const mat__dpoint_t half = (high - low) / 2 + mat__dpoint_t{REACH, REACH};
+    return std::fabs(cross(along, midpoint(low, high))) <= std::fabs(along.x) * half.y + std::fabs(along.y) * half.x;
+}
+
+int32_t relation_in(mat_region &region, const mat__point_t &point, mat__clip_rel_t *relation) {
+    int32_t inside = 0;
+    TRY(region.holds(point, &inside));
+    *relation = inside ? MAT_CLIP_REL_INSIDE : MAT_CLIP_REL_OUTSIDE;
+    return 0;
+}
+
+int32_t add_piece(const mat__cont_rec_t &whole, const mat__point_t &ps, const mat__point_t &pe, mat_region &region,
+                  mat_clip_pieces &pieces) {
+    mat_clip_piece_t piece = {seg_rec(ps, pe), MAT_CLIP_REL_OUTSIDE};
+    mat__point_t middle = {mid_i32(ps.x, pe.x), mid_i32(ps.y, pe.y)};
+    if (is_arc(whole)) {
+        piece.edge = curve_rec(ps, pe, whole.e.curve.pc, whole.e.curve.flags.cw);
+        middle = round_point(midpoint(to_dcurve(piece.edge.e.curve)));
+    }
+    TRY(relation_in(region, middle, &piece.relation));
+    pieces.push_back(piece);
+    return 0;
+}
+
+// Cuts an edge at points that are ordered along it.
+int32_t cut_at(const mat__cont_rec_t &edge, const mat__ip_t &points, mat_region &region, mat_clip_pieces &pieces) {
+    const auto [ps, pe] = edge.e.seg;
+    // Rounding can exchange the ends of a tiny piece of an arc, which would make it nearly a full circle.
+    const double min_gap = is_arc(edge) ? MIN_PIECE : 1;
+    mat__point_t from = ps;
+    for (const mat__point_t &point : std::span(points.pt, points.num)) {
+        if (point_dist(point, ps) < MIN_PIECE || point_dist(point, pe) < MIN_PIECE) continue;
+        if (point_dist(point, from) < min_gap) continue;
+        const bool is_short_start = same_point(from, ps) && is_short({ps, point});
+        if (!is_short_start) TRY(add_piece(edge, from, point, region, pieces));
+        from = point;
+    }
+    return add_piece(edge, from, pe, region, pieces);
+}
+
+int32_t clip_one_seg(const mat__seg_t &seg, const mat__cont_rec_t *cont, int32_t ind, mat_clip_pieces &pieces) {
+    if (is_short(seg)) return 0;
+    mat_ip_static crossings;
+    mat__ip_t *points = nullptr;
+    int32_t start_side = 0;
+    TRY(crossings.ready(10, &points));
+    TRY(mat__int_seg2cont(&seg, cont, 0, KEEP_TOUCHES, ind, points, &start_side));
+    mat_region region(const_cast<mat__cont_rec_t *>(cont));
+    return cut_at(seg_rec(seg.ps, seg.pe), *points, region, pieces);
+}
+
+}  // namespace
+
+mat_clipper::mat_clipper(const mat__cont_rec_t *cont) : region(const_cast<mat__cont_rec_t *>(cont)) {
+    edges.build_of_edges({cont}, [](const mat_box_tree::item_t &) { return true; });
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
+}
+
+int32_t mat_clipper::relation_of(const mat__point_t &point, mat__clip_rel_t *relation) {
+    return relation_in(region, point, relation);
+}
+
+// ---- Whole shapes ----
+
+bool mat_clipper::has_edge_near(const mat__limits_t &box) const {
+    const mat__limits_t around = grown_box(box, REACH);
+    bool found = false;
+    edges.search([&](const mat__limits_t &close, const mat__limits_t &) { return !found && boxes_meet(close, around); },
+                 [&](const mat_box_tree::item_t &) { found = true; });
+    return found;
+}
+
+int32_t mat_clipper::touches_boundary(const mat__shape_t &shape, bool *touches) const {
+    mat__limits_t box;
+    TRY(mat__trans_shape_limits(&shape, &box));
+    // The limits of an arc are those with round caps; the corners of square ones reach further.
+    box = grown_box(box, int64_t{REACH} + (shape.type == MAT_SHAPE_ARC ? shape.s.arc.w.r / 2 : 0));
+
+    int32_t status = 0;
+    *touches = false;
+    edges.search(
+        [&](const mat__limits_t &close, const mat__limits_t &) { return !status && !*touches && boxes_meet(close, box); },
+        [&](const mat_box_tree::item_t &item) {
+            const mat__shape_t edge = is_arc(*item.rec) ? shape_of(item.rec->e.curve) : shape_of(item.rec->e.seg);
+            mat__dist_t dist = {};
+            status = mat__dist(&shape, &edge, &dist, DIST_MODE_INT_ONLY);
+            *touches = dist.intersect;
+        });
+    return status;
+}
+
+int32_t mat_clipper::meets(const mat__shape_t &shape, bool *does_meet) {
+    const bool is_cont = shape.type == MAT_SHAPE_CONT;
+    if (shape.type == MAT_SHAPE_POLY || (is_cont && has_edge_near(box_of(shape.s.cont)))) {
+        const mat__shape_t whole = cont_shape(contour());
+        mat__dist_t dist = {};
+        TRY(mat__dist(&shape, &whole, &dist, DIST_MODE_INT_ONLY));
+        *does_meet = dist.intersect;
+        return 0;
+    }
+
+    *does_meet = false;
+    if (!is_cont) TRY(touches_boundary(shape, does_meet));
+    if (*does_meet || (is_cont && is_empty(box_of(shape.s.cont)))) return 0;
+
+    // The shape is clear of the boundary, and a contour is so with all of its box. One point decides.
+    mat__clip_rel_t relation;
+    TRY(relation_of(is_cont ? centre_of(box_of(shape.s.cont)) : mat_clip_test_point(shape), &relation));
+    *does_meet = relation == MAT_CLIP_REL_INSIDE;
+    return 0;
+}
+
+// ---- Segments and arcs ----
+
+void mat_clipper::find_near_edges(const mat__cont_rec_t &edge) {
+    const mat__limits_t box = grown_box(close_box(edge), REACH);
+    near_edges.clear();
+    edges.search(
+        [&](const mat__limits_t &close, const mat__limits_t &) {
+            return boxes_meet(close, box) && (is_arc(edge) || line_passes(edge.e.seg, close));
+        },
+        [&](const mat_box_tree::item_t &item) {
+            const mat__cont_rec_t *poly = *(std::ranges::upper_bound(polys, item.rec) - 1);
+            near_edges.push_back({poly, static_cast<int32_t>(item.rec - edges_of(poly).begin())});
+        });
+    std::ranges::sort(near_edges, {}, [](const mat_poly_edge_t &one) { return one.poly + one.number; });
+}
+
+int32_t mat_clipper::cut(const mat__cont_rec_t &edge, mat_clip_pieces &pieces) {
+    pieces.clear();
+    if (!is_arc(edge) && is_short(edge.e.seg)) return 0;
+    mat__ip_t *points = nullptr;
+    TRY(crossings.ready(10, &points));
+    find_near_edges(edge);
+    TRY(mat_int_edge2near_edges(edge, near_edges, points));
+    return cut_at(edge, *points, region, pieces);
+}
+
+// A single segment is not worth a tree: the kernel scans the edges, or uses the host's table of them.
+int32_t mat__clip_seg(const mat__seg_t *seg, const mat__cont_rec_t *clipper_poly, int32_t relation, int32_t ind,
+                      mat__seg_t **segs_p, int32_t *num_segs_p) {
+    CHECK(relation == 1 || relation == 2, MAT_CLIP_ERR_ARGUMENT);
+    CHECK(IS_PTR(segs_p), MAT_CLIP_ERR_ARGUMENT);
+    CHECK(IS_PTR(num_segs_p), MAT_CLIP_ERR_ARGUMENT);
+    CHECK(ind >= -1, MAT_CLIP_ERR_ARGUMENT);
+    CHECK(IS_PTR(clipper_poly), MAT_CLIP_ERR_ARGUMENT);
+    CHECK(IS_CONT_OR_POLY(clipper_poly), MAT_CLIP_ERR_ARGUMENT);
+    CHECK(IS_PTR(seg), MAT_CLIP_ERR_ARGUMENT);
+
+    return mat_no_throw(MAT_CLIP_ERR_MEMORY, [&] {
+        mat_cont_holder wrapped;  // The keys of a table refer to a contour, not to a bare polygon.
+        if (is_poly_rec(*clipper_poly)) TRY(mat_clip_shape_to_cont(cont_shape(clipper_poly), wrapped));
+        mat_clip_pieces pieces;
+        TRY(clip_one_seg(*seg, wrapped ? wrapped.cont : clipper_poly, ind, pieces));
+
+        mat_vector<mat__seg_t> wanted;
+        for (const mat_clip_piece_t &piece : pieces) {
+            if (piece.relation == relation) wanted.push_back(piece.edge.e.seg);
+        }
+        *segs_p = host_array_of(wanted);
+        *num_segs_p = static_cast<int32_t>(wanted.size());
+        return 0;
+    });
+}

@@ -1,0 +1,341 @@
+// Shapes cut by a region, and tile hatching.
+#include <gtest/gtest.h>
+
+#include <span>
+#include <sstream>
+
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/planes.h"
+#include "support/regions.h"
+#include "support/shapes.h"
+// The headers above name the module for those below.
+#include "kernel/base/arc.h"
+#include "mat/mat.h"
+
+using namespace test;
+
+namespace {
+
+// The result of a call, released at the end of the scope.
+struct clipped_t : mat_no_copy {
+    mat__clip_rec_t *records = nullptr;
+    int32_t count = 0, status = 0;
+
+    clipped_t() = default;
+    clipped_t(const std::vector<mat__shape_t> &shapes, const mat__shape_t &clipper, int32_t mode, bool whole = false) {
+        status = mat__clip(shapes.data(), static_cast<int32_t>(shapes.size()), &clipper, whole, mode, &records, &count);
+    }
+    ~clipped_t() {
+        mat__clip_free(count, records);
+        FREE_ARRAY(records);
+    }
+    const mat__clip_rec_t *begin() const { return records; }
+    const mat__clip_rec_t *end() const { return records + count; }
+};
+
+// Each record as its relation and its shape; a contour by its box.
+std::string text_of(const clipped_t &clipped) {
+    std::ostringstream out;
+    for (const auto &[ind, relation, shape] : clipped) {
+        const auto &s = shape.s;
+        out << (out.tellp() > 0 ? "; " : "") << relation << " ";
+        if (shape.type == MAT_SHAPE_CONT) {
+            const mat__limits_t &box = box_of(s.cont);
+            out << "area " << box.x_min << "," << box.y_min << " " << box.x_max << "," << box.y_max;
+        } else if (shape.type & (MAT_SHAPE_SEG | MAT_SHAPE_CURVE | MAT_SHAPE_LINE | MAT_SHAPE_ARC)) {
+            out << s.seg.ps.x << "," << s.seg.ps.y << " " << s.seg.pe.x << "," << s.seg.pe.y;
+            if (shape.type & (MAT_SHAPE_LINE | MAT_SHAPE_ARC))
+                out << " r" << (shape.type == MAT_SHAPE_LINE ? s.line.w.r : s.arc.w.r);
+        } else {
+            out << "whole";
+        }
+    }
+    return out.str();
+}
+
+mat_cont_holder area_of_shape(const mat__shape_t &shape) {
+    mat_operands operands;
+    operands.add(shape);
+    mat_cont_holder area;
+    EXPECT_EQ(operands.combine(area), 0);
+    return area;
+}
+
+const char *const FRAME = "0,0 0,10000 10000,10000 10000,0 | 4000,4000 6000,4000 6000,6000 4000,6000";
+
+TEST(clip, named_shapes_against_a_frame) {
+    const mat_cont_holder frame = contour(FRAME);
+    const mat_cont_holder across = contour(test::square(-500, 1000, 1000)), apart = contour(test::square(4500, 4500, 1000));
+    const struct {
+        const char *name;
+        mat__shape_t shape;
+        int32_t mode;
+        bool keep_whole;
+        const char *expected;
+    } cases[] = {
+        {"point on the island", point({0, 500}), 2, false, "1 whole"},
+        {"point on the hole", point({4000, 5000}), 1, false, "2 whole"},
+        {"segment, inside", seg({-100, 5000}, {7000, 5000}), 1, false, "1 0,5000 4000,5000; 1 6000,5000 7000,5000"},
+        {"segment, outside", seg({-100, 5000}, {7000, 5000}), 10, false, "2 -100,5000 0,5000; 2 4000,5000 6000,5000"},
+        {"segment, no relation", seg({-100, 5000}, {7000, 5000}), 8, false, ""},
+        {"segment kept whole", seg({-100, 500}, {700, 500}), 1, true, "1 0,500 700,500"},
+        {"crossing near an end", seg({-9, 500}, {700, 500}), 1, false, "1 -9,500 700,500"},
+        {"tiny segment", seg({500, 500}, {508, 508}), 1, false, ""},
+        {"arc that touches", curve({1000, 1000}, {3000, 1000}, {2000, 1000}, false), 2, false, ""},
+        {"half circles", arc({0, 1000}, {0, 1000}, {0, 2000}, true, 50), 1, false, "1 0,3000 0,1000 r50"},
+        {"line", line({-900, 500}, {900, 500}, 100), 1, false, "1 100,500 900,500 r100"},
+        {"line, cap across", line({50, 500}, {900, 500}, 100), 1, false, "1 100,500 900,500 r100"},
+        {"slanted line", line({-800, 400}, {800, 1600}, 100), 2, false, "2 -800,400 -100,925 r100"},
+        {"short diagonal", line({500, 500}, {550, 550}, 100), 1, false, ""},
+        {"short square piece", line({-900, 500}, {-40, 500}, 100, MAT_CAP_SQUARE), 1, false, "1 30,430 30,570 r30"},
+        {"short round piece", line({2000, 5000}, {8000, 5000}, 1100), 8, false, "0 area 4000,4000 6000,6000"},
+        {"flash", line({500, 500}, {500, 500}, 100), 1, false, "1 area 400,400 600,600"},
+        {"line kept whole", line({-900, 500}, {900, 500}, 100), 1, true, "1 area 0,400 1000,600"},
+        {"circle by its centre", circle({-10, 500}, 100), 1, false, "2 whole"},
+        {"circle cut", circle({0, 500}, 100), 18, false, "2 area -100,400 0,600"},
+        {"circle inside, subtracted", circle({500, 500}, 100), 2, true, "1 whole"},
+        {"circle that touches", circle({-100, 500}, 100), 17, false, "2 whole"},
+        {"circle without area", circle({500, 500}, 0), 17, true, "1 whole"},
+        {"rectangle around it all", rect({-9000, -9000}, 19500, 19500), 17, false, "1 area 0,0 10000,10000"},
+        {"contour across", cont_shape(across), 1, false, "1 area 0,1000 500,2000"},
+        {"contour in the hole", cont_shape(apart), 1, false, "2 area 4500,4500 5500,5500"},
+        {"unknown type", blank_shape(MAT_SHAPE_NULL), 1, false, ""},
+    };
+    for (const auto &c : cases) {
+        const clipped_t clipped({c.shape}, cont_shape(frame), c.mode, c.keep_whole);
+        EXPECT_EQ(clipped.status, 0) << c.name;
+        EXPECT_EQ(text_of(clipped), c.expected) << c.name;
+    }
+}
+
+TEST(clip, point_polygons_serve_as_shapes_and_as_clippers) {
+    mat__point_t points[] = {{0, 0}, {90000, 0}, {90000, 90000}, {0, 90000}};
+    mat__shape_t polygon = blank_shape(MAT_SHAPE_POLY);
+    polygon.s.poly = {points, 4, 4, {}};
+    EXPECT_EQ(text_of(clipped_t({seg({-500, 500}, {500, 500})}, polygon, 1)), "1 0,500 500,500");
+    EXPECT_EQ(text_of(clipped_t({polygon}, rect({-500, -500}, 1000, 1000), 1)), "1 area 0,0 500,500");
+}
+
+TEST(clip, refuses_bad_arguments) {
+    const mat__shape_t box = rect({0, 0}, 100, 100);
+    for (const int32_t mode : {0, 3, 4, 25})
+        EXPECT_EQ(clipped_t({box}, box, mode).status, MAT_CLIP_ERR_ARGUMENT);
+    EXPECT_EQ(clipped_t({box}, circle({}, 5), 1).status, MAT_CLIP_ERR_INTERNAL);
+    EXPECT_NE(clipped_t({cont_shape(nullptr)}, box, 1, true).status, 0);
+
+    mat__point_t points[] = {{0, 0}, {0, 900}, {900, 0}};
+    mat__shape_t triangle = blank_shape(MAT_SHAPE_POLY);
+    triangle.s.poly = {points, 3, 3, {}};
+    EXPECT_NE(clipped_t({triangle}, box, 1, true).status, 0);
+    triangle.s.poly.num_p = 2;
+    EXPECT_EQ(clipped_t({box}, triangle, 1).status, MAT_CLIP_ERR_INTERNAL);
+
+    clipped_t band;
+    EXPECT_EQ(mat__clip_partial_hatch(0, 0, 0, 5, 0, 0, &box, &band.records, &band.count), MAT_CLIP_ERR_ARGUMENT);
+    EXPECT_EQ(mat__clip_partial_hatch(0, 0, 5, 1, 0, 1, &box, &band.records, &band.count), MAT_CLIP_ERR_ARGUMENT);
+}
+
+// ---- Laws on layers ----
+
+double length_of(const mat__shape_t &piece) {
+    if (piece.type == MAT_SHAPE_SEG) return point_dist(piece.s.seg.ps, piece.s.seg.pe);
+    return radius_of(to_dcurve(piece.s.curve)) * sweep_of(to_dcurve(piece.s.curve));
+}
+
+mat__point_t point_on(const mat__shape_t &piece, double part) {
+    if (piece.type == MAT_SHAPE_SEG)
+        return round_point(to_dpoint(piece.s.seg.ps) + between(piece.s.seg.ps, piece.s.seg.pe) * part);
+    return round_point(point_after(to_dcurve(piece.s.curve), sweep_of(to_dcurve(piece.s.curve)) * part));
+}
+
+// Segments and arcs from vertex to vertex of the copper, so that many of them touch it or run along it.
+std::vector<mat__shape_t> paths_over(const mat__cont_rec_t *copper, int32_t count) {
+    std::vector<mat__cont_rec_t> edges;
+    std::copy_if(copper, copper + rec_count(copper), std::back_inserter(edges), is_edge_rec);
+    std::mt19937 random(1);
+    std::vector<mat__shape_t> paths;
+    while (std::ssize(paths) < count) {
+        const auto [a, b] = edges[random() % edges.size()].e.seg;
+        const mat__point_t c = edges[random() % edges.size()].e.seg.ps;
+        if (point_dist(a, b) < 100 || point_dist(a, c) < 100) continue;
+        paths.push_back(seg(a, c));
+        paths.push_back(seg(round_point(to_dpoint(a) - between(a, b) * 3), round_point(to_dpoint(b) + between(a, b) * 3)));
+        paths.push_back(curve(c, round_point(to_dpoint(a) + left_normal(between(a, c))), a, random() % 2));
+    }
+    return paths;
+}
+
+TEST(clip, pieces_make_up_the_whole_and_lie_on_their_side) {
+    for (const std::string &layer : layers({"hub-top", "cpu-ground"})) {
+        SCOPED_TRACE(layer);
+        const mat_cont_holder copper = copper_of(layer);
+        const mat__shape_t clipper = cont_shape(copper);
+        const std::vector<mat__shape_t> paths = paths_over(copper, 150);
+        std::vector<double> lengths(paths.size());
+        for (const int32_t side : {MAT_CLIP_REL_INSIDE, MAT_CLIP_REL_OUTSIDE}) {
+            const clipped_t clipped(paths, clipper, side);
+            ASSERT_EQ(clipped.status, 0);
+            std::vector<std::vector<mat__seg_t>> segs(paths.size());
+            for (const auto &[ind, relation, piece] : clipped) {
+                lengths[ind] += length_of(piece);
+                segs[ind].push_back(piece.s.seg);
+                for (const double part : {0.1, 0.8}) {
+                    const mat__shape_t at = point(point_on(piece, part));
+                    int32_t inside = 0;
+                    mat__query_point_in_cont(copper, &at.s.point, &inside);
+                    if (inside == (side == MAT_CLIP_REL_INSIDE)) continue;
+                    mat__dist_t dist = {};
+                    ASSERT_EQ(mat__dist(&at, &clipper, &dist, DIST_MODE_FULL), 0);
+                    EXPECT_LE(std::abs(dist.dist), 100) << "path " << ind;
+                }
+            }
+            for (size_t i = 0; i < paths.size(); ++i) {
+                if (paths[i].type != MAT_SHAPE_SEG) continue;
+                mat__seg_t *alone = nullptr;
+                int32_t count = 0;
+                ASSERT_EQ(mat__clip_seg(&paths[i].s.seg, copper, side, -1, &alone, &count), 0);
+                EXPECT_TRUE(std::ranges::equal(std::span(alone, count), segs[i], [](auto &a, auto &b) {
+                    return same_point(a.ps, b.ps) && same_point(a.pe, b.pe);
+                })) << "path " << i;
+                FREE_ARRAY(alone);
+            }
+        }
+        for (size_t i = 0; i < paths.size(); ++i)
+            EXPECT_NEAR(lengths[i], length_of(paths[i]), 30) << "path " << i;
+    }
+}
+
+TEST(clip, areas_are_the_intersection_and_the_difference) {
+    for (const std::string &layer : layers({"hub-top", "kit-top"})) {
+        SCOPED_TRACE(layer);
+        const mat_cont_holder copper = copper_of(layer);
+        mat__trans_t move = {};
+        move.offset = {170000, 90000};
+        ASSERT_EQ(mat__cont_trans(copper, &move), 0);
+        const mat_operands drawn = shapes_of(layer);
+        std::vector<mat__shape_t> shapes;
+        for (int32_t i = 0; i < drawn.size(); i += 1 + drawn.size() / 100)
+            shapes.push_back(drawn.begin()[i].shape);
+
+        for (const int32_t mode : {17, 18}) {
+            const clipped_t clipped(shapes, cont_shape(copper), mode, true);
+            ASSERT_EQ(clipped.status, 0);
+            std::vector<mat_cont_holder> kept(shapes.size());
+            for (const auto &[ind, relation, shape] : clipped) {
+                if (relation == mode - 16) kept[ind] = area_of_shape(shape);
+            }
+            for (size_t i = 0; i < shapes.size(); ++i) {
+                const mat_cont_holder expected =
+                    combined(area_of_shape(shapes[i]), mode == 17 ? MAT_COP_OP_INTERSECT : MAT_COP_OP_DIFF, copper);
+                // A line that keeps clear of the copper goes to the line cutter, which drops short diagonal ones.
+                if (!kept[i] && mode == 18 && shapes[i].type == MAT_SHAPE_LINE &&
+                    point_dist(shapes[i].s.seg.ps, shapes[i].s.seg.pe) < shapes[i].s.line.w.r)
+                    continue;
+                EXPECT_EQ(kept[i] ? mismatch(kept[i], expected, 100) : excess(expected, area_of_shape(point({})), 100), "")
+                    << "shape " << i << " in mode " << mode;
+            }
+        }
+    }
+}
+
+// ---- Tiles ----
+
+constexpr int32_t ORG_X = -7001, ORG_Y = 12345, STEP_X = 3001, STEP_Y = 2200, WIDTH = 501;
+
+mat_cont_holder tile(int32_t x, int32_t y, int32_t a, int32_t b, bool diamond) {
+    const mat__point_t upright[] = {{x, y}, {x + a, y}, {x + a, y + b}, {x, y + b}};
+    const mat__point_t turned[] = {{x, y}, {x + b, y + b}, {x + b - a, y + b + a}, {x - a, y + a}};
+    mat_cont_holder poly;
+    EXPECT_EQ(mat__cont_create_simple(diamond ? turned : upright, 4, 0, &poly), 0);
+    return poly;
+}
+
+// The union of the tiles that a test of every cell against the whole region selects.
+mat_cont_holder plain_tiles(const mat__shape_t &region, bool diamond, bool takes_inner) {
+    const int32_t a = diamond ? STEP_X / 2 : STEP_X, b = diamond ? STEP_Y / 2 : STEP_Y, h = diamond ? 354 : 250;
+    mat_operands tiles;
+    for (int32_t i = -40; i < 40; ++i) {
+        for (int32_t j = -40; j < 40; ++j) {
+            const int32_t x = ORG_X + (diamond ? i * b - j * a : i * a), y = ORG_Y + (diamond ? i * b + j * a : j * b);
+            const mat_cont_holder cell = diamond ? tile(x, y + 1, a - 1, b - 1, true) : tile(x + 1, y + 1, a - 2, b - 2, false);
+            const mat__shape_t cell_shape = cont_shape(cell);
+            mat__dist_t dist = {};
+            EXPECT_EQ(mat__dist(&region, &cell_shape, &dist, DIST_MODE_INT_ONLY), 0);
+            if (!dist.intersect || (!takes_inner && dist.inclusion == MAT_DIST_INC_2_IN_1)) continue;
+            tiles.add_owned(diamond ? tile(x, y - h, a + h, b + h, true) : tile(x - h, y - h, a + 2 * h, b + 2 * h, false));
+        }
+    }
+    mat_cont_holder united;
+    EXPECT_EQ(tiles.combine(united), 0);
+    return united;
+}
+
+TEST(clip_tiles, are_those_of_a_test_of_every_cell) {
+    const mat__shape_t area = circle({0, 0}, 26000);
+    for (const char *text : {"-20000,0>0,0 20000,0 31000,-17000 -9000,-22000 | 5000,0<0,0", "100,100 100,300 300,200"}) {
+        const mat_cont_holder region = contour(text);
+        mat__shape_t shape = cont_shape(region);
+        for (const bool diamond : {false, true}) {
+            SCOPED_TRACE(std::string(text) + (diamond ? ", diamonds" : ", squares"));
+            clipped_t band;
+            ASSERT_EQ(mat__clip_partial_hatch(ORG_X, ORG_Y, STEP_X, STEP_Y, WIDTH, diamond, &shape, &band.records, &band.count), 0);
+            ASSERT_EQ(band.count, 1);
+            EXPECT_EQ(band.records->relation, MAT_CLIP_REL_INSIDE);
+            EXPECT_EQ(mismatch(band.records->shape.s.cont, combined(plain_tiles(shape, diamond, false), MAT_COP_OP_INTERSECT, region), 4), "");
+
+            mat_cont_holder around;
+            ASSERT_EQ(mat__clip_around_pad(ORG_X, ORG_Y, STEP_X, STEP_Y, WIDTH, diamond, &area, &shape, &around), 0);
+            EXPECT_EQ(mismatch(around, combined(plain_tiles(shape, diamond, true), MAT_COP_OP_INTERSECT, area_of_shape(area)), 4), "");
+        }
+    }
+}
+
+TEST(clip_tiles, a_boundary_on_grid_lines_selects_no_cell_beside_it) {
+    mat__shape_t pad = rect({1000, 2000}, 3000, 2000);
+    clipped_t band;
+    ASSERT_EQ(mat__clip_partial_hatch(0, 0, 1000, 1000, 100, 0, &pad, &band.records, &band.count), 0);
+    EXPECT_EQ(band.records, nullptr);
+
+    const mat__shape_t area = rect({0, 0}, 9000, 3500);
+    mat_cont_holder around;
+    ASSERT_EQ(mat__clip_around_pad(0, 0, 1000, 1000, 100, 0, &area, &pad, &around), 0);
+    ASSERT_EQ(pad.type, MAT_SHAPE_CONT);
+    const mat_cont_holder outline(pad.s.cont);
+    EXPECT_EQ(mismatch(around, contour("950,1950 950,3500 4050,3500 4050,1950"), 2), "");
+}
+
+TEST(clip, survives_failing_allocations) {
+    const mat_cont_holder frame = contour(FRAME), across = contour(test::square(-500, 1000, 1000));
+    const mat__shape_t clipper = cont_shape(frame), box = rect({50, 50}, 900, 900);
+    const std::vector<mat__shape_t> shapes = {cont_shape(across), circle({0, 500}, 100), line({-900, 500}, {900, 500}, 100)};
+    expect_recovers_from_failing_allocations([&] {
+        const clipped_t clipped(shapes, clipper, 17);
+        EXPECT_EQ(std::ranges::count(clipped, MAT_CLIP_REL_INSIDE, &mat__clip_rec_t::relation), clipped.status ? 0 : 3);
+        return clipped.status;
+    });
+    expect_survives_failing_allocations([&] {
+        mat__seg_t *segs = nullptr;
+        int32_t count = 0;
+        const int32_t status = mat__clip_seg(&shapes[2].s.seg, frame, 1, -1, &segs, &count);
+        FREE_ARRAY(segs);
+        return status;
+    });
+    expect_recovers_from_failing_allocations([&] {
+        clipped_t band;
+        const int32_t status = mat__clip_partial_hatch(0, 0, 500, 500, 10, 0, &box, &band.records, &band.count);
+        EXPECT_EQ(band.count == 1 && width_of(box_of(band.records->shape.s.cont)) == 900, status == 0);
+        return status;
+    });
+    expect_recovers_from_failing_allocations([&] {
+        mat__shape_t pad = box;
+        mat_cont_holder around;
+        const int32_t status = mat__clip_around_pad(0, 0, 900, 900, 10, 1, &clipper, &pad, &around);
+        EXPECT_EQ(pad.type, status ? MAT_SHAPE_RECT : MAT_SHAPE_CONT);
+        EXPECT_EQ(around && rec_count(around) > 2, status == 0);
+        if (status == 0) mat__cont_free(pad.s.cont);
+        return status;
+    });
+}
+
+}  // namespace
