@@ -4,10 +4,12 @@
 
 #include "mat/bar.h"
 #include "mat/blaze.h"
+#include "mat/clip.h"
 #include "mat/cont.h"
 #include "mat/cont_offset.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
+#include "mat/fill.h"
 #include "mat/int.h"
 #include "mat/list.h"
 #include "mat/plcm.h"

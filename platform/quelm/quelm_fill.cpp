@@ -50,7 +50,8 @@ int32_t next_aperture(int64_t radius, const mat__qfill_setup_t &setup) {
 // A ring must reach all points between itself and the next one, also in a sharp corner, where that one is far away. So
 // the rings lie a radius apart and not a diameter.
 void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector<mat__qshape_t> &strokes) {
-    const double step = std::max({pen.radius - std::max(overlap, 0) / 2.0 - 0.75 * pen.accuracy, pen.radius / 4.0, 1.0});
+    const double step =
+        std::max({pen.radius - std::max(overlap, 0) / 2.0 - 0.75 * pen.accuracy, pen.radius / 4.0, 1.0});
     for (int32_t rings = 0; !region.empty(); ++rings) {
         if (rings == MAX_RINGS) throw Failure{QUELM_ERR_MEMORY};
         stroke_outline(region, pen, strokes);

@@ -23,9 +23,9 @@
 namespace quelm::fill {
 namespace {
 
-constexpr double TINY = 8;            // units; rounding leaves a smaller gap or radius without a reliable direction
+constexpr double TINY = 8;              // units; rounding leaves a smaller gap or radius without a reliable direction
 constexpr double MAX_JOINT_ERROR = 16;  // units by which the outline may move where two edges share an end
-constexpr double MIN_SAGITTA = 0.25;  // units; a flatter arc is written as its chord
+constexpr double MIN_SAGITTA = 0.25;    // units; a flatter arc is written as its chord
 
 // ---- Through the engine ----
 
@@ -148,7 +148,9 @@ struct MovedEdge {
 };
 
 Vec right_normal(const Edge &edge, Vec at) {
-    const Vec normal = !edge.is_arc() ? (edge.a - edge.b).turned_left() : edge.sweep > 0 ? at - edge.centre : edge.centre - at;
+    const Vec normal = !edge.is_arc()   ? (edge.a - edge.b).turned_left()
+                       : edge.sweep > 0 ? at - edge.centre
+                                        : edge.centre - at;
     return normal * (1 / normal.length());
 }
 
@@ -181,7 +183,8 @@ struct Joint {
 Joint joint_of(const MovedEdge &before, const MovedEdge &after, Vec vertex, double d) {
     const Vec p = before.edge.b, q = after.edge.a;
     const double gap = (q - p).length();
-    const double turn = std::atan2(before.end_normal.cross(after.start_normal), before.end_normal.dot(after.start_normal));
+    const double turn =
+        std::atan2(before.end_normal.cross(after.start_normal), before.end_normal.dot(after.start_normal));
     // At a cusp the sign of the turn is a matter of rounding. The half circle about it is right on either side.
     const bool is_cusp = (before.end_normal + after.start_normal).length() * std::fabs(d) < TINY && std::fabs(turn) > 3;
     const bool do_part = is_cusp || turn * d > 0;

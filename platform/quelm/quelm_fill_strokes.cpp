@@ -46,8 +46,14 @@ void stroke_path(std::span<const Vec> path, const Pen &pen, std::vector<mat__qsh
 }
 
 void stroke_arc(const Edge &arc, const Pen &pen, std::vector<mat__qshape_t> &strokes) {
-    add_stroke(ARC_SHAPE, strokes).s.arc = {
-        rounded(arc.a), rounded(arc.b), rounded(arc.centre), arc.sweep < 0, 0, {}, 0, static_cast<uint32_t>(pen.radius)};
+    add_stroke(ARC_SHAPE, strokes).s.arc = {rounded(arc.a),
+                                            rounded(arc.b),
+                                            rounded(arc.centre),
+                                            arc.sweep < 0,
+                                            0,
+                                            {},
+                                            0,
+                                            static_cast<uint32_t>(pen.radius)};
 }
 
 int32_t chords_for(const Edge &edge, double max_sagitta) {

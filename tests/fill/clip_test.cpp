@@ -66,7 +66,8 @@ const char *const FRAME = "0,0 0,10000 10000,10000 10000,0 | 4000,4000 6000,4000
 
 TEST(clip, named_shapes_against_a_frame) {
     const mat_cont_holder frame = contour(FRAME);
-    const mat_cont_holder across = contour(test::square(-500, 1000, 1000)), apart = contour(test::square(4500, 4500, 1000));
+    const mat_cont_holder across = contour(test::square(-500, 1000, 1000)),
+                          apart = contour(test::square(4500, 4500, 1000));
     const struct {
         const char *name;
         mat__shape_t shape;
@@ -160,7 +161,8 @@ std::vector<mat__shape_t> paths_over(const mat__cont_rec_t *copper, int32_t coun
         const mat__point_t c = edges[random() % edges.size()].e.seg.ps;
         if (point_dist(a, b) < 100 || point_dist(a, c) < 100) continue;
         paths.push_back(seg(a, c));
-        paths.push_back(seg(round_point(to_dpoint(a) - between(a, b) * 3), round_point(to_dpoint(b) + between(a, b) * 3)));
+        paths.push_back(
+            seg(round_point(to_dpoint(a) - between(a, b) * 3), round_point(to_dpoint(b) + between(a, b) * 3)));
         paths.push_back(curve(c, round_point(to_dpoint(a) + left_normal(between(a, c))), a, random() % 2));
     }
     return paths;
@@ -195,9 +197,10 @@ TEST(clip, pieces_make_up_the_whole_and_lie_on_their_side) {
                 mat__seg_t *alone = nullptr;
                 int32_t count = 0;
                 ASSERT_EQ(mat__clip_seg(&paths[i].s.seg, copper, side, -1, &alone, &count), 0);
-                EXPECT_TRUE(std::ranges::equal(std::span(alone, count), segs[i], [](auto &a, auto &b) {
-                    return same_point(a.ps, b.ps) && same_point(a.pe, b.pe);
-                })) << "path " << i;
+                EXPECT_TRUE(std::ranges::equal(
+                    std::span(alone, count), segs[i],
+                    [](auto &a, auto &b) { return same_point(a.ps, b.ps) && same_point(a.pe, b.pe); }))
+                    << "path " << i;
                 FREE_ARRAY(alone);
             }
         }
@@ -232,7 +235,8 @@ TEST(clip, areas_are_the_intersection_and_the_difference) {
                 if (!kept[i] && mode == 18 && shapes[i].type == MAT_SHAPE_LINE &&
                     point_dist(shapes[i].s.seg.ps, shapes[i].s.seg.pe) < shapes[i].s.line.w.r)
                     continue;
-                EXPECT_EQ(kept[i] ? mismatch(kept[i], expected, 100) : excess(expected, area_of_shape(point({})), 100), "")
+                EXPECT_EQ(kept[i] ? mismatch(kept[i], expected, 100) : excess(expected, area_of_shape(point({})), 100),
+                          "")
                     << "shape " << i << " in mode " << mode;
             }
         }
@@ -258,12 +262,14 @@ mat_cont_holder plain_tiles(const mat__shape_t &region, bool diamond, bool takes
     for (int32_t i = -40; i < 40; ++i) {
         for (int32_t j = -40; j < 40; ++j) {
             const int32_t x = ORG_X + (diamond ? i * b - j * a : i * a), y = ORG_Y + (diamond ? i * b + j * a : j * b);
-            const mat_cont_holder cell = diamond ? tile(x, y + 1, a - 1, b - 1, true) : tile(x + 1, y + 1, a - 2, b - 2, false);
+            const mat_cont_holder cell =
+                diamond ? tile(x, y + 1, a - 1, b - 1, true) : tile(x + 1, y + 1, a - 2, b - 2, false);
             const mat__shape_t cell_shape = cont_shape(cell);
             mat__dist_t dist = {};
             EXPECT_EQ(mat__dist(&region, &cell_shape, &dist, DIST_MODE_INT_ONLY), 0);
             if (!dist.intersect || (!takes_inner && dist.inclusion == MAT_DIST_INC_2_IN_1)) continue;
-            tiles.add_owned(diamond ? tile(x, y - h, a + h, b + h, true) : tile(x - h, y - h, a + 2 * h, b + 2 * h, false));
+            tiles.add_owned(diamond ? tile(x, y - h, a + h, b + h, true)
+                                    : tile(x - h, y - h, a + 2 * h, b + 2 * h, false));
         }
     }
     mat_cont_holder united;
@@ -273,20 +279,28 @@ mat_cont_holder plain_tiles(const mat__shape_t &region, bool diamond, bool takes
 
 TEST(clip_tiles, are_those_of_a_test_of_every_cell) {
     const mat__shape_t area = circle({0, 0}, 26000);
-    for (const char *text : {"-20000,0>0,0 20000,0 31000,-17000 -9000,-22000 | 5000,0<0,0", "100,100 100,300 300,200"}) {
+    for (const char *text :
+         {"-20000,0>0,0 20000,0 31000,-17000 -9000,-22000 | 5000,0<0,0", "100,100 100,300 300,200"}) {
         const mat_cont_holder region = contour(text);
         mat__shape_t shape = cont_shape(region);
         for (const bool diamond : {false, true}) {
             SCOPED_TRACE(std::string(text) + (diamond ? ", diamonds" : ", squares"));
             clipped_t band;
-            ASSERT_EQ(mat__clip_partial_hatch(ORG_X, ORG_Y, STEP_X, STEP_Y, WIDTH, diamond, &shape, &band.records, &band.count), 0);
+            ASSERT_EQ(mat__clip_partial_hatch(ORG_X, ORG_Y, STEP_X, STEP_Y, WIDTH, diamond, &shape, &band.records,
+                                              &band.count),
+                      0);
             ASSERT_EQ(band.count, 1);
             EXPECT_EQ(band.records->relation, MAT_CLIP_REL_INSIDE);
-            EXPECT_EQ(mismatch(band.records->shape.s.cont, combined(plain_tiles(shape, diamond, false), MAT_COP_OP_INTERSECT, region), 4), "");
+            EXPECT_EQ(mismatch(band.records->shape.s.cont,
+                               combined(plain_tiles(shape, diamond, false), MAT_COP_OP_INTERSECT, region), 4),
+                      "");
 
             mat_cont_holder around;
             ASSERT_EQ(mat__clip_around_pad(ORG_X, ORG_Y, STEP_X, STEP_Y, WIDTH, diamond, &area, &shape, &around), 0);
-            EXPECT_EQ(mismatch(around, combined(plain_tiles(shape, diamond, true), MAT_COP_OP_INTERSECT, area_of_shape(area)), 4), "");
+            EXPECT_EQ(mismatch(around,
+                               combined(plain_tiles(shape, diamond, true), MAT_COP_OP_INTERSECT, area_of_shape(area)),
+                               4),
+                      "");
         }
     }
 }
@@ -308,7 +322,8 @@ TEST(clip_tiles, a_boundary_on_grid_lines_selects_no_cell_beside_it) {
 TEST(clip, survives_failing_allocations) {
     const mat_cont_holder frame = contour(FRAME), across = contour(test::square(-500, 1000, 1000));
     const mat__shape_t clipper = cont_shape(frame), box = rect({50, 50}, 900, 900);
-    const std::vector<mat__shape_t> shapes = {cont_shape(across), circle({0, 500}, 100), line({-900, 500}, {900, 500}, 100)};
+    const std::vector<mat__shape_t> shapes = {cont_shape(across), circle({0, 500}, 100),
+                                              line({-900, 500}, {900, 500}, 100)};
     expect_recovers_from_failing_allocations([&] {
         const clipped_t clipped(shapes, clipper, 17);
         EXPECT_EQ(std::ranges::count(clipped, MAT_CLIP_REL_INSIDE, &mat__clip_rec_t::relation), clipped.status ? 0 : 3);

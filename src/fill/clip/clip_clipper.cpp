@@ -9,8 +9,9 @@
 namespace {
 
 constexpr int32_t MIN_PIECE = 10;  // units; a point of the boundary that is nearer to an end does not cut
-constexpr int32_t REACH = MAT_REGION_NEAR + ARC_SLACK;  // units; beyond it the kernel sees no contact with an edge's box
-constexpr uint32_t KEEP_TOUCHES = 1;                    // a flag of mat__int_seg2cont
+constexpr int32_t REACH =
+    MAT_REGION_NEAR + ARC_SLACK;      // units; beyond it the kernel sees no contact with an edge's box
+constexpr uint32_t KEEP_TOUCHES = 1;  // a flag of mat__int_seg2cont
 
 bool is_arc(const mat__cont_rec_t &edge) {
     return edge.flags.type == MAT_CONT_TYPE_CURVE;
@@ -106,14 +107,15 @@ int32_t mat_clipper::touches_boundary(const mat__shape_t &shape, bool *touches) 
 
     int32_t status = 0;
     *touches = false;
-    edges.search(
-        [&](const mat__limits_t &close, const mat__limits_t &) { return !status && !*touches && boxes_meet(close, box); },
-        [&](const mat_box_tree::item_t &item) {
-            const mat__shape_t edge = is_arc(*item.rec) ? shape_of(item.rec->e.curve) : shape_of(item.rec->e.seg);
-            mat__dist_t dist = {};
-            status = mat__dist(&shape, &edge, &dist, DIST_MODE_INT_ONLY);
-            *touches = dist.intersect;
-        });
+    edges.search([&](const mat__limits_t &close,
+                     const mat__limits_t &) { return !status && !*touches && boxes_meet(close, box); },
+                 [&](const mat_box_tree::item_t &item) {
+                     const mat__shape_t edge =
+                         is_arc(*item.rec) ? shape_of(item.rec->e.curve) : shape_of(item.rec->e.seg);
+                     mat__dist_t dist = {};
+                     status = mat__dist(&shape, &edge, &dist, DIST_MODE_INT_ONLY);
+                     *touches = dist.intersect;
+                 });
     return status;
 }
 

@@ -77,7 +77,8 @@ std::optional<mat__line_t> pulled_in(const mat__seg_t &piece, mat__width_t w, bo
     const double r = w.r, dominant = std::max(std::fabs(dx), std::fabs(dy));
     if (dominant < 2 * r) return std::nullopt;
     const mat__dpoint_t at_cut = {r * dx / dominant, r * dy / dominant}, at_end = step_along(piece, r);
-    return mat__line_t{{shifted(piece.ps, is_first ? at_end : at_cut), shifted(piece.pe, -(is_last ? at_end : at_cut))}, w};
+    return mat__line_t{{shifted(piece.ps, is_first ? at_end : at_cut), shifted(piece.pe, -(is_last ? at_end : at_cut))},
+                       w};
 }
 
 // A narrow square-capped line across the middle of a short piece, which covers it over the full width 2 r.
@@ -158,7 +159,8 @@ mat__point_t mat_clip_test_point(const mat__shape_t &shape) {
 
 int32_t mat_clip_shape(const mat__shape_t &shape, int32_t ind, bool keep_whole, int32_t mode, mat_clipper &clipper,
                        mat_clip_records &records) {
-    const bool is_pad = shape.type == MAT_SHAPE_CIRCLE || shape.type == MAT_SHAPE_SQUARE || shape.type == MAT_SHAPE_RECT;
+    const bool is_pad =
+        shape.type == MAT_SHAPE_CIRCLE || shape.type == MAT_SHAPE_SQUARE || shape.type == MAT_SHAPE_RECT;
     const bool as_area = keep_whole || (is_pad && (mode & MAT_CLIP_MODE_CUT_PADS));
     // The boolean engine would skip a shape without area and return the clipper. Contours are cut as areas anyway.
     if (as_area && shape.type != MAT_SHAPE_CONT && mat_cop_has_area(shape)) {

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int32_t TEST_MARGIN = -1;      // units; a cell that the boundary only touches from outside is not selected
+constexpr int32_t TEST_MARGIN = -1;     // units; a cell that the boundary only touches from outside is not selected
 constexpr int32_t MAX_TESTS = 1 << 22;  // of blocks and cells; a grid that needs more is far too fine for the region
 
 struct grid_t {
@@ -40,7 +40,8 @@ using corners_t = std::array<mat__dpoint_t, 4>;
 
 // The cells that meet a box.
 block_t block_over(const grid_t &grid, const mat__limits_t &box) {
-    const mat__dpoint_t low = between(grid.origin, {box.x_min, box.y_min}), high = between(grid.origin, {box.x_max, box.y_max});
+    const mat__dpoint_t low = between(grid.origin, {box.x_min, box.y_min}),
+                        high = between(grid.origin, {box.x_max, box.y_max});
     auto index = [](double v, int32_t step) { return static_cast<int64_t>(std::floor(v / step)); };
     auto block = [&](double a_min, double a_max, int32_t a_step, double b_min, double b_max, int32_t b_step) {
         const int64_t i = index(a_min, a_step), j = index(b_min, b_step);
@@ -48,7 +49,8 @@ block_t block_over(const grid_t &grid, const mat__limits_t &box) {
     };
     if (!grid.is_diamond) return block(low.x, high.x, grid.step_x, low.y, high.y, grid.step_y);
     // A step along A changes x + y alone, and a step along B changes y - x alone.
-    return block(low.x + low.y, high.x + high.y, grid.step_y / 2 * 2, low.y - high.x, high.y - low.x, grid.step_x / 2 * 2);
+    return block(low.x + low.y, high.x + high.y, grid.step_y / 2 * 2, low.y - high.x, high.y - low.x,
+                 grid.step_x / 2 * 2);
 }
 
 // The outline of a block with a margin around it. A margin below 0 leaves at least one unit.
@@ -150,7 +152,8 @@ int32_t mat__clip_partial_hatch(int32_t org_x, int32_t org_y, int32_t step_x, in
 }
 
 int32_t mat__clip_around_pad(int32_t org_x, int32_t org_y, int32_t step_x, int32_t step_y, int32_t width,
-                             uint8_t diamond, const mat__shape_t *area, mat__shape_t *pad, mat__cont_rec_t **result_cont) {
+                             uint8_t diamond, const mat__shape_t *area, mat__shape_t *pad,
+                             mat__cont_rec_t **result_cont) {
     const grid_t grid = {{org_x, org_y}, step_x, step_y, width, diamond != 0};
     CHECK(IS_PTR(pad), MAT_CLIP_ERR_ARGUMENT);
     CHECK(IS_PTR(result_cont), MAT_CLIP_ERR_ARGUMENT);

@@ -1,0 +1,103 @@
+// Fills and clipping on plates with 400 and 1600 round holes: the time should grow about four times.
+#include <benchmark/benchmark.h>
+
+#include <polyclipping/clipper.hpp>
+
+#define MAT_MODULE "bench"
+#include "kernel/base/arc.h"
+#include "mat/mat.h"
+#include "support/planes.h"
+#include "support/shapes.h"
+
+namespace {
+
+using test::MIL;
+
+constexpr int32_t STEP = 70 * MIL, RADIUS = 15 * MIL;
+
+mat_cont_holder plate_for(const benchmark::State &state) {
+    return test::plane(static_cast<int32_t>(state.range(0)), STEP, RADIUS);
+}
+
+void fill_plate(benchmark::State &state, mat__fill_method_t method) {
+    const mat_cont_holder plate = plate_for(state);
+    mat__fill_setup_t setup;
+    mat__fill_default_setup(&setup, 0);
+    setup.method = method;
+    mat__fill_lines_t lines;
+    mat__fill_construct(&lines, 1000);
+    for (auto _ : state) {
+        if (mat__fill_contour(plate, &lines, &setup)) state.SkipWithError("the fill failed");
+    }
+    state.counters["strokes"] = lines.num + lines.num_arcs;
+    mat__fill_destruct(&lines);
+}
+BENCHMARK_CAPTURE(fill_plate, default, MAT_FILL_METHOD_QUELM)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+
+void measure_clip(benchmark::State &state, const std::vector<mat__shape_t> &shapes, const mat__cont_rec_t *plate,
+                  int32_t mode) {
+    const mat__shape_t clipper = cont_shape(plate);
+    for (auto _ : state) {
+        mat__clip_rec_t *records = nullptr;
+        int32_t count = 0;
+        if (mat__clip(shapes.data(), static_cast<int32_t>(shapes.size()), &clipper, 0, mode, &records, &count))
+            state.SkipWithError("clipping failed");
+        state.counters["pieces"] = count;
+        mat__clip_free(count, records);
+        FREE_ARRAY(records);
+    }
+}
+
+// A pad over the rim of each hole.
+void clip_pads(benchmark::State &state) {
+    const mat_cont_holder plate = plate_for(state);
+    std::vector<mat__shape_t> pads;
+    each_poly(plate.cont,
+              [&](const mat__cont_rec_t *poly, int32_t) { pads.push_back(test::circle(poly[2].e.seg.ps, RADIUS)); });
+    measure_clip(state, pads, plate, MAT_CLIP_REL_INSIDE + MAT_CLIP_MODE_CUT_PADS);
+}
+BENCHMARK(clip_pads)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+
+// Segments at 30 degrees, 10 mils apart, across a box.
+std::vector<mat__shape_t> hatch_over(const mat__limits_t &box) {
+    const int32_t rise = round_i32(static_cast<double>(width_of(box)) * std::tan(MAT_PI / 6));
+    std::vector<mat__shape_t> segs;
+    for (int32_t y = box.y_min - rise; y < box.y_max; y += round_i32(10 * MIL / std::cos(MAT_PI / 6)))
+        segs.push_back(test::seg({box.x_min, y}, {box.x_max, y + rise}));
+    return segs;
+}
+
+void clip_hatch(benchmark::State &state) {
+    const mat_cont_holder plate = plate_for(state);
+    measure_clip(state, hatch_over(box_of(plate)), plate, MAT_CLIP_REL_INSIDE);
+}
+BENCHMARK(clip_hatch)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+
+// The same by a library that works with chords. Nine for a half circle keep within 0.25 mil of a hole.
+void clip_hatch_by_chords(benchmark::State &state) {
+    const mat_cont_holder plate = plate_for(state);
+    ClipperLib::Paths polys, segs;
+    each_poly(plate.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        polys.emplace_back();
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            polys.back().emplace_back(edge.e.seg.ps.x, edge.e.seg.ps.y);
+            for (int32_t i = 1; i < 9 && edge.flags.type == MAT_CONT_TYPE_CURVE; ++i) {
+                const mat__point_t p = round_point(point_after(to_dcurve(edge.e.curve), MAT_PI * i / 9));
+                polys.back().emplace_back(p.x, p.y);
+            }
+        }
+    });
+    for (const mat__shape_t &one : hatch_over(box_of(plate)))
+        segs.push_back({{one.s.seg.ps.x, one.s.seg.ps.y}, {one.s.seg.pe.x, one.s.seg.pe.y}});
+    for (auto _ : state) {
+        ClipperLib::Clipper clipper;
+        ClipperLib::PolyTree pieces;
+        clipper.AddPaths(segs, ClipperLib::ptSubject, false);
+        clipper.AddPaths(polys, ClipperLib::ptClip, true);
+        clipper.Execute(ClipperLib::ctIntersection, pieces);
+        state.counters["pieces"] = pieces.Total();
+    }
+}
+BENCHMARK(clip_hatch_by_chords)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,129 @@
+/*
+ * Fills: a contour covered with strokes of round or square apertures, as a plotter draws them.
+ *
+ *     mat__fill_lines_t strokes;
+ *     mat__fill_construct(&strokes, 1000);
+ *     status = mat__fill_contour(contour, &strokes, NULL);
+ *     ... strokes.lines[0 .. strokes.num - 1], strokes.arcs[0 .. strokes.num_arcs - 1] ...
+ *     mat__fill_destruct(&strokes);
+ *
+ * All sizes are in board units, and the size of an aperture is half its width.
+ */
+#ifndef MAT_FILL_H
+#define MAT_FILL_H
+
+#include "mat/records.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef enum mat__fill_method_t {
+    MAT_FILL_METHOD_QUELM = 0, /* round apertures, each part with the largest one that reaches it */
+    MAT_FILL_METHOD_OWN = 1,   /* round and square apertures over a partition into simple pieces */
+    MAT_FILL_METHOD_ONION = 2  /* the outline again and again at growing distances */
+} mat__fill_method_t;
+
+typedef struct mat__fill_range_t {
+    int32_t min, max;
+} mat__fill_range_t;
+
+/* Start from mat__fill_default_setup and change what differs. */
+typedef struct mat__fill_setup_t {
+    /* Not 0: the own method keeps a cell table of the contour's edges. */
+    uint8_t use_2d_index;
+    /* The parameters of that table, as vez__2d_create takes them. */
+    int32_t index_2d_params[4];
+    /* Passed on to Quelm; the one that comes with the library ignores it. */
+    uint8_t quelm_flag1;
+    /* Not 0: the own method writes a debug dump when it fails. */
+    uint8_t print;
+    /* Passed on like quelm_flag1. */
+    uint8_t quelm_flag2;
+    /* How far neighbouring strokes overlap. */
+    int32_t overlap;
+    /* How far the filled area may deviate from the contour, and a chord from its arc. Quelm takes at least 500. */
+    int32_t accuracy;
+    /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare. */
+    mat__fill_range_t round;
+    /* The half widths of square apertures: 0 <= min < max, or a max of 0 for none. */
+    mat__fill_range_t square;
+    /* The grid of apertures, at least 16. Sizes from half of it on are multiples of its half, sizes from an eighth on
+     * multiples of its eighth, and smaller ones multiples of its sixteenth. The limits above are used as they are. */
+    int32_t resolution;
+    /* Not 0: strokes may be arcs. Otherwise arcs are cut into chords. */
+    uint8_t allow_arcs;
+    /* A mat__fill_method_t. */
+    int32_t method;
+} mat__fill_setup_t;
+
+/* A line stroke; one without length is a flash. */
+typedef struct mat__fill_line_t {
+    mat__point_t ps, pe;
+    mat__width_t w;
+} mat__fill_line_t;
+
+/* An arc stroke; ps equal to pe is a full circle. */
+typedef mat__arc_t mat__fill_arc_t;
+
+#define MAT_FILL_LINES_MAGIC 120558
+
+/* The strokes of a fill. The record is the caller's; its arrays grow as needed and are null without capacity. */
+typedef struct mat__fill_lines_t {
+    uint32_t magic; /* MAT_FILL_LINES_MAGIC once constructed */
+    mat__fill_line_t *lines;
+    int32_t num;
+    int32_t num_alloc;
+    mat__fill_arc_t *arcs;
+    int32_t num_arcs;
+    int32_t num_alloc_arcs;
+} mat__fill_lines_t;
+
+#define MAT_FILL_POLY_LIST_MAGIC 80958
+
+/* The pieces of a decomposition, each a bare polygon. */
+typedef struct mat__fill_poly_list_t {
+    uint32_t magic; /* MAT_FILL_POLY_LIST_MAGIC */
+    mat__cont_rec_t **polys;
+    int32_t num;
+    int32_t num_alloc;
+} mat__fill_poly_list_t;
+
+/* Writes the default setup: the Quelm method without arcs. The unit codes 1 and 3 give metric sizes (apertures from
+ * 5000 to 640000, resolution 1600), all others inch sizes (0.5 to 64 mils, resolution 1 mil). Overlap and accuracy are
+ * half the smallest aperture. */
+MAT_API int32_t mat__fill_default_setup(mat__fill_setup_t *fill_setup, int32_t units);
+
+/* Initialises a record without strokes, with a capacity of `lines` (0 or more) line strokes and as many arc strokes.
+ * Release it with mat__fill_destruct. After a failure the record is as it was. */
+MAT_API int32_t mat__fill_construct(mat__fill_lines_t *fl, int32_t lines);
+
+/* Frees the arrays of a constructed record and leaves it without strokes and capacity. It may be called again. */
+MAT_API int32_t mat__fill_destruct(mat__fill_lines_t *fl);
+
+/* Fills a contour or a closed polygon, which is not changed, by the method of the setup. A null setup stands for the
+ * inch defaults. The strokes replace those in the constructed record `fill_lines`. An unknown method does nothing and
+ * returns 0.
+ *
+ * When Quelm fails, its status is returned (11001 for a setup that breaks the limits above, 11002 for lack of memory
+ * or apertures far too small for the contour) and the record keeps its strokes. After MAT_UTIL_ERR_MEMORY it holds a
+ * part of the new ones. */
+MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,
+                                  const mat__fill_setup_t *fill_setup);
+
+/* The onion method, whatever the setup's `method`: the contour is shrunk again and again, and each time its edges are
+ * stroked with a round aperture whose radius is that step. The step is round.min (at least 1) for three rings, and then
+ * doubles up to round.max / 4 (round.max at least 4). Nothing else of the setup is read, so arcs stay arcs; a null setup
+ * stands for the inch defaults. The middle of an area stays bare where the next ring does not fit.
+ *
+ * The constructed record `fill_lines` is emptied first, and after a failure holds the strokes made so far. */
+MAT_API int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,
+                                const mat__fill_setup_t *fill_setup);
+
+#ifdef __cplusplus
+}
+MAT_LAYOUT(sizeof(mat__fill_setup_t) == 60 && offsetof(mat__fill_setup_t, overlap) == 24);
+MAT_LAYOUT(sizeof(mat__fill_line_t) == 20 && sizeof(mat__fill_arc_t) == 32 && sizeof(mat__fill_lines_t) == 40);
+#endif
+
+#endif

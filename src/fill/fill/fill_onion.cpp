@@ -1,0 +1,55 @@
+// The onion fill: the outline stroked again and again, each time further inside.
+#define MAT_MODULE "mat/mat_fill"
+#include "fill/fill/fill_internal.h"
+#include "kernel/base/hole_index.h"
+#include "kernel/base/shapes.h"
+#include "mat/cont_offset.h"
+
+namespace {
+
+constexpr int32_t THIN_RINGS = 3;       // rings of the smallest aperture, before it starts to double
+constexpr int32_t MAX_DIVISOR = 4;      // the aperture doubles up to the setup's largest one divided by this
+constexpr int32_t MAX_RINGS = 1 << 17;  // more are needed only by apertures far too small for the contour
+
+int32_t stroke_edges(const mat__cont_rec_t *cont, int32_t half_width, mat__fill_lines_t &fill_lines) {
+    return mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            TRY(mat_fill_add_shape(stroke_of(edge, width_of_stroke(half_width)), fill_lines));
+        return 0;
+    });
+}
+
+// Each ring lies as far inside the one before it as its own half width.
+int32_t stroke_rings(const mat__cont_rec_t *contour, const mat__fill_range_t &apertures,
+                     mat__fill_lines_t &fill_lines) {
+    mat_cont_holder ring;
+    TRY(mat__cont_dup_fn(contour, &ring, MAT_MODULE, __LINE__));
+    int32_t half_width = apertures.min;
+    for (int32_t rings = 1;; ++rings) {
+        CHECK_ALLOC(rings <= MAX_RINGS);
+        uint8_t is_left = 0;
+        TRY(mat__cont_enlarge(&ring, -half_width, &is_left));
+        if (!is_left) return 0;
+
+        const int32_t lines = fill_lines.num, arcs = fill_lines.num_arcs;
+        TRY(stroke_edges(ring, half_width, fill_lines));
+        if (fill_lines.num == lines && fill_lines.num_arcs == arcs) return 0;
+        if (rings >= THIN_RINGS) half_width = std::min(sat_i32(int64_t{2} * half_width), apertures.max / MAX_DIVISOR);
+    }
+}
+
+}  // namespace
+
+int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines, const mat__fill_setup_t *setup) {
+    mat__fill_setup_t defaults;
+    TRY(mat__fill_default_setup(&defaults, 0));
+    const mat__fill_range_t round = setup ? setup->round : defaults.round;
+    CHECK(IS_PTR(fill_lines));
+    CHECK(round.min >= 1);
+    CHECK(round.max >= MAX_DIVISOR);
+
+    if (fill_lines->num_alloc > 0 || fill_lines->num_alloc_arcs > 0) mat__fill_destruct(fill_lines);
+    TRY(mat__fill_construct(fill_lines, 0));
+    TRY(stroke_rings(contour, round, *fill_lines));
+    return 0;
+}

@@ -1,0 +1,250 @@
+// Fill setups, apertures, the record of strokes, and the laws of the default fill.
+#include <gtest/gtest.h>
+
+#include "fill/strokes.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/planes.h"
+#include "support/regions.h"
+
+using namespace test;
+
+namespace {
+
+TEST(fill_setup, defaults_follow_the_unit_code) {
+    for (int32_t units = 0; units <= 4; ++units) {
+        const mat__fill_setup_t s = default_setup(units);
+        const std::vector<int32_t> inch = {10160, 5080, 650240, 5080, 650240, 2540, 2540, 1, 0};
+        const std::vector<int32_t> metric = {1600, 5000, 640000, 5000, 640000, 2500, 2500, 1, 0};
+        EXPECT_EQ((std::vector<int32_t>{s.resolution, s.round.min, s.round.max, s.square.min, s.square.max, s.overlap,
+                                        s.accuracy, s.use_2d_index, s.method}),
+                  units % 2 ? metric : inch);
+    }
+}
+
+TEST(fill_setup, apertures_are_quantised_then_snapped_then_clamped) {
+    const mat__fill_setup_t inch = default_setup();
+    const struct {
+        const mat__fill_setup_t *setup;
+        bool metric;
+        int32_t cap, value;
+        std::vector<int32_t> down_nearest_up;
+    } cases[] = {
+        {&inch, false, 0, 1000, {5080, 5080, 5080}},           {&inch, false, 2, 1000, {635, 1270, 1270}},
+        {&inch, false, 1, 7620, {5080, 5080, 10160}},          {&inch, false, 0, INT32_MAX, {650240, 650240, 650240}},
+        {&default_fill_setup, false, 0, 150, {79, 158, 158}},  {&default_fill_setup, true, 0, 150, {79, 200, 200}},
+        {&default_fill_setup, false, 0, 590, {474, 632, 632}}, {&default_fill_setup, true, 0, 590, {400, 600, 600}},
+    };
+    for (const auto &c : cases) {
+        c.metric ? mat_fill_metric_on() : mat_fill_metric_off();
+        std::vector<int32_t> r(3);
+        for (int32_t dir = -1; dir <= 1; ++dir)
+            EXPECT_EQ(mat_fill_aperture_quantise(&r[dir + 1], dir, c.value, c.cap, c.setup), 0);
+        EXPECT_EQ(r, c.down_nearest_up) << c.value;
+    }
+    mat_fill_metric_off();
+
+    int32_t r = 0;
+    fill_setup = &default_fill_setup;
+    EXPECT_EQ(mat_fill_aperture_min_overlap(&r, MAT_CAP_ROUND), 0);
+    EXPECT_EQ(r, 1270);
+    EXPECT_EQ(mat_fill_aperture_quantise_cur(&r, 3, 1000, MAT_CAP_ROUND), MAT_FILL_ERR_ARGUMENT);
+    mat__fill_setup_t no_grid = inch;
+    no_grid.resolution = 15;
+    EXPECT_EQ(mat_fill_aperture_quantise(&r, 0, 0, MAT_CAP_ROUND, &no_grid), MAT_FILL_ERR_ARGUMENT);
+}
+
+TEST(fill_setup, metric_rounding_leaves_square_apertures_off) {
+    mat__fill_setup_t s = default_setup();
+    s.square.max = 0;
+    mat_fill_setup_round_metric(&s);
+    EXPECT_EQ((std::vector<int32_t>{s.round.min, s.round.max, s.square.min, s.square.max, s.overlap}),
+              (std::vector<int32_t>{5200, 650200, 5080, 0, 2600}));
+}
+
+TEST(fill_lines, grow_by_a_thousand_and_need_arrays) {
+    fill_lines none, lines(1000);
+    EXPECT_EQ(mat_fill_add_line({}, {}, 5, 0, &none), MAT_FILL_ERR_ARGUMENT);
+    EXPECT_EQ(mat__fill_construct(&none, -1), MAT_FILL_ERR_ARGUMENT);
+    for (int32_t i = 0; i <= 1000; ++i)
+        ASSERT_EQ(mat_fill_add_line({i, 0}, {}, 5, MAT_CAP_SQUARE, &lines), 0);
+    EXPECT_EQ(lines.num_alloc, 2000);
+    EXPECT_EQ(width_word(lines.lines[1000].w), 11u);
+    ASSERT_EQ(mat_fill_add_arc({1, 0}, {2, 0}, {3, 0}, true, 5, 0, &lines), 0);
+    EXPECT_EQ(lines.arcs[0].pc.x, 2);
+    EXPECT_EQ(mat__fill_destruct(&lines), 0);
+    EXPECT_EQ(mat__fill_destruct(&lines), 0);
+}
+
+// ---- The default fill ----
+
+std::vector<std::pair<std::string, mat__fill_setup_t>> setups() {
+    mat__fill_setup_t arcs = default_setup(), small_max = default_setup();
+    arcs.allow_arcs = 1;
+    small_max.round.max = 12 * MIL;
+    return {{"inch", default_setup()}, {"metric", default_setup(1)}, {"arcs", arcs}, {"small maximum", small_max}};
+}
+
+// Returns the number of strokes.
+int32_t expect_sound_fill(const mat__cont_rec_t *region, const mat__fill_setup_t &setup, int32_t samples_per_vertex) {
+    fill_lines lines;
+    EXPECT_EQ(mat__fill_contour(region, &lines, &setup), 0);
+    if (!setup.allow_arcs) {
+        EXPECT_EQ(lines.num_arcs, 0);
+    }
+    stroke_judge judge(region, lines);
+    const cover_t reach = {setup.round.min, setup.accuracy};
+    const cover_t overlap = {setup.round.min, setup.accuracy + setup.overlap / 2, setup.overlap / 2};
+    const std::pair<const char *, faults_t> verdicts[] = {
+        {"apertures", judge.illegal_apertures(setup)},
+        {"strays", judge.strays(setup.accuracy)},
+        {"bare", judge.bare_corners(reach, samples_per_vertex)},
+        {"gaps at corners", judge.bare_corners(overlap, samples_per_vertex)},
+        {"gaps", judge.bare_area(overlap, 10000)}};
+    for (const auto &[name, faults] : verdicts)
+        EXPECT_TRUE(faults.none()) << name << ": " << faults;
+    return lines.num + lines.num_arcs;
+}
+
+TEST(default_fill, covers_named_shapes_and_stays_inside) {
+    const char *const shapes[] = {
+        "0,0 0,3000000 3000000,3000000 3000000,0",
+        "70000000,-9000000 70400000,-8100000 73000000,-8999000",
+        "400000,0>0,0",
+        "400000,0>0,0 | 370000,0<0,0",
+        "-300000,0>0,0 300000,0",
+        "0,0<0,300000 300000,300000 500000,0 300000,-300000<0,-300000",       // a cusp of copper
+        "-400000,0>0,0 400000,0>200000,0 0,0<-200000,0",                      // smooth and sharp joints of arcs
+        "0,0 0,900000 900000,900000 900000,0 | 450000,450000<450020,450000",  // a pinhole
+        "300000,300000 600000,300000 450000,600000 | 0,0 0,900000 900000,900000 900000,0",  // the hole comes first
+        // Two arcs about one centre, one of them short, once left a hair there that got a wide stroke.
+        "11506200,9855200 11506200,10850880>11572240,10850880 11517000,10887072>11572240,10850880 "
+        "11518181,10888813<11277600,11050703 11567160,11035135 12500000,11035135 12500000,9855200",
+    };
+    for (const char *text : shapes) {
+        const mat_cont_holder region = contour(text);
+        const std::string before = records_of(region);
+        for (const auto &[name, setup] : setups()) {
+            SCOPED_TRACE(name + ": " + text);
+            expect_sound_fill(region, setup, 500);
+        }
+        EXPECT_EQ(records_of(region), before);
+    }
+}
+
+TEST(default_fill, united_strokes_are_the_reachable_region) {
+    const mat_cont_holder region =
+        contour("0,0 100000,500000>300000,500000 500000,500000 700000,30000 | 400000,300000<300000,300000");
+    fill_lines lines;
+    ASSERT_EQ(mat__fill_contour(region, &lines, nullptr), 0);
+    mat_operands strokes;
+    for (const mat__shape_t &stroke : strokes_of(lines))
+        strokes.add(stroke);
+    mat_cont_holder drawn;
+    ASSERT_EQ(strokes.combine(drawn), 0);
+    EXPECT_EQ(mismatch(drawn, pen_offset(pen_offset(region, -5080), 5080), 2540), "");
+    int32_t polys = 0;
+    each_poly(drawn.cont, [&](const mat__cont_rec_t *, int32_t) { ++polys; });
+    EXPECT_EQ(polys, 2);
+}
+
+TEST(default_fill, a_track_as_wide_as_an_aperture_is_one_stroke) {
+    for (const int32_t r : {5080, 10160, 40640}) {
+        const mat__shape_t track = line({1000, 2000}, {901000, 402000}, r);
+        mat_cont_holder outline;
+        ASSERT_EQ(mat__cont_shape(&track, &outline), 0);
+        fill_lines lines;
+        ASSERT_EQ(mat__fill_contour(outline, &lines, nullptr), 0);
+        ASSERT_GE(lines.num, 1);
+        EXPECT_LE(lines.num, 3);
+        EXPECT_EQ(lines.lines[0].w.r, r);
+        EXPECT_TRUE(stroke_judge(outline, lines).bare_area({r - 10, 1000}, 100000).count == 0);
+    }
+}
+
+TEST(default_fill, is_sound_on_layers) {
+    for (const std::string &layer : layers()) {
+        const mat_cont_holder copper = copper_of(layer);
+        for (const auto &[name, setup] : setups()) {
+            SCOPED_TRACE(layer + ", " + name);
+            const int32_t strokes = expect_sound_fill(copper, setup, 2);
+            if (name == "inch") {
+                EXPECT_LE(strokes, 12 * rec_count(copper));
+            }
+        }
+    }
+}
+
+TEST(default_fill, replaces_the_strokes_only_on_success) {
+    const mat_cont_holder plate = contour(test::square(0, 0, 100000)), speck = contour(test::square(0, 0, 9000));
+    fill_lines lines;
+    ASSERT_EQ(mat__fill_contour(plate, &lines, nullptr), 0);
+    const int32_t count = lines.num;
+
+    mat__fill_setup_t setup = default_setup();
+    setup.round.max = setup.round.min;
+    EXPECT_EQ(mat__fill_contour(speck, &lines, &setup), 11001);
+    setup.method = 3;
+    EXPECT_EQ(mat__fill_contour(speck, &lines, &setup), 0);
+    EXPECT_EQ(lines.num, count);
+    EXPECT_EQ(mat__fill_contour(speck, &lines, nullptr), 0);
+    EXPECT_EQ(lines.num, 0);
+}
+
+TEST(default_fill, survives_failing_allocations) {
+    const mat_cont_holder plate = plane(1, 50000, 20000);
+    mat__fill_setup_t setup = default_setup();
+    setup.allow_arcs = 1;
+    expect_survives_failing_allocations([&] {
+        mat__fill_lines_t lines;
+        if (const int32_t status = mat__fill_construct(&lines, 1)) return status;
+        const int32_t status = mat__fill_contour(plate, &lines, &setup);
+        mat__fill_destruct(&lines);
+        return status;
+    });
+}
+
+// ---- Onion rings ----
+
+TEST(onion_fill, rings_double_after_the_third) {
+    const mat_cont_holder plate = contour(test::square(0, 0, 203200)), speck = contour(test::square(0, 0, 9000));
+    mat__fill_setup_t setup = default_setup();
+    setup.method = MAT_FILL_METHOD_ONION;
+    fill_lines lines(5);
+    ASSERT_EQ(mat__fill_contour(plate, &lines, &setup), 0);
+    ASSERT_EQ(lines.num, 24);
+    const int32_t insets[] = {5080, 10160, 15240, 25400, 45720, 86360},
+                  radii[] = {5080, 5080, 5080, 10160, 20320, 40640};
+    for (int32_t i = 0; i < lines.num; ++i) {
+        EXPECT_EQ(std::min(lines.lines[i].ps.x, 203200 - lines.lines[i].ps.x), insets[i / 4]);
+        EXPECT_EQ(lines.lines[i].w.r, radii[i / 4]);
+    }
+    setup.round.max = 3;
+    EXPECT_EQ(mat__fill_onion(plate, &lines, &setup), MAT_FILL_ERR_ARGUMENT);
+    EXPECT_EQ(mat__fill_onion(speck, &lines, nullptr), 0);
+    EXPECT_EQ(lines.num, 0);
+}
+
+TEST(onion_fill, stays_inside_layers) {
+    for (const std::string &layer : layers({"hub-top"})) {
+        const mat_cont_holder copper = copper_of(layer);
+        fill_lines lines;
+        ASSERT_EQ(mat__fill_onion(copper, &lines, nullptr), 0) << layer;
+        const faults_t strays = stroke_judge(copper, lines).strays(2540);
+        EXPECT_TRUE(strays.none()) << layer << ": " << strays;
+    }
+}
+
+TEST(onion_fill, survives_failing_allocations) {
+    const mat_cont_holder disc = contour("18000,0>0,0 -18000,0>0,0");
+    fill_lines whole;
+    ASSERT_EQ(mat__fill_onion(disc, &whole, nullptr), 0);
+    expect_recovers_from_failing_allocations([&] {
+        fill_lines lines;
+        const int32_t status = mat__fill_onion(disc, &lines, nullptr);
+        EXPECT_TRUE(status != 0 || lines.num_arcs == whole.num_arcs);
+        return status;
+    });
+}
+
+}  // namespace
