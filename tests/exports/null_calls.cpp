@@ -26,6 +26,7 @@ constexpr struct {
     std::string_view name;
     uint32_t arguments;  // a bit each
 } optional_results[] = {
+    {"mat__clip_free", 1u << 1},
     {"mat__cont_free", 1u << 0},
     {"mat__cont_holes_isls", 1u << 1 | 1u << 2 | 1u << 3},
     {"mat__cont_order_poly_to_cont", 1u << 0 | 1u << 2},
