@@ -1,54 +1,19 @@
 /*
- * The engine's door: takes the operands through the stages of quelm_parts.h.
+ * The entry of the engine: it takes the operands through the stages of quelm_stages.h.
  */
 #include <algorithm>
-#include <atomic>
 #include <bit>
-#if defined(__linux__)
-#include <sys/mman.h>
-#endif
+#include <cassert>
 
-#include "quelm_parts.h"
-#include "vez/lowlevel.h"
+#include "quelm_stages.h"
 
 namespace quelm {
 
-void *grow(void *old, size_t used, size_t size) {
-#if defined(__linux__)
-    // Fresh memory is mapped page by page as it is touched, which costs more than filling it: large pages for all.
-    constexpr size_t large_page = size_t(2) << 20;
-    if (size >= large_page) {
-        void *fresh = nullptr;
-        if (posix_memalign(&fresh, large_page, size)) return nullptr;
-        madvise(fresh, size, MADV_HUGEPAGE);
-        if (used) memcpy(fresh, old, used);
-        std::free(old);
-        return fresh;
-    }
-#endif
-    (void)used;
-    return std::realloc(old, size);
-}
-
 namespace {
 
-// One kept set of arrays. An operation takes it away while it runs, so one inside a call-back gets its own.
-std::atomic<Work *> kept{nullptr};
-
-struct Release {
-    ~Release() { delete kept.exchange(nullptr); }
-} at_exit;
-
-class Loan {
-public:
-    Loan() : work(kept.exchange(nullptr)) {
-        if (!work) work = new Work;
-    }
-    ~Loan() { delete kept.exchange(work); }
-    Loan(const Loan &) = delete;
-    Loan &operator=(const Loan &) = delete;
-    Work *work;
-};
+// The arrays of the last operation. An operation takes them while it runs, so one inside a call-back gets its own.
+std::unique_ptr<Work> kept_work;
+constexpr uint64_t max_kept_bytes = 64 << 20;
 
 constexpr int32_t speck = 10;  // in units; a result has no polygon up to this width or height
 
@@ -123,16 +88,27 @@ int32_t combine(Work &w, std::span<const mat__qop_t> operands, Precision precisi
         bool chords;
     } const attempts[] = {{0.5, false}, {0.75, false}, {0.5, true}, {0.75, true}, {0.9, true}};
     for (const auto &attempt : attempts) {
-        w.reach = attempt.reach;
-        w.chords = attempt.chords;
+        w.snap.reach = attempt.reach;
+        w.load.chords = attempt.chords;
         if (int32_t status = load_operands(w, operands)) return status;
+        assert(loops_are_closed(w));
         index_runs(w);
-        if (cross_edges(w) && build_map(w) && place_components(w) && mark_faces(w)) {
-            trace_result(w, precision);
-            result.reset(write_result(w));
-            return result ? done : no_memory;
+        assert(runs_hold_all_edges(w));
+        if (!snap_round(w)) {
+            if (w.snap.over_budget) break;
+            continue;
         }
-        if (w.hopeless) break;
+        assert(loops_are_closed(w) && runs_hold_all_edges(w));
+        build_map(w);
+        assert(faces_are_cycles(w));
+        place_components(w);
+        assert(components_are_placed(w));
+        if (!mark_faces(w)) continue;
+        assert(kept_chains_are_balanced(w));
+        trace_result(w, precision);
+        assert(rings_are_closed(w));
+        result.reset(write_result(w));
+        return result ? done : no_memory;
     }
     return not_planar;
 }
@@ -150,12 +126,13 @@ int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t
     *result = nullptr;
 
     try {
-        Loan loan;
-        Work &w = *loan.work;
+        std::unique_ptr<Work> work = kept_work ? std::move(kept_work) : std::make_unique<Work>();
+        Work &w = *work;
         if (int32_t status = take_in(operands, count, *setup, w.operands)) return status;
         Contour contour;
         int32_t status = combine_in_groups(w, w.operands, {std::max(setup->prec_b, 1), speck}, contour);
         *result = contour.release();
+        if (array_bytes <= max_kept_bytes) kept_work = std::move(work);
         return status;
     } catch (const std::bad_alloc &) {
         return no_memory;

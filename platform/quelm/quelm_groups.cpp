@@ -10,9 +10,10 @@
  *               level by level. Each level rounds again, so it may move an outline by another unit.
  */
 #include <algorithm>
+#include <utility>
 #include <vector>
 
-#include "quelm_parts.h"
+#include "quelm_stages.h"
 
 namespace quelm {
 namespace {
@@ -91,16 +92,14 @@ bool is_crowded(Work &w, std::span<const mat__qop_t> stretch) {
         samples[k] = footprint_of(stretch[k * stretch.size() / samples.size()].shape).sample();
         all.widen(samples[k]);
     }
-    PlaceKey key(all);
+    MortonCode key(all);
     std::ranges::sort(samples, {}, [&](Point p) { return key(p.x, p.y); });
-    w.tree.build(uint32_t(samples.size()), [&](uint32_t k) {
-        return Box{samples[k].x, samples[k].y, samples[k].x, samples[k].y};
-    });
+    w.index.tree.build(uint32_t(samples.size()), [&](uint32_t k) { return box_around(samples[k]); });
 
     uint64_t covered = 0;
     for (const mat__qop_t &operand : stretch) {
         Footprint footprint = footprint_of(operand.shape);
-        w.tree.each(footprint.box(), 0, [&](uint32_t k) { covered += footprint.covers(samples[k]); });
+        w.index.tree.each(footprint.box(), 0, [&](uint32_t k) { covered += footprint.covers(samples[k]); });
         if (covered >= crowded_depth * samples.size()) return true;
     }
     return false;

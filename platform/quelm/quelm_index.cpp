@@ -1,24 +1,25 @@
 /*
  * The runs of edges in spatial order, and a tree of boxes over them.
  *
- * Runs that lie near each other stand near each other (in the order of a curve that fills the plane), so eight
+ * Runs that lie near each other stand near each other (in Morton order), so eight
  * neighbours share a small box, and so do eight such boxes. The boxes stay true while edges are split: a part never
  * leaves the box of the whole.
  */
 #include <algorithm>
 #include <initializer_list>
 
-#include "quelm_parts.h"
+#include "quelm_stages.h"
 
 namespace quelm {
-void sort_keys(Work &w, Array<uint64_t> &keys) {
+
+// A radix sort by the upper halves of the keys; equal ones stay in order.
+void MortonOrder::sort_keys() {
     uint32_t n = keys.size();
     constexpr uint32_t few = 500;  // the tables below cost as much
     if (n < few) {
         std::sort(keys.begin(), keys.end());  // the lower halves rise with the place
         return;
     }
-    Array<uint64_t> &other = w.scratch64[1];
     other.resize(n);
     uint64_t *from = keys.begin(), *to = other.begin();
     uint32_t start[3][2049];
@@ -88,7 +89,7 @@ void Run::find_spine(const Array<Edge> &edges) {
 
 // Makes runs of the edges as they are now, for when some have fallen into many parts.
 void renew_runs(Work &w) {
-    w.runs.clear();
+    w.load.runs.clear();
     for (uint32_t l = 0; l < w.loops.size(); l++) {
         uint32_t start = w.loops[l].first, i = start;
         do {
@@ -98,28 +99,29 @@ void renew_runs(Work &w) {
                 i = w.edges[i].next;
             } while (i != start && run.count < run_length);
             run.find_spine(w.edges);
-            w.runs.push(run);
+            w.load.runs.push(run);
         } while (i != start);
     }
-    w.whole_edges = w.edges.size();
+    w.index.whole_edges = w.edges.size();
     index_runs(w);
 }
 
 void index_runs(Work &w) {
-    uint32_t n = w.runs.size();
-    w.sorted.resize(n);
-    w.tree.clear();
-    w.all = no_box;
+    uint32_t n = w.load.runs.size();
+    w.index.sorted.resize(n);
+    w.index.tree.clear();
+    w.index.all = no_box;
     if (n == 0) return;
 
-    Box &all = w.all;
-    for (const Run &run : w.runs)
+    Box &all = w.index.all;
+    for (const Run &run : w.load.runs)
         all.widen(run.box);
-    const Array<uint64_t> &keys = in_spatial_order(w, n, [&](uint32_t i) -> const Box & { return w.runs[i].box; });
+    const Array<uint64_t> &keys =
+        w.morton.sort(n, w.index.all, [&](uint32_t i) -> const Box & { return w.load.runs[i].box; });
     for (uint32_t i = 0; i < n; i++)
-        w.sorted[i] = w.runs[uint32_t(keys[i])];
+        w.index.sorted[i] = w.load.runs[uint32_t(keys[i])];
 
-    w.tree.build(n, [&](uint32_t k) { return w.sorted[k].box; });
+    w.index.tree.build(n, [&](uint32_t k) { return w.index.sorted[k].box; });
 }
 
 }  // namespace quelm

@@ -12,13 +12,13 @@
  */
 #include <initializer_list>
 
-#include "quelm_parts.h"
+#include "quelm_stages.h"
 
 namespace quelm {
 namespace {
 
 // Dropped are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
-// may turn over, and an island would become a hole outside of all islands. With more than three edges it can be a hair on
+// may turn over, and an island would become a hole outside of all islands. With more than three edges it can be a spike on
 // something wide.
 constexpr double thinnest = 1;
 
@@ -50,27 +50,25 @@ private:
     Work &w;
     double flat, speck;
 
-    static constexpr uint8_t seen = 4;  // beside what `kept` says of a chain: a polygon runs along it already
-
     uint32_t passed = none;  // the vertex that the last piece begins at
     bool touches = false;    // another polygon, in a vertex after the first
 
     // Whether only one line passes through a vertex, though perhaps several edges that lie on each other.
-    bool is_plain(uint32_t vertex) const { return w.around_first[vertex + 1] - w.around_first[vertex] == 2; }
+    bool is_plain(uint32_t vertex) const { return w.map.around_first[vertex + 1] - w.map.around_first[vertex] == 2; }
 
     // Whether the result passes through p more than once.
     bool is_shared(Point p) const {
-        uint32_t vertex = w.places[vertex_slot(w, p)];
-        return vertex != none && w.crowd[vertex] > 2;
+        uint32_t vertex = w.map.places[vertex_slot(w, p)];
+        return vertex != none && w.trace.degree[vertex] > 2;
     }
 
-    bool kept(uint32_t half) const { return (w.kept[half >> 1] & 3) == 1 + (half & 1); }
-    const Part *first_part(uint32_t half) const {
-        const Chain &chain = w.chains[half >> 1];
-        return &w.parts[half & 1 ? chain.last : chain.first];
+    bool kept(uint32_t half) const { return w.faces.kept[half >> 1] & (half & 1 ? kept_against : kept_along); }
+    const Link *first_link(uint32_t half) const {
+        const Chain &chain = w.map.chains[half >> 1];
+        return &w.map.links[half & 1 ? chain.last : chain.first];
     }
     void ring(const uint32_t *halves, uint32_t n);
-    void add_piece(const Part *part, bool back, Joint joint);
+    void add_piece(const Link *link, bool back, Joint joint);
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
     template <class Test>
     bool any_edge(Box box, uint32_t but, Test test) const;
@@ -84,16 +82,16 @@ private:
 template <class Test>
 bool Tracer::any_edge(Box box, uint32_t but, Test test) const {
     bool found = false;
-    visit_runs(w, box, 0, [&](uint32_t k) {
-        const Run &run = w.sorted[k];
+    w.index.tree.each(box, 0, [&](uint32_t k) {
+        const Run &run = w.index.sorted[k];
         auto look_at = [&](uint32_t i) {
             if (found || !w.edges[i].box().meets(box)) return;
-            uint32_t c = w.chain_of[i], source = w.edges[i].source;
-            if (w.merged[c] == 2) {
-                c = w.twins[c].master;
-                source = w.parts[w.chains[c].first].source;
+            uint32_t c = w.map.chain_of[i], source = w.edges[i].source;
+            if (w.map.merged[c] == Merged::absorbed) {
+                c = w.map.twins[c].master;
+                source = w.map.links[w.map.chains[c].first].source;
             }
-            if (w.kept[c] && source != but) found = test(w.edges[i]);
+            if (w.faces.kept[c] && source != but) found = test(w.edges[i]);
         };
         each_edge(w, run, look_at);
     });
@@ -205,12 +203,12 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
     return true;
 }
 
-void Tracer::add_piece(const Part *part, bool back, Joint joint) {
-    Point a = part[0].a, b = part[1].a;
-    Piece piece{back ? b : a, back ? a : b, part->source, back, 0, uint8_t(part->tight), 0};
-    const Source &s = w.sources[part->source];
+void Tracer::add_piece(const Link *link, bool back, Joint joint) {
+    Point a = link[0].a, b = link[1].a;
+    Piece piece{back ? b : a, back ? a : b, link->source, back, 0, uint8_t(link->tight), 0};
+    const Source &s = w.sources[link->source];
     if (s.arc) piece.turned = length(from(a, b)) / (s.r != 0 ? std::fabs(s.r) : length(from(s.c, s.a)));
-    if (w.pieces.empty() || !extend(w.pieces.back(), piece, joint)) w.pieces.push(piece);
+    if (w.trace.pieces.empty() || !extend(w.trace.pieces.back(), piece, joint)) w.trace.pieces.push(piece);
 }
 
 // Widens the ring's box by an arc, as callers read it: with its centre moved to the same distance from both ends.
@@ -274,18 +272,18 @@ void Tracer::add_record(const Piece &piece, Ring &ring) {
         }
     }
     if (arc) {
-        rec.type = 4;
+        rec.type = record_curve;
         rec.e.curve.ps = {piece.a.x, piece.a.y};
         rec.e.curve.pe = {piece.b.x, piece.b.y};
         rec.e.curve.pc = {c.x, c.y};
         rec.e.curve.cw = cw;
         widen_by_arc(box, piece.a, piece.b, c, cw);
     } else {
-        rec.type = 3;
+        rec.type = record_segment;
         rec.e.seg.ps = {piece.a.x, piece.a.y};
         rec.e.seg.pe = {piece.b.x, piece.b.y};
     }
-    int32_t index = int32_t(w.records.size() - ring.first);
+    int32_t index = int32_t(w.trace.records.size() - ring.first);
     if (piece.a.y > ring.ytop) {
         ring.ytop = piece.a.y;
         ring.ntop = index;
@@ -295,19 +293,19 @@ void Tracer::add_record(const Piece &piece, Ring &ring) {
         ring.ntop = index;
     }
     ring.box.widen(box);
-    w.records.push(rec);
+    w.trace.records.push(rec);
 }
 
 // The area as callers measure it, clockwise above 0.
 double Tracer::area_of(const Ring &ring) const {
     double sum = 0;
-    mat__qpoint_t first = w.records[ring.first].e.seg.ps;
+    mat__qpoint_t first = w.trace.records[ring.first].e.seg.ps;
     Point origin{first.x, first.y};
     for (uint32_t i = ring.first; i < ring.first + ring.count; i++) {
-        const mat__qcont_rec_t &rec = w.records[i];
+        const mat__qcont_rec_t &rec = w.trace.records[i];
         Point a{rec.e.seg.ps.x, rec.e.seg.ps.y}, b{rec.e.seg.pe.x, rec.e.seg.pe.y};
         sum -= cross(from(origin, a), from(origin, b)) / 2;
-        if (rec.type != 4) continue;
+        if (rec.type != record_curve) continue;
         Point c{rec.e.curve.pc.x, rec.e.curve.pc.y};
         Vec p = from(c, a), q = from(c, b);
         double r = (length(p) + length(q)) / 2, sweep = std::atan2(cross(p, q), dot(p, q));
@@ -321,88 +319,95 @@ double Tracer::area_of(const Ring &ring) const {
 
 void Tracer::ring(const uint32_t *halves, uint32_t n) {
     constexpr uint32_t ahead = 8;  // chains whose edges, and then the sources of these, are on their way from memory
-    w.pieces.clear();
+    w.trace.pieces.clear();
     touches = false;
     for (uint32_t k = 0; k < n; k++) {
-        if (k + 2 * ahead < n) __builtin_prefetch(first_part(halves[k + 2 * ahead]));
-        if (k + ahead < n) __builtin_prefetch(&w.sources[first_part(halves[k + ahead])->source]);
+        if (k + 2 * ahead < n) __builtin_prefetch(first_link(halves[k + 2 * ahead]));
+        if (k + ahead < n) __builtin_prefetch(&w.sources[first_link(halves[k + ahead])->source]);
         uint32_t half = halves[k];
         passed = end_vertex(w, half ^ 1);
-        Joint joint = w.crowd[passed] == 2 ? Joint::free : Joint::fixed;
+        Joint joint = w.trace.degree[passed] == 2 ? Joint::free : Joint::fixed;
         touches |= k > 0 && joint == Joint::fixed;
-        const Part *last = first_part(half ^ 1);
-        for (const Part *part = first_part(half);; part += half & 1 ? -1 : 1, joint = Joint::own) {
-            add_piece(part, half & 1, joint);
-            if (part == last) break;
+        const Link *last = first_link(half ^ 1);
+        for (const Link *link = first_link(half);; link += half & 1 ? -1 : 1, joint = Joint::own) {
+            add_piece(link, half & 1, joint);
+            if (link == last) break;
         }
     }
-    uint32_t count = w.pieces.size();
+    uint32_t count = w.trace.pieces.size();
     passed = end_vertex(w, halves[0] ^ 1);
-    if (count > 1 && w.crowd[passed] == 2) {
-        Piece last = w.pieces[count - 1];
-        if (extend(last, w.pieces[0], Joint::free)) {
-            w.pieces[0] = last;
+    if (count > 1 && w.trace.degree[passed] == 2) {
+        Piece last = w.trace.pieces[count - 1];
+        if (extend(last, w.trace.pieces[0], Joint::free)) {
+            w.trace.pieces[0] = last;
             count--;
         }
     }
     if (count == 1) {
         // A whole circle: it starts where it did before. What comes back sooner went to and fro on a part of it.
-        Piece &circle = w.pieces[0];
+        Piece &circle = w.trace.pieces[0];
         const Source &s = w.sources[circle.source];
         if (!s.arc || circle.turned < 3) return;
-        if (s.whole && !touches && w.crowd[passed] == 2) circle.a = circle.b = s.a;
+        if (s.whole && !touches && w.trace.degree[passed] == 2) circle.a = circle.b = s.a;
     }
 
-    Ring ring{w.records.size(), 0, find_root(w.region, w.sides[halves[0]].face), none, 0, no_box, 0, INT32_MIN};
+    Ring ring{w.trace.records.size(),
+              0,
+              find_root(w.faces.region, w.map.sides[halves[0]].face),
+              none,
+              0,
+              no_box,
+              0,
+              INT32_MIN};
     for (uint32_t k = 0; k < count; k++)
-        add_record(w.pieces[k], ring);
-    ring.count = w.records.size() - ring.first;
+        add_record(w.trace.pieces[k], ring);
+    ring.count = w.trace.records.size() - ring.first;
     double wide = double(ring.box.x1) - ring.box.x0, high = double(ring.box.y1) - ring.box.y0;
     ring.area = area_of(ring);
     if (wide <= speck || high <= speck || (ring.count <= 3 && std::fabs(ring.area) < thinnest * (wide + high))) {
-        w.records.resize(ring.first);
+        w.trace.records.resize(ring.first);
         return;
     }
-    w.rings.push(ring);
+    w.trace.rings.push(ring);
 }
 
 void Tracer::run() {
-    w.rings.clear();
-    w.records.clear();
-    uint32_t chains = w.chains.size();
-    w.crowd.assign(w.vertices.size(), 0);
-    auto count = [&](uint32_t v) { w.crowd[v] += w.crowd[v] < 3; };
+    w.trace.rings.clear();
+    w.trace.records.clear();
+    uint32_t chains = w.map.chains.size();
+    w.trace.degree.assign(w.map.vertices.size(), 0);
+    auto count = [&](uint32_t v) { w.trace.degree[v] += w.trace.degree[v] < 3; };
     for (uint32_t c = 0; c < chains; c++) {
-        if (!w.kept[c]) continue;
-        count(w.chains[c].u);
-        count(w.chains[c].v);
+        if (!w.faces.kept[c]) continue;
+        count(w.map.chains[c].u);
+        count(w.map.chains[c].v);
     }
     // Vertex -> where the path passes it. Only a vertex with more than two chains can be passed again before the end.
-    Array<uint32_t> &path = w.scratch[0], &place = w.scratch[1];
-    place.assign(w.vertices.size(), none);
+    Array<uint32_t> &path = w.trace.path, &place = w.trace.place_in_path;
+    place.assign(w.map.vertices.size(), none);
     for (uint32_t c = 0; c < chains; c++) {
-        if (!w.kept[c] || w.kept[c] & seen) continue;
+        if (!w.faces.kept[c] || w.faces.kept[c] & kept_traced) continue;
         path.clear();
-        uint32_t start = 2 * c + (w.kept[c] - 1), half = start, start_vertex = end_vertex(w, start ^ 1),
-                 v = start_vertex;
+        uint32_t start = 2 * c + (w.faces.kept[c] == kept_against), half = start,
+                 start_vertex = end_vertex(w, start ^ 1), v = start_vertex;
         do {
-            w.kept[half >> 1] |= seen;
-            if (w.crowd[v] > 2) place[v] = path.size();
+            w.faces.kept[half >> 1] |= kept_traced;
+            if (w.trace.degree[v] > 2) place[v] = path.size();
             path.push(half);
             v = end_vertex(w, half);
-            uint32_t from_here = v == start_vertex ? 0 : w.crowd[v] > 2 ? place[v] : none;
+            uint32_t from_here = v == start_vertex ? 0 : w.trace.degree[v] > 2 ? place[v] : none;
             if (from_here != none) {
                 // Back at a vertex of the path: what lies between is a polygon.
                 for (uint32_t k = from_here; k < path.size(); k++) {
                     uint32_t passed = end_vertex(w, path[k] ^ 1);
-                    if (w.crowd[passed] > 2) place[passed] = none;
+                    if (w.trace.degree[passed] > 2) place[passed] = none;
                 }
                 ring(&path[from_here], path.size() - from_here);
                 path.resize(from_here);
             }
-            half = w.sides[half].next;
+            half = w.map.sides[half].next;
             while (!kept(half))
-                half = w.sides[half ^ 1].next;
+                half = w.map.sides[half ^ 1].next;
         } while (half != start);
     }
 }
@@ -417,46 +422,46 @@ void trace_result(Work &w, Precision precision) {
 mat__qcont_rec_t *write_result(Work &w) {
     // Each region has one island, the largest polygon that runs clockwise, and its holes follow it. A polygon about a unit
     // thick can turn over when its vertices are rounded: then it is neither.
-    Array<uint32_t> &island = w.scratch[0];
-    island.assign(w.region.size(), none);
-    for (uint32_t r = 0; r < w.rings.size(); r++) {
-        uint32_t &best = island[w.rings[r].region];
-        if (w.rings[r].area > 0 && (best == none || w.rings[best].area < w.rings[r].area)) best = r;
+    Array<uint32_t> &island = w.trace.island;
+    island.assign(w.faces.region.size(), none);
+    for (uint32_t r = 0; r < w.trace.rings.size(); r++) {
+        uint32_t &best = island[w.trace.rings[r].region];
+        if (w.trace.rings[r].area > 0 && (best == none || w.trace.rings[best].area < w.trace.rings[r].area)) best = r;
     }
-    for (uint32_t r = w.rings.size(); r-- > 0;) {
-        Ring &ring = w.rings[r];
+    for (uint32_t r = w.trace.rings.size(); r-- > 0;) {
+        Ring &ring = w.trace.rings[r];
         if (ring.area < 0 && island[ring.region] != none) {
-            Ring &owner = w.rings[island[ring.region]];
+            Ring &owner = w.trace.rings[island[ring.region]];
             ring.next = owner.next;
             owner.next = r;
         }
     }
     uint64_t count = 2;
     uint32_t largest = none;  // comes first: it lies in no other
-    for (uint32_t k = 0; k < w.rings.size(); k++) {
-        if (island[w.rings[k].region] != k) continue;
-        if (largest == none || w.rings[largest].area < w.rings[k].area) largest = k;
-        for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
+    for (uint32_t k = 0; k < w.trace.rings.size(); k++) {
+        if (island[w.trace.rings[k].region] != k) continue;
+        if (largest == none || w.trace.rings[largest].area < w.trace.rings[k].area) largest = k;
+        for (const Ring *r = &w.trace.rings[k];; r = &w.trace.rings[r->next]) {
             count += r->count + 2;
             if (r->next == none) break;
         }
     }
     auto *out = static_cast<mat__qcont_rec_t *>(
         vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 0, __FILE__, __LINE__));
-    if (reinterpret_cast<uintptr_t>(out) <= 1000) return nullptr;
+    if (!out) return nullptr;
 
     memset(static_cast<void *>(out), 0, 2 * sizeof *out);
     out[0].e.hdr.nrec = out[0].e.hdr.nalloc = int32_t(count);
     out[0].e.hdr.h_ind_id = -1;
     Box all{INT32_MAX, INT32_MAX, -INT32_MAX, -INT32_MAX};
     mat__qcont_rec_t *at = out + 2;
-    for (uint32_t i = 0; i <= w.rings.size() && largest != none; i++) {
+    for (uint32_t i = 0; i <= w.trace.rings.size() && largest != none; i++) {
         uint32_t k = i == 0 ? largest : i - 1;
-        if (island[w.rings[k].region] != k || (i > 0 && k == largest)) continue;
-        for (const Ring *r = &w.rings[k];; r = &w.rings[r->next]) {
+        if (island[w.trace.rings[k].region] != k || (i > 0 && k == largest)) continue;
+        for (const Ring *r = &w.trace.rings[k];; r = &w.trace.rings[r->next]) {
             all.widen(r->box);  // a hole too: where it touches its island its arcs may reach a unit further
             memset(static_cast<void *>(at), 0, 2 * sizeof *at);
-            at[0].type = 1;
+            at[0].type = record_poly;
             at[0].e.poly.nedge = int32_t(r->count);
             at[0].e.poly.nalloc = int32_t(r->count) + 2;
             at[0].e.poly.ntop = r->ntop;
@@ -464,17 +469,17 @@ mat__qcont_rec_t *write_result(Work &w) {
             at[0].e.poly.next_isl = -1;
             at[0].e.poly.is_island = r->area > 0;
             at[0].e.poly.is_checked = 1;
-            at[1].type = 2;
+            at[1].type = record_limits;
             at[1].e.lim.x_min = r->box.x0;
             at[1].e.lim.y_min = r->box.y0;
             at[1].e.lim.x_max = r->box.x1;
             at[1].e.lim.y_max = r->box.y1;
-            memcpy(static_cast<void *>(at + 2), &w.records[r->first], r->count * sizeof *at);
+            memcpy(static_cast<void *>(at + 2), &w.trace.records[r->first], r->count * sizeof *at);
             at += r->count + 2;
             if (r->next == none) break;
         }
     }
-    out[1].type = 2;
+    out[1].type = record_limits;
     out[1].e.lim.x_min = all.x0;
     out[1].e.lim.y_min = all.y0;
     out[1].e.lim.x_max = all.x1;

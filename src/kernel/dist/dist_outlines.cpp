@@ -135,7 +135,9 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t lim
     int64_t farthest;  // what is farther away can't be the closest
     mat__limits_t near;
     auto set_near = [&] {
-        const int32_t dist = q.meets_only() ? 0 : std::min(best->dist, limit);
+        // A disc first needs any edge, to learn whether edges lie inside or outside it.
+        const bool needs_side = q.outline.s[0].type == MAT_SHAPE_CIRCLE && best->dist == MAT_FAR;
+        const int32_t dist = q.meets_only() ? 0 : needs_side ? q.farthest : std::min(best->dist, limit);
         const bool any = dist < 0 || dist == MAT_FAR;  // inside a disc too, all count
         farthest = any ? UINT32_MAX : int64_t{dist} + MAT_DIST_SLACK + ARC_SLACK;
         near = grown_box(q.outline.limits, farthest);
@@ -188,21 +190,28 @@ int32_t a_point_of(const mat__outline_t &outline, mat__point_t *point) {
     return 0;
 }
 
-// In a contour of many polygons the first vertices tell how far away the closest edge is at most. A disc needs all
-// edges, those inside it and those outside.
+// The distance to the nearest of a sample of the vertices: the closest edge is no farther away.
+int32_t sampled_distance(const mat__point_t &point, const mat_polys_t &polys) {
+    constexpr int32_t EDGES_PER_SAMPLE = 16;
+    double least = double{MAT_FAR} * MAT_FAR;
+    polys.each([&](const mat__cont_rec_t *poly) {
+        for (int32_t i = 0; i < poly->e.poly.nedge; i += EDGES_PER_SAMPLE) {
+            const mat__dpoint_t way = to_dpoint(poly[2 + i].e.seg.ps) - to_dpoint(point);
+            if (is_edge_rec(poly[2 + i])) least = std::min(least, way.x * way.x + way.y * way.y);
+        }
+        return 0;
+    });
+    return int_len(std::sqrt(least));
+}
+
+// In a large contour the search starts with a limit, so that boxes reject most edges from the first on.
 int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *best) {
     int32_t limit = q.farthest;
     constexpr int32_t MANY = 100;
-    if (limit == MAT_FAR && !q.meets_only() && rec_count(polys.cont) > MANY &&
-        q.outline.s[0].type != MAT_SHAPE_CIRCLE) {
+    if (limit == MAT_FAR && !q.meets_only() && rec_count(polys.cont) > MANY) {
         mat__point_t point;
         TRY(a_point_of(q.outline, &point));
-        double least = MAT_FAR;
-        polys.each([&](const mat__cont_rec_t *poly) {
-            if (poly->e.poly.nedge > 0) least = std::min(least, point_dist(point, poly[2].e.seg.ps));
-            return 0;
-        });
-        limit = int_len(least);
+        limit = sampled_distance(point, polys);
     }
     TRY(measure_edges(q, polys, limit, best));
     if (best->dist > limit && limit < q.farthest && !best->intersect)  // a bound left out that vertex's edges

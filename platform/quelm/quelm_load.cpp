@@ -3,11 +3,11 @@
  *
  * An arc is cut where its circle is highest, lowest, leftmost and rightmost:
  *
- *         q---.          Each piece runs to one side and up or down only. So a point of the circle that lies in the
- *       /      \         box of a piece lies on the piece, and crossings need no angles.
+ *         q---.          Each edge runs to one side and up or down only. So a point of the circle that lies in the
+ *       /      \         box of an edge lies on the edge, and crossings need no angles.
  *      a        b
  */
-#include "quelm_parts.h"
+#include "quelm_stages.h"
 
 namespace quelm {
 namespace {
@@ -40,7 +40,7 @@ private:
 
     int32_t coordinate(double v) {
         if (in_range(v)) return round_away(v);
-        w.overflow = true;
+        w.load.overflow = true;
         return 0;
     }
     Point at(double x, double y) { return {coordinate(x), coordinate(y)}; }
@@ -120,10 +120,11 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
     // A circle of a few units has no room for arcs between whole numbers: chords stand for it, and so they do for every
     // arc once the map didn't come out right. They come from one source, so the result has the arc again.
     int chords = 1;
-    if (r < smallest_radius || w.chords) chords = int(std::ceil(1.5708 / std::sqrt(8 * chord_rise / std::fmax(r, 1))));
+    if (r < smallest_radius || w.load.chords)
+        chords = int(std::ceil(1.5708 / std::sqrt(8 * chord_rise / std::fmax(r, 1))));
 
     Point before = a;
-    auto piece_to = [&](Point next) {
+    auto edge_to = [&](Point next) {
         if (next == before) return;
         if (chords == 1) {
             w.edges.push({before, next, turn, source, 0});
@@ -145,11 +146,10 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
     };
     for (int k = 0; k < n; k++) {
         Point next = cut[cw ? n - 1 - k : k];
-        if (next != b || k + 1 < n) piece_to(next);
+        if (next != b || k + 1 < n) edge_to(next);
     }
-    piece_to(b);
-    uint32_t pieces = w.edges.size() - first;
-    if (pieces == 0) return;
+    edge_to(b);
+    if (w.edges.size() == first) return;
     w.sources.push({a, c, chords == 1 ? turn : 0, w.loops.size(), 1, cw, a == b});
 }
 
@@ -170,12 +170,12 @@ void Loader::end(bool simple) {
         Point best = w.edges[left].a;
         if (e.a.x < best.x || (e.a.x == best.x && e.a.y < best.y)) left = i;
         if (run.count == run_length) {
-            w.runs.push(run);
+            w.load.runs.push(run);
             run = Run(i, loop);
         }
         run.add(e);
     }
-    w.runs.push(run);
+    w.load.runs.push(run);
     w.edges.back().next = first_edge;
     w.loops.push({index, first_edge, left, simple});
 }
@@ -356,12 +356,12 @@ void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last) {
     begin();
     const mat__qcont_rec_t *held = nullptr, *head = &rec[i];
     auto edge = [&](const mat__qcont_rec_t &e, mat__qpoint_t end_at) {
-        if (e.type == 3)
+        if (e.type == record_segment)
             segment(to_point(e.e.seg.ps), to_point(end_at));
         else
             arc(to_point(e.e.curve.ps), to_point(end_at), to_point(e.e.curve.pc), e.e.curve.cw & 1);
     };
-    for (; i < last && rec[i].type != 1; i++) {
+    for (; i < last && rec[i].type != record_poly; i++) {
         if (!is_edge(rec[i])) continue;
         if (held) edge(*held, rec[i].e.seg.ps);
         held = &rec[i];
@@ -375,7 +375,7 @@ void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record
     double x = shape.s.circle.pc.x, y = shape.s.circle.pc.y, r = shape.s.circle.r;
     switch (shape.type) {
     case shape_line:
-        line(to_point(shape.s.line.ps), to_point(shape.s.line.pe), shape.s.line.cap == 1, shape.s.line.r);
+        line(to_point(shape.s.line.ps), to_point(shape.s.line.pe), shape.s.line.cap == square_cap, shape.s.line.r);
         break;
     case shape_circle:
         line(to_point(shape.s.circle.pc), to_point(shape.s.circle.pc), false, r);
@@ -388,7 +388,7 @@ void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record
         break;
     case shape_arc:
         stroked_arc(to_point(shape.s.arc.ps), to_point(shape.s.arc.pe), to_point(shape.s.arc.pc), shape.s.arc.cw & 1,
-                    shape.s.arc.cap == 1, shape.s.arc.r);
+                    shape.s.arc.cap == square_cap, shape.s.arc.r);
         break;
     case shape_poly:
         points(shape.s.poly.p, shape.s.poly.num_p);
@@ -401,14 +401,15 @@ void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record
 
 // Whether a shape was loaded before under the same operation, with no other operation in between: pads and traces are
 // often drawn several times over, and each pair of equal shapes meets everywhere.
-bool said_before(const Work &w, std::span<const mat__qop_t> operands, const Array<uint64_t> &keys, uint32_t k) {
-    const Item &item = w.items[uint32_t(keys[k])];
+bool is_repeated(const Work &w, std::span<const mat__qop_t> operands, const Array<uint64_t> &keys, uint32_t k) {
+    const Item &item = w.load.items[uint32_t(keys[k])];
     const mat__qshape_t &shape = operands[item.operand].shape;
-    if (shape.type >= 256 || w.op_kind[item.operand] == 2)  // all of an intersection's operands have a say
+    if (shape.type >= shape_poly ||
+        w.load.op_kind[item.operand] == op_intersection)  // all of an intersection's operands have a say
         return false;
     constexpr uint32_t look_back = 8;
     for (uint32_t i = 1; i <= look_back && i <= k && keys[k - i] >> 32 == keys[k] >> 32; i++) {
-        const Item &other = w.items[uint32_t(keys[k - i])];
+        const Item &other = w.load.items[uint32_t(keys[k - i])];
         if (other.stretch == item.stretch && memcmp(&operands[other.operand].shape, &shape, sizeof shape) == 0)
             return true;
     }
@@ -422,23 +423,23 @@ int32_t load_operands(Work &w, std::span<const mat__qop_t> operands) {
     w.sources.clear();
     w.edges.clear();
     w.loops.clear();
-    w.runs.clear();
-    w.op_kind.clear();
-    w.op_rule.clear();
-    w.overflow = false;
+    w.load.runs.clear();
+    w.load.op_kind.clear();
+    w.load.op_rule.clear();
+    w.load.overflow = false;
 
-    w.items.clear();
+    w.load.items.clear();
     uint32_t stretch = 0;
     Box all = no_box;
     auto add = [&](const Item &item) {
-        w.items.push(item);
+        w.load.items.push(item);
         all.widen(item.at);
     };
     for (uint32_t operand = 0; operand < operands.size(); operand++) {
         const mat__qshape_t &shape = operands[operand].shape;
-        w.op_kind.push(uint8_t(operands[operand].op));
-        w.op_rule.push(shape.type == shape_poly);
-        if (operand > 0 && w.op_kind[operand] != w.op_kind[operand - 1]) stretch++;
+        w.load.op_kind.push(uint8_t(operands[operand].op));
+        w.load.op_rule.push(shape.type == shape_poly ? FillRule::non_zero : FillRule::positive);
+        if (operand > 0 && w.load.op_kind[operand] != w.load.op_kind[operand - 1]) stretch++;
         if (shape.type != shape_cont) {
             mat__qpoint_t at = shape.type == shape_poly ? shape.s.poly.p[0] : shape.s.point;
             add({operand, 0, stretch, to_point(at)});
@@ -456,23 +457,19 @@ int32_t load_operands(Work &w, std::span<const mat__qop_t> operands) {
     }
 
     Loader loader(w);
-    Array<uint64_t> &keys = w.scratch64[0];
-    keys.resize(w.items.size());
-    PlaceKey key(all);
-    for (uint32_t i = 0; i < w.items.size(); i++)
-        keys[i] = uint64_t(key(w.items[i].at.x, w.items[i].at.y)) << 32 | i;
-    sort_keys(w, keys);
+    const Array<uint64_t> &keys =
+        w.morton.sort(w.load.items.size(), all, [&](uint32_t i) { return box_around(w.load.items[i].at); });
     constexpr uint32_t ahead = 8;  // shapes on their way from memory: the caller's list has no spatial order
     for (uint32_t k = 0; k < keys.size(); k++) {
-        if (k + 2 * ahead < keys.size()) __builtin_prefetch(&w.items[uint32_t(keys[k + 2 * ahead])]);
-        if (k + ahead < keys.size()) __builtin_prefetch(&operands[w.items[uint32_t(keys[k + ahead])].operand]);
-        const Item &item = w.items[uint32_t(keys[k])];
-        if (!said_before(w, operands, keys, k)) loader.shape(operands[item.operand].shape, item.operand, item.record);
+        if (k + 2 * ahead < keys.size()) __builtin_prefetch(&w.load.items[uint32_t(keys[k + 2 * ahead])]);
+        if (k + ahead < keys.size()) __builtin_prefetch(&operands[w.load.items[uint32_t(keys[k + ahead])].operand]);
+        const Item &item = w.load.items[uint32_t(keys[k])];
+        if (!is_repeated(w, operands, keys, k)) loader.shape(operands[item.operand].shape, item.operand, item.record);
     }
-    if (w.sources.size() >= most_sources) throw std::bad_alloc();
-    w.whole_edges = w.edges.size();
+    if (w.sources.size() >= max_sources) throw std::bad_alloc();
+    w.index.whole_edges = w.edges.size();
     w.marks.assign(w.edges.size(), 0);
-    return w.overflow ? out_of_range : done;
+    return w.load.overflow ? out_of_range : done;
 }
 
 }  // namespace quelm

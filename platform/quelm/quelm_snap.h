@@ -1,0 +1,108 @@
+/*
+ * Snap rounding: makes edges meet in shared integer vertices only. quelm_snap_pairs.cpp tests one pair of edges;
+ * quelm_snap_rounds.cpp finds the pairs, splits the edges and repeats that.
+ *
+ * Crossings are rounded, which bends the edges a little:
+ *
+ *        \   /                      \  /
+ *         \ /                        \/         The rounded crossing x may lie on the other side of a third edge, or
+ *          o     becomes      ------ x ---      a bent edge may cross one it only passed before. So an edge that
+ *         / \                        /\         touches a hot pixel, the unit square of a vertex, is led through it,
+ *        /   \                      /  \        and what was bent is looked at again, until nothing changes.
+ *
+ * Three things keep that short:
+ *   - A pair of edges that cross at a fair angle, or that stay some units apart, can't be disturbed by a bend of one unit.
+ *     Only parts near a spot where a pair is closer than that are looked at again, and short parts.
+ *   - Whether an edge touches a hot pixel is asked of the edge as it was before it was first bent. Bent edges would
+ *     be drawn from vertex to vertex.
+ *   - Where edges lie on each other in numbers, as in areas painted with strokes, equal parts are looked at once.
+ */
+#pragma once
+
+#include <utility>
+
+#include "quelm_stages.h"
+
+namespace quelm {
+
+// Units of distance under which a pair of edges is tight, and the length and the sine of the angle that belong to it:
+// an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
+constexpr double close = 3;
+constexpr double apart = 4.5;  // `close` as the distance of two points
+constexpr double fair_angle = 0.05;
+constexpr int64_t short_part = 80;
+
+class Snapper {
+public:
+    explicit Snapper(Work &work);
+    bool run();
+
+private:
+    // The parts an edge was cut into.
+    struct Parts {
+        uint32_t first, others;
+        uint32_t operator[](uint32_t k) const { return k == 0 ? first : others + k - 1; }
+    };
+
+    Work &w;
+    double reach;
+    uint64_t pair_tests = 0;
+    uint32_t num_doubles = 0;
+    uint64_t split_limit = 0;
+    bool defer = false;        // bent edges may still cross: first they are led through all vertices
+    bool many_runs;            // else each meets too few for a closer look at where it runs
+    bool is_drifting = false;  // Some edges still follow each other from round to round.
+    bool many_parts = false;   // the runs no longer tell what lies where
+    bool all_parts = false;    // of what is split now are looked at again
+    bool is_tight = false;     // the pair that is looked at
+
+    // Rounds
+    void first_round();
+    void next_round();
+    void crowded_round();
+    bool is_dense(uint32_t n) const;
+    void snap_to_all_vertices();
+    void find_doubles();
+    void extend_doubles() {
+        while (w.snap.next_double.size() < w.edges.size())
+            w.snap.next_double.push(none);
+    }
+
+    // Pairs
+    void meet_runs(const Run &a, const Run &b);
+    void meet(uint32_t i, uint32_t j) {
+        pair_tests++;
+        is_tight = false;
+        cross_pair(i, j);
+        if (is_tight) note_spot(i, j);
+    }
+    void cross_pair(uint32_t i, uint32_t j);
+    bool seg_arc_fair(uint32_t i, uint32_t j);
+    bool arc_arc_fair(uint32_t i, uint32_t j);
+    void seg_arc(uint32_t i, uint32_t j, const Point *shared);
+    void arc_arc(uint32_t i, uint32_t j, const Point *shared);
+    // Half the chord that two circles share is told from the smaller one: against a radius of billions it would be lost.
+    void smaller_first(uint32_t &i, uint32_t &j) const {
+        if (std::fabs(w.edges[i].r) > std::fabs(w.edges[j].r)) std::swap(i, j);
+    }
+    bool touches_hot_pixel(uint32_t i, Point p);
+    void note_spot(uint32_t i, uint32_t j);
+    bool can_not_meet(uint32_t i, uint32_t j) const {
+        uint32_t loop = w.sources[w.edges[i].source].loop;
+        return loop == w.sources[w.edges[j].source].loop && w.loops[loop].simple;
+    }
+
+    // Vertices
+    void cross_segments(uint32_t i, uint32_t j, double k);
+    void cross_at(uint32_t i, uint32_t j, double x, double y);
+    void cut(uint32_t i, Point p);
+    void mark_start(uint32_t i) { w.marks[i] |= junction; }
+    void mark_end(uint32_t i) { w.marks[w.edges[i].next] |= junction; }
+    void split_all();
+    void split(uint32_t i);
+    template <class At>
+    Parts cut_up(uint32_t i, uint32_t n, At at);
+    void mark_fresh(const Parts &parts, uint32_t n, Vec way);
+};
+
+}  // namespace quelm

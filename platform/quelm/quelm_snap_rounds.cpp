@@ -1,0 +1,425 @@
+/*
+ * Snap rounding, the rounds: the first tests all pairs of edges whose boxes meet, each later one the parts that the
+ * splits of the round before may have bent into something.
+ */
+#include <algorithm>
+#include <initializer_list>
+#include <utility>
+
+#include "quelm_snap.h"
+
+namespace quelm {
+namespace {
+
+constexpr int max_rounds = 60;
+
+// Edges that are not at rest after so many rounds are drifting along each other.
+constexpr int rounds_before_drift = 6;
+
+// Pairs of edges. A board of a million traces has a hundredth of that; hundreds of outlines that lie on each other, but for a
+// few units, can have more where no groups can be made: in one contour, or under alternating operations.
+// Then the operation fails, after some ten seconds.
+constexpr uint64_t max_pair_tests = 500000000;
+
+// More would not fit into memory; a board of a million traces has half of it.
+constexpr uint32_t max_edges = 50000000;
+
+// Once an edge falls into more parts than this, the runs are made anew: looking through all parts would take too long.
+constexpr uint32_t max_parts = 48;
+
+// Arcs between the same ends that rise by almost the same are split alike.
+constexpr double same_bulge = 0.01;
+
+// With more boxes than this around a part and its seven neighbours, vertices are looked at instead of pairs.
+constexpr uint64_t max_boxes_around = 100;
+
+}  // namespace
+
+void Snapper::meet_runs(const Run &a, const Run &b) {
+    uint32_t near_b[8];
+    Box box_b[8];
+    int n = 0;
+    for (uint32_t j = b.first, k = b.count; k > 0; j = w.edges[j].next, k--) {
+        Box box = w.edges[j].box();
+        if (box.meets(a.box)) {
+            near_b[n] = j;
+            box_b[n++] = box;
+        }
+    }
+    if (n == 0) return;
+    for (uint32_t i = a.first; i < a.first + a.count; i++) {
+        Box box = w.edges[i].box();
+        if (!box.meets(b.box)) continue;
+        for (int k = 0; k < n; k++) {
+            if (box.meets(box_b[k])) meet(i, near_b[k]);
+        }
+    }
+}
+
+void Snapper::first_round() {
+    auto are_beside = [&](Run &a, Run &b) {
+        if (!many_runs) return false;
+        if (!a.has_spine()) a.find_spine(w.edges);
+        if (!b.has_spine()) b.find_spine(w.edges);
+        return a.beside(b);
+    };
+
+    // Eight runs at a time go through the tree together.
+    for (uint32_t node = 0; node * 8 < w.index.sorted.size() && pair_tests < max_pair_tests; node++) {
+        const Boxes &boxes = w.index.tree.eight(node);
+        w.index.tree.each(boxes.around(), node, [&](uint32_t k) {
+            Run &other = w.index.sorted[k];
+            uint32_t mask = boxes.meeting(other.box);
+            if (k < node * 8 + 8) mask &= (1u << (k & 7)) - 1;
+            for (; mask; mask &= mask - 1) {
+                Run &run = w.index.sorted[node * 8 + uint32_t(__builtin_ctz(mask))];
+                if (are_beside(run, other)) continue;
+                if (other.loop != run.loop || !w.loops[run.loop].simple) meet_runs(run, other);
+            }
+        });
+    }
+    for (const Run &run : w.index.sorted) {
+        if (w.loops[run.loop].simple) continue;
+        for (uint32_t a = run.first; a < run.first + run.count; a++) {
+            for (uint32_t b = a + 1; b < run.first + run.count; b++) {
+                if (w.edges[a].box().meets(w.edges[b].box())) meet(a, b);
+            }
+        }
+    }
+}
+
+// Looks at the parts that were bent.
+void Snapper::next_round() {
+    if (w.snap.again.size() > 64 && w.snap.again.size() > w.edges.size() / 8) {
+        crowded_round();
+        return;
+    }
+    for (uint32_t i : w.snap.again) {
+        if (w.snap.splits.size() > split_limit) return;
+        Box box = w.edges[i].box();
+        uint32_t loop = w.sources[w.edges[i].source].loop;
+        bool simple = w.loops[loop].simple;
+        Run part(i, loop);
+        part.add(w.edges[i]);
+        if (many_runs) part.find_spine(w.edges);
+        w.index.tree.each(box, 0, [&](uint32_t k) {
+            const Run &run = w.index.sorted[k];
+            if ((simple && run.loop == loop) || (many_runs && run.has_spine() && run.beside(part))) return;
+            each_edge(w, run, [&](uint32_t j) {
+                if (j == i || (w.marks[j] & doubled) || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box))
+                    return;
+                meet(i, j);
+            });
+        });
+    }
+}
+
+// Of fresh parts that lie on each other only one is looked at: traces that end on one pad, strokes that fill an area.
+void Snapper::find_doubles() {
+    extend_doubles();
+    uint32_t size = 16;
+    while (size < 2 * uint64_t(w.snap.again.size()))
+        size *= 2;
+    Array<uint32_t> &table = w.snap.hash_table;
+    table.assign(size, none);
+    for (uint32_t i : w.snap.again) {
+        const Edge &e = w.edges[i];
+        bool turned = e.b.x < e.a.x || (e.b.x == e.a.x && e.b.y < e.a.y);
+        Point low = turned ? e.b : e.a, high = turned ? e.a : e.b;
+        uint64_t key = hash_of(low);
+        key = (key ^ (key >> 29) ^ (uint64_t(uint32_t(high.x)) << 32 | uint32_t(high.y))) * 0xbf58476d1ce4e5b9u;
+        uint32_t at = uint32_t(key >> 32) & (size - 1);
+        for (; table[at] != none; at = (at + 1) & (size - 1)) {
+            const Edge &f = w.edges[table[at]];
+            bool same = e.a == f.a && e.b == f.b, against = e.a == f.b && e.b == f.a;
+            if (!same && !against) continue;
+            if (e.r != f.r) {
+                Vec chord = from(e.a, e.b);
+                if (std::fabs(bulge(chord, e.r) - bulge(chord, same ? f.r : -f.r)) > same_bulge) continue;
+            }
+            break;
+        }
+        uint32_t first = table[at];
+        if (first == none) {
+            table[at] = i;
+            continue;
+        }
+        uint32_t last = i;  // of those it stands for itself
+        while (w.snap.next_double[last] != none)
+            last = w.snap.next_double[last];
+        w.snap.next_double[last] = w.snap.next_double[first];
+        w.snap.next_double[first] = i;
+        w.marks[i] |= doubled;
+        num_doubles++;
+        for (uint32_t k : {i, first}) {
+            w.marks[k] |= tight;
+            mark_start(k);
+            mark_end(k);
+        }
+    }
+}
+
+// The next round where a good part of all edges is fresh: they get an index of their own, and eight neighbours at a time
+// go through it.
+void Snapper::crowded_round() {
+    find_doubles();
+    Array<uint32_t> &parts = w.snap.distinct, &order = w.snap.in_order;
+    parts.clear();
+    for (uint32_t i = 0; i < w.edges.size(); i++) {
+        if (!(w.marks[i] & doubled)) parts.push(i);
+    }
+    uint32_t n = parts.size();
+    const Array<uint64_t> &keys = w.morton.sort(n, w.index.all, [&](uint32_t k) { return w.edges[parts[k]].box(); });
+    order.resize(n);
+    for (uint32_t k = 0; k < n; k++)
+        order[k] = parts[uint32_t(keys[k])];
+    w.snap.part_tree.build(n, [&](uint32_t k) { return w.edges[order[k]].box(); });
+    many_parts = true;
+    if (defer && is_dense(n)) {
+        snap_to_all_vertices();
+        return;
+    }
+    for (uint32_t node = 0; node * 8 < n && pair_tests < max_pair_tests; node++) {
+        const Boxes &boxes = w.snap.part_tree.eight(node);
+        uint32_t bent = 0;
+        for (uint32_t k = node * 8; k < node * 8 + 8 && k < n; k++)
+            bent |= uint32_t((w.marks[order[k]] & fresh) != 0) << (k & 7);
+        w.snap.part_tree.each(boxes.around(), node, [&](uint32_t k) {
+            uint32_t j = order[k];
+            uint32_t mask = boxes.meeting(w.edges[j].box());
+            if (!(w.marks[j] & fresh)) mask &= bent;
+            if (k < node * 8 + 8) mask &= (1u << (k & 7)) - 1;
+            for (; mask; mask &= mask - 1) {
+                uint32_t i = order[node * 8 + uint32_t(__builtin_ctz(mask))];
+                if (!can_not_meet(i, j)) meet(i, j);
+            }
+        });
+    }
+}
+
+// Whether most parts have very many others around them.
+bool Snapper::is_dense(uint32_t n) const {
+    uint64_t found = 0, samples = 0;
+    for (uint32_t node = 0, step = n / 8 / 64 + 1; node * 8 < n; node += step, samples++) {
+        const Boxes &boxes = w.snap.part_tree.eight(node);
+        w.snap.part_tree.each(boxes.around(), 0, [&](uint32_t) { found++; });
+    }
+    return found > samples * max_boxes_around;
+}
+
+// Leads fresh parts through all vertices near them: there are fewer of these than pairs of edges that meet in them. What
+// else there is between the parts is left to the next round.
+void Snapper::snap_to_all_vertices() {
+    uint32_t size = 16, edges = w.edges.size();
+    while (size < edges + uint64_t(edges) / 2)
+        size *= 2;
+    Array<uint32_t> &table = w.snap.hash_table;
+    table.assign(size, none);
+    Array<uint32_t> &starts = w.snap.distinct, &order = w.snap.in_order;  // an edge that starts at each vertex
+    starts.clear();
+    for (uint32_t i = 0; i < edges; i++) {
+        Point p = w.edges[i].a;
+        uint32_t at = uint32_t(hash_of(p) >> 32) & (size - 1);
+        while (table[at] != none && w.edges[table[at]].a != p)
+            at = (at + 1) & (size - 1);
+        if (table[at] == none) {
+            table[at] = i;
+            starts.push(i);
+        } else {
+            mark_start(i);
+            mark_start(table[at]);
+        }
+    }
+    uint32_t n = starts.size();
+    auto point = [&](uint32_t i) { return box_around(w.edges[i].a); };
+    const Array<uint64_t> &keys = w.morton.sort(n, w.index.all, [&](uint32_t k) { return point(starts[k]); });
+    order.resize(n);
+    for (uint32_t k = 0; k < n; k++)
+        order[k] = starts[uint32_t(keys[k])];
+    w.snap.part_tree.build(n, [&](uint32_t k) { return point(order[k]); });
+    for (uint32_t i : w.snap.again) {
+        if (w.marks[i] & doubled) continue;
+        w.snap.retry.push(i);
+        Point a = w.edges[i].a, b = w.edges[i].b;
+        w.snap.part_tree.each(w.edges[i].box(), 0, [&](uint32_t k) {
+            Point p = w.edges[order[k]].a;
+            if (p == a || p == b || !touches_hot_pixel(i, p)) return;
+            mark_start(order[k]);
+            cut(i, p);
+        });
+    }
+    all_parts = true;
+}
+
+// Splits every edge at the vertices that were put on it, in their order along it.
+void Snapper::split_all() {
+    for (uint32_t i : w.snap.again)
+        w.marks[i] &= uint8_t(~fresh);
+    w.snap.again.clear();
+    constexpr uint32_t ahead = 12;  // edges that are on their way from memory
+    for (uint32_t k = 0, n = w.snap.split_edges.size(); k < n; k++) {
+        if (k + ahead < n) {
+            uint32_t later = w.snap.split_edges[k + ahead];
+            __builtin_prefetch(&w.edges[later], 1);
+            __builtin_prefetch(&w.snap.split_head[later], 1);
+        }
+        split(w.snap.split_edges[k]);
+    }
+    for (uint32_t i : w.snap.retry) {
+        if (w.marks[i] & fresh) continue;
+        w.marks[i] |= fresh;
+        w.snap.again.push(i);
+    }
+    w.snap.retry.clear();
+    all_parts = false;
+    w.snap.split_edges.clear();
+    w.snap.splits.clear();
+    if (many_parts && !w.snap.again.empty()) {
+        renew_runs(w);
+        many_parts = false;
+    }
+}
+
+// Cuts an edge at n points that stand in their order along it.
+template <class At>
+Snapper::Parts Snapper::cut_up(uint32_t i, uint32_t n, At at) {
+    if (w.snap.whole_of[i] == none) {
+        w.snap.whole_of[i] = w.snap.wholes.size();
+        w.snap.wholes.push(w.edges[i]);
+    }
+    Edge part = w.edges[i];
+    Parts parts{i, w.edges.size()};
+    for (uint32_t k = 0, last = i; k < n; k++) {
+        part.a = at(k);
+        w.edges[last].b = part.a;
+        last = w.edges[last].next = w.edges.size();
+        w.edges.push(part);
+        w.marks.push(junction);
+        w.snap.split_head.push(none);
+        w.snap.spot_head.push(none);
+        w.snap.whole_of.push(w.snap.whole_of[i]);
+    }
+    return parts;
+}
+
+void Snapper::split(uint32_t i) {
+    Point a = w.edges[i].a, b = w.edges[i].b;
+    Vec d = from(a, b);
+    auto before = [&](const Stop &s, const Stop &t) {
+        if (s.way != t.way) return s.way < t.way;
+        double ahead = dot(d, from(s.at, t.at));
+        return ahead != 0 ? ahead > 0 : s.at.x < t.at.x;
+    };
+    Array<Stop> &stops = w.snap.stops;
+    stops.clear();
+    for (uint32_t s = w.snap.split_head[i]; s != none; s = w.snap.splits[s].next)
+        stops.push({way_to(a, w.snap.splits[s].at), w.snap.splits[s].at});
+    uint32_t n = stops.size();
+    if (n > 1) std::sort(stops.begin(), stops.end(), before);
+    w.snap.split_head[i] = none;
+    many_parts |= n > max_parts;
+
+    // Each vertex once, and never back: of two side by side only one is on the way.
+    uint32_t kept = 0;
+    for (uint32_t k = 0; k < n; k++) {
+        Point last = kept ? stops[kept - 1].at : a;
+        if (stops[k].at != last && stops[k].at != b && in_box({last, b, 0, 0, 0}, stops[k].at))
+            stops[kept++] = stops[k];
+    }
+    n = kept;
+    Parts all = cut_up(i, n, [&](uint32_t k) { return stops[k].at; });
+    uint32_t other = i < w.snap.next_double.size() ? w.snap.next_double[i] : none;
+    if (other != none) w.snap.next_double[i] = none;
+    while (other != none) {
+        // Its equals fall into equal parts.
+        uint32_t after = w.snap.next_double[other];
+        bool same = w.edges[other].a == a;
+        Parts theirs = cut_up(other, n, [&](uint32_t k) { return stops[same ? k : n - 1 - k].at; });
+        extend_doubles();
+        for (uint32_t k = 0; k <= n; k++) {
+            uint32_t part = theirs[same ? k : n - k];
+            w.marks[part] |= doubled;
+            num_doubles += k > 0;
+            w.snap.next_double[part] = w.snap.next_double[all[k]];
+            w.snap.next_double[all[k]] = part;
+        }
+        other = after;
+    }
+
+    mark_fresh(all, n + 1, d);
+    w.marks[i] &= uint8_t(~tight);
+    w.snap.spot_head[i] = none;
+}
+
+// Of the n parts of an edge: the short ones and those beside them, and what lies at a spot.
+void Snapper::mark_fresh(const Parts &parts, uint32_t n, Vec way) {
+    auto add = [&](uint32_t k) {
+        uint8_t &marks = w.marks[parts[k]];
+        if (!(marks & fresh)) w.snap.again.push(parts[k]);
+        marks |= fresh;
+    };
+    for (uint32_t k = 0; k < n; k++) {
+        const Edge &e = w.edges[parts[k]];
+        if (all_parts) add(k);
+        if (way_to(e.a, e.b) >= short_part) continue;
+        if (k > 0) add(k - 1);
+        add(k);
+        if (k + 1 < n) add(k + 1);
+    }
+    for (uint32_t s = w.snap.spot_head[parts[0]]; s != none; s = w.snap.spots[s].next) {
+        const Box &area = w.snap.spots[s].area;
+        // Along the edge the parts enter the area once and leave it once.
+        uint32_t low = 0, high = n;
+        while (low < high) {
+            uint32_t k = (low + high) / 2;
+            Point end = w.edges[parts[k]].b;
+            bool ahead = (way.x > 0 ? end.x < area.x0 : way.x < 0 && end.x > area.x1) ||
+                         (way.y > 0 ? end.y < area.y0 : way.y < 0 && end.y > area.y1);
+            if (ahead)
+                low = k + 1;
+            else
+                high = k;
+        }
+        for (; low < n && w.edges[parts[low]].box().meets(area); low++)
+            add(low);
+    }
+}
+
+Snapper::Snapper(Work &work) : w(work), reach(work.snap.reach), many_runs(work.index.sorted.size() > 60) {
+    w.snap.over_budget = false;
+    w.snap.split_head.assign(w.edges.size(), none);
+    w.snap.spot_head.assign(w.edges.size(), none);
+    w.snap.whole_of.assign(w.edges.size(), none);
+    w.snap.wholes.clear();
+    w.snap.spots.clear();
+    w.snap.next_double.clear();
+    w.snap.splits.clear();
+    w.snap.split_edges.clear();
+    w.snap.again.clear();
+    w.snap.retry.clear();
+}
+
+bool Snapper::run() {
+    first_round();
+    split_all();
+    uint64_t edge_limit = 4 * uint64_t(w.edges.size()) + 10000;
+    split_limit = 32 * edge_limit;  // one vertex is put on an edge by every pair that finds it
+    for (int round = 1; round < max_rounds && !w.snap.again.empty(); round++) {
+        defer = round <= 2;
+        is_drifting = round > rounds_before_drift;
+        next_round();
+        w.snap.over_budget = pair_tests >= max_pair_tests || w.edges.size() > max_edges;
+        // Edges may be led to and fro between vertices.
+        if (w.snap.over_budget || w.edges.size() - num_doubles > edge_limit || w.snap.splits.size() > split_limit)
+            return false;
+        split_all();
+    }
+    return w.snap.again.empty();
+}
+
+// False when the edges won't come to rest.
+bool snap_round(Work &w) {
+    return Snapper(w).run();
+}
+
+}  // namespace quelm
