@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "kernel/dist/dist.h"
+#include "support/shapes.h"
 
 namespace {
 
@@ -374,3 +375,14 @@ TEST_F(measure_kernels, along_a_direction) {
 }
 
 }  // namespace
+
+TEST(dist_rings, overlapping_rings_meet_in_the_leftmost_point_of_the_smaller) {
+    const mat__shape_t rings[] = {test::arc({1000, 0}, {1000, 0}, {0, 0}, true, 100),
+                                  test::arc({1100, 0}, {1100, 0}, {0, 0}, true, 100)};
+    for (const int first : {0, 1}) {
+        mat__dist_t d = {};
+        ASSERT_EQ(mat__dist(&rings[first], &rings[1 - first], &d, DIST_MODE_FULL), 0);
+        EXPECT_EQ(d.intersect, 1);
+        EXPECT_TRUE(same_point(d.ps, {-1100, 0}) && same_point(d.pe, {-1100, 0})) << d.ps.x << "," << d.ps.y;
+    }
+}
