@@ -1,0 +1,130 @@
+// Horizontal cuts through a double-precision contour.
+//
+// A cut runs from a vertex to the first edge that its ray meets, and splits that edge. It is a pair of opposite
+// segments, so that the faces above and below it each walk one forwards. All cuts are planned before the first is made,
+// since making one moves the edges.
+#define MAT_MODULE "mat/mat_dcont"
+#include "decompose/dcont/dcont_internal.h"
+
+namespace {
+
+struct cut_t {
+    mat__dpoint_t from;
+    mat_dcont_side_t side;
+};
+using cuts_t = mat_vector<cut_t>;
+
+int32_t cut_at(mat__dcont_t &dcont, const cut_t &cut, mat_ind_list &scratch) {
+    mat__dcont_cross_t hit;
+    TRY(mat_dcont_nearest_crossing(dcont, cut.from, cut.side, scratch, hit));
+    if (hit.edge < 0) return 0;
+
+    if (!same_dpoint(hit.pt, cut.from)) {
+        mat__dcont_edge_t pair[2] = {mat_dcont_seg_edge(cut.from, hit.pt), mat_dcont_seg_edge(hit.pt, cut.from)};
+        pair[0].is_cut = pair[1].is_cut = true;
+        TRY(mat_dcont_append_edges(dcont, pair));
+    }
+    if (hit.is_vertex) return 0;
+
+    const mat__dcont_edge_t &edge = dcont.edge(hit.edge);
+    mat__dcont_edge_t pieces[2];
+    TRY(mat_dcont_edge_piece(edge, edge.curve.ps, hit.pt, pieces[0]));
+    TRY(mat_dcont_edge_piece(edge, hit.pt, edge.curve.pe, pieces[1]));
+    return mat_dcont_replace_edge(dcont, hit.edge, pieces);
+}
+
+int32_t make_cuts(mat__dcont_t &dcont, const cuts_t &cuts) {
+    mat_ind_list scratch;
+    for (const cut_t &cut : cuts)
+        TRY(cut_at(dcont, cut, scratch));
+    return 0;
+}
+
+// 1 for a clock direction that points upwards, -1 downwards, and 0 horizontally.
+int32_t climb_of(double dir) {
+    constexpr double EAST = 3, WEST = 9;
+    if (same(dir, EAST) || same(dir, WEST)) return 0;
+    return EAST < dir && dir < WEST ? -1 : 1;
+}
+
+// Whether the boundary goes through a vertex monotonically in y, so that it needs no cut.
+int32_t vertex_passes(std::span<const mat__dcont_cp_t> vertex, bool &passes) {
+    passes = false;
+    if (vertex.size() != 2) return 0;
+    CHECK(vertex[0].is_start != vertex[1].is_start);
+
+    passes = climb_of(vertex[0].dir) * climb_of(vertex[1].dir) < 0;
+    return 0;
+}
+
+// The positions of the leftmost and the rightmost of the lowest corners.
+std::pair<size_t, size_t> bottom_corners(const mat_vector<mat__dpoint_t> &corners) {
+    const double bottom = std::ranges::min(corners, {}, &mat__dpoint_t::y).y;
+    const auto is_lowest = [&](const mat__dpoint_t &p) { return same(p.y, bottom); };
+    size_t left = static_cast<size_t>(std::ranges::find_if(corners, is_lowest) - corners.begin()), right = left;
+    for (size_t i = left + 1; i < corners.size(); ++i) {
+        if (!is_lowest(corners[i])) continue;
+        if (corners[i].x < corners[left].x) left = i;
+        if (corners[i].x > corners[right].x) right = i;
+    }
+    return {left, right};
+}
+
+// Climbs the two sides of a clockwise monotone face, the lower one first, and plans a cut whenever a band is full.
+void plan_bands(const mat_vector<mat__dpoint_t> &corners, int32_t max_edges, cuts_t &cuts) {
+    struct climber_t {
+        size_t at, step;
+        mat_dcont_side_t inwards;
+        double y = -MAT_FAR;
+    };
+    const size_t n = corners.size();
+    const double top = std::ranges::max(corners, {}, &mat__dpoint_t::y).y;
+    const auto [bottom_left, bottom_right] = bottom_corners(corners);
+    climber_t left = {bottom_left, 1, DCONT_RIGHT}, right = {bottom_right, n - 1, DCONT_LEFT};
+    int32_t band_edges = bottom_left != bottom_right;
+
+    // The result is false once both sides have reached the top.
+    const auto climb = [&](climber_t &side, const climber_t &other) {
+        if (side.y > other.y + MAT_SAME) return true;
+        if (side.y >= top - MAT_SAME) return false;
+        side.y = corners[side.at].y;
+        if (++band_edges + 1 >= max_edges) {
+            cuts.push_back({corners[side.at], side.inwards});
+            band_edges = 1;
+        }
+        side.at = (side.at + side.step) % n;
+        return true;
+    };
+    for (size_t round = 0; round < n; ++round) {
+        if (!climb(left, right) || !climb(right, left)) break;
+    }
+}
+
+}  // namespace
+
+int32_t mat_dcont_cut_vertices(mat__dcont_t &dcont, bool selected) {
+    cuts_t cuts;
+    for (int32_t np = 0; np < dcont.num_points(); np += dcont.point(np).nt) {
+        const mat__dcont_cp_t &cp = dcont.point(np);
+        bool passes = false;
+        if (selected) TRY(vertex_passes(dcont.vertex_of(cp), passes));
+        if (!passes) cuts.insert(cuts.end(), {{cp.pt, DCONT_LEFT}, {cp.pt, DCONT_RIGHT}});
+    }
+    return make_cuts(dcont, cuts);
+}
+
+int32_t mat_dcont_split_big_polys(mat__dcont_t &dcont, int32_t max_edges, bool &changed) {
+    changed = false;
+    if (max_edges < 1) return 0;
+
+    cuts_t cuts;
+    mat_vector<mat__dpoint_t> corners;
+    for (const mat_dcont_face_t &face : mat_dcont_faces(dcont)) {
+        if (face.count <= max_edges) continue;
+        corners.clear();
+        each_edge(dcont, face, [&](const mat__dcont_edge_t &edge) { corners.push_back(edge.walked().ps); });
+        plan_bands(corners, max_edges, cuts);
+    }
+    changed = !cuts.empty();
+    return make_cuts(dcont, cuts);
+}

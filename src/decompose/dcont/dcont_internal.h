@@ -1,0 +1,308 @@
+// The edge graph of a double-precision contour, and the stages that work on it.
+//
+// Edges live in one array and are linked into a chain that lists the faces one after the other. A cell table finds
+// them by area. Both ends of every edge are contour points in a second array, sorted so that the ends at one vertex stand
+// together. Whatever adds or splits edges moves the edge array and leaves the points out of date until they are sorted.
+//
+//     stage       what is true afterwards
+//     load        The polygons are the faces; flat arcs are segments, and junctions have no spikes.
+//     split arcs  Every edge is monotone in x and y.
+//     cut         Pairs of opposite horizontal edges run through the interior.
+//     boolean     The edges are those of the combined region, and they are traced.
+//     trace       The points are sorted, and the chain lists the smallest faces that the edges enclose.
+//     output      The faces are integer polygons.
+//
+// The functions here throw when there is no memory; those of dcont.h catch it.
+#pragma once
+
+#include <span>
+
+#include "decompose/dcont/dcont_types.h"
+#include "kernel/base/arc.h"
+
+// ---- Records ----
+
+struct mat__dcont_edge_t {
+    mat__dcurve_t curve = {};  // A segment uses only the ends.
+    mat__dlimits_t limits = {};
+    double r = 0, sweep = 0;            // of an arc; the sweep is in radians and positive in either sense
+    double start_dir = 0, end_dir = 0;  // the clock directions of its two contour points
+    int32_t next = -1, prev = -1;       // the chain
+    int32_t ps = -1, pe = -1;           // its contour points; a segment without length has none
+    bool is_arc = false;
+    bool is_cut = false;
+    bool is_removed = false;
+    bool is_backwards = false;                        // Its face walks it from its end to its start.
+    bool eop = false;                                 // It is the last edge of its face.
+    bool start_crosses = false, end_crosses = false;  // That end lies on the boundary of another contour.
+
+    mat__dseg_t seg() const { return {curve.ps, curve.pe}; }
+    bool is_closed() const { return same_dpoint(curve.ps, curve.pe); }
+    mat__dcurve_t walked() const { return is_backwards ? reversed(curve) : curve; }
+};
+using mat_dcont_edges = mat_vector<mat__dcont_edge_t>;
+
+// A contour point: one end of an edge.
+struct mat__dcont_cp_t {
+    mat__dpoint_t pt;
+    double dir;  // the clock direction in which the edge leaves the point: 0 is +y, 3 is +x, 12 a full turn
+    int32_t nlocal_edge;
+    int32_t vertex, nt;  // the first of the points at this vertex, and their number, which is even
+    bool is_start;
+};
+
+// A run of the chain. `behind` is the first edge of the next face, or -1.
+struct mat_dcont_face_t {
+    int32_t first, count, behind;
+};
+
+struct mat__dcont_t {
+    mat_dcont_edges local_edges;  // Removed edges keep their places.
+    mat_vector<mat__dcont_cp_t> cp_array;
+    int32_t first = -1, last = -1;  // the ends of the chain
+    mat__dlimits_t limits = MAT_NO_DLIMITS;
+    mat_cell_table index;
+    int32_t poly_cursor = -1;  // the first edge of the face at which an iteration goes on
+
+    bool empty() const { return first < 0; }
+    mat__dcont_edge_t &edge(int32_t i) { return local_edges[static_cast<size_t>(i)]; }
+    const mat__dcont_edge_t &edge(int32_t i) const { return local_edges[static_cast<size_t>(i)]; }
+    const mat__dcont_cp_t &point(int32_t np) const { return cp_array[static_cast<size_t>(np)]; }
+    int32_t num_points() const { return static_cast<int32_t>(cp_array.size()); }
+    std::span<const mat__dcont_cp_t> vertex_of(const mat__dcont_cp_t &cp) const {
+        return {&point(cp.vertex), static_cast<size_t>(cp.nt)};
+    }
+};
+
+// Calls visit(edge) for the edges of a face in their order.
+template <class Visit>
+void each_edge(const mat__dcont_t &dcont, const mat_dcont_face_t &face, Visit &&visit) {
+    for (int32_t i = face.first, n = 0; n < face.count; i = dcont.edge(i).next, ++n)
+        visit(dcont.edge(i));
+}
+
+// ---- Boxes in doubles ----
+
+inline mat__dlimits_t box_around(const mat__dpoint_t &p, double reach = 0) {
+    return {p.x - reach, p.y - reach, p.x + reach, p.y + reach};
+}
+
+inline void widen(mat__dlimits_t &box, const mat__dlimits_t &by) {
+    box = {std::min(box.x_min, by.x_min), std::min(box.y_min, by.y_min), std::max(box.x_max, by.x_max),
+           std::max(box.y_max, by.y_max)};
+}
+
+inline bool boxes_apart(const mat__dlimits_t &a, const mat__dlimits_t &b, double gap = MAT_SAME) {
+    return b.x_min - a.x_max > gap || a.x_min - b.x_max > gap || b.y_min - a.y_max > gap || a.y_min - b.y_max > gap;
+}
+
+inline mat_cells_t cells_of(const mat__dlimits_t &box) {
+    return cells_of(
+        mat__limits_t{trunc_i32(box.x_min), trunc_i32(box.y_min), trunc_i32(box.x_max), trunc_i32(box.y_max)});
+}
+
+// ---- Single edges (dcont_edge.cpp) ----
+
+mat__dcont_edge_t mat_dcont_seg_edge(const mat__dpoint_t &ps, const mat__dpoint_t &pe);
+
+// An arc exactly as it is given.
+mat__dcont_edge_t mat_dcont_arc_edge(const mat__dcurve_t &curve, double r);
+
+// An arc made consistent, or its chord when it is flat. One that comes from a double shape must be short as well.
+int32_t mat_dcont_cont_edge_to_edge(const mat__cont_rec_t &record, mat__dcont_edge_t &edge);
+int32_t mat_dcont_dshape_to_edge(const mat__dshape_t &dshape, mat__dcont_edge_t &edge);
+
+mat__dcont_edge_t mat_dcont_reversed_edge(const mat__dcont_edge_t &edge);
+
+// The edge in the direction in which its face walks it.
+mat__dshape_t mat_dcont_edge_to_dshape(const mat__dcont_edge_t &edge);
+
+double mat_dcont_edge_length(const mat__dcont_edge_t &edge);
+mat__dpoint_t mat_dcont_edge_midpoint(const mat__dcont_edge_t &edge);
+
+// The length of the edge from its start to a point on it.
+double mat_dcont_length_to(const mat__dcont_edge_t &edge, const mat__dpoint_t &point);
+
+// The part of an edge between two points on it.
+int32_t mat_dcont_edge_piece(const mat__dcont_edge_t &edge, const mat__dpoint_t &from, const mat__dpoint_t &to,
+                             mat__dcont_edge_t &piece);
+
+// ---- The store (dcont_store.cpp) ----
+
+// Appends edges to the chain and enters them in the cell table.
+int32_t mat_dcont_append_edges(mat__dcont_t &dcont, std::span<const mat__dcont_edge_t> edges);
+
+// Removes an edge and puts its pieces in its place in the chain.
+int32_t mat_dcont_replace_edge(mat__dcont_t &dcont, int32_t index, std::span<const mat__dcont_edge_t> pieces);
+
+// Brings the contour points up to date: ordered by x, then y, with ends before starts at a vertex. An odd number of
+// points at a vertex gives MAT_DCONT_ERR_TOPOLOGY.
+int32_t mat_dcont_sort_points(mat__dcont_t &dcont);
+
+// The contour points at a position; none when it is no vertex.
+std::span<const mat__dcont_cp_t> mat_dcont_vertex_at(const mat__dcont_t &dcont, const mat__dpoint_t &point);
+
+// The edges whose cells meet those of a box, in ascending order.
+int32_t mat_dcont_find_box(const mat__dcont_t &dcont, const mat__dlimits_t &box, mat_ind_list &found);
+int32_t mat_dcont_get_dshapes(const mat__dcont_t &dcont, const mat__dlimits_t &box, mat_dcont_dshapes &dshapes);
+
+int32_t mat_dcont_copy(const mat__dcont_t &source, mat__dcont_t &target);
+void mat_dcont_swap(mat__dcont_t &a, mat__dcont_t &b);
+
+// ---- Loading (dcont_load.cpp, dcont_junction.cpp) ----
+
+// Fails unless the value is a mat__cop_op_t.
+int32_t mat_dcont_check_op(int32_t op);
+
+// These fill a record that has no edges. MAT_COP_OP_DIFF loads the polygons reversed.
+int32_t mat_dcont_add_cont(const mat__cont_rec_t *cont, int32_t op, mat__dcont_t &dcont);
+int32_t mat_dcont_add_outline(const mat__shape_t &shape, int32_t op, mat__dcont_t &dcont);
+int32_t mat_dcont_add_shape(const mat__cop_shape_t &operand, mat__dcont_t &dcont);
+int32_t mat_dcont_add_face(const mat__dcont_t &source, const mat_dcont_face_t &face, mat__dcont_t &dcont);
+
+// Removes the spike where an edge doubles back on the one before it and crosses it.
+void mat_dcont_trim_junction(mat__dcont_edge_t &before, mat__dcont_edge_t &after);
+
+int32_t mat_dcont_split_arcs(mat__dcont_t &dcont);
+
+// ---- Tracing (dcont_trace.cpp) ----
+
+// Sorts the points and links the edges into faces. An edge may be walked backwards where nothing else closes a face.
+int32_t mat_dcont_normalize(mat__dcont_t &dcont);
+
+// Links the edges of sorted points into faces, each in its own direction.
+int32_t mat_dcont_reconnect(mat__dcont_t &dcont);
+
+mat_dcont_face_t mat_dcont_face_at(const mat__dcont_t &dcont, int32_t first_edge);
+mat_vector<mat_dcont_face_t> mat_dcont_faces(const mat__dcont_t &dcont);
+mat__dlimits_t mat_dcont_poly_limits(const mat__dcont_t &dcont, const mat_dcont_face_t &face);
+
+// ---- Cutting (dcont_ray.cpp, dcont_cut.cpp) ----
+
+// The sign of the x direction of a horizontal ray.
+enum mat_dcont_side_t {
+    DCONT_LEFT = -1,
+    DCONT_RIGHT = 1
+};
+
+struct mat__dcont_cross_t {
+    mat__dpoint_t pt = {};
+    int32_t edge = -1;       // -1: there is no crossing
+    bool is_vertex = false;  // It lies at an end of the edge.
+};
+
+// Where a ray from a vertex leaves the interior, or the vertex itself when it lies on another edge. There is no crossing
+// when the ray starts outwards or along an edge. `candidates` is scratch memory.
+int32_t mat_dcont_nearest_crossing(const mat__dcont_t &dcont, const mat__dpoint_t &from, mat_dcont_side_t side,
+                                   mat_ind_list &candidates, mat__dcont_cross_t &nearest);
+
+int32_t mat_dcont_point_relation(const mat__dcont_t &dcont, const mat__dpoint_t &point, mat__dcont_point_rel_t &rel);
+
+int32_t mat_dcont_cut_vertices(mat__dcont_t &dcont, bool selected);
+int32_t mat_dcont_split_big_polys(mat__dcont_t &dcont, int32_t max_edges, bool &changed);
+
+// ---- Output (dcont_output.cpp, dcont_levels.cpp) ----
+
+constexpr int32_t DCONT_SMOOTH_TOL = 800;  // units by which smoothing moves an outline unless the caller says otherwise
+
+// A face as a closed polygon in its own direction; null when it is at most one unit high after rounding.
+int32_t mat_dcont_make_poly(const mat__dcont_t &dcont, const mat_dcont_face_t &face, mat_cont_holder &poly);
+
+// The same turned clockwise, for one face and for all that give a polygon.
+int32_t mat_dcont_make_island(const mat__dcont_t &dcont, const mat_dcont_face_t &face, mat_cont_holder &poly);
+int32_t mat_dcont_make_islands(const mat__dcont_t &dcont, mat_dcont_polys &polys);
+
+int32_t mat_dcont_smoothen(mat_cont_holder &poly, int32_t tol);
+int32_t mat_dcont_to_cont(const mat__dcont_t &dcont, mat_cont_holder &cont, int32_t tol);
+int32_t mat_dcont_to_cont_by_levels(const mat__dcont_t &dcont, mat_cont_holder &cont);
+
+// ---- Common points (dcont_intersect.cpp) ----
+
+// Appends the common points of two edges.
+int32_t mat_dcont_intersect_edges(const mat__dcont_edge_t &edge1, const mat__dcont_edge_t &edge2, mat__ip_t &ip);
+
+// Calls visit(edge index 1, edge index 2), which returns a status, for the pairs of edges whose boxes come close.
+template <class Visit>
+int32_t each_close_pair(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, Visit &&visit) {
+    constexpr double REACH = 2;  // units; the kernels round and snap, so they find points a little outside the boxes
+    mat_ind_list edges1, edges2;
+    TRY(mat_dcont_find_box(dcont1, dcont2.limits, edges1));
+    for (const int32_t e1 : edges1) {
+        TRY(mat_dcont_find_box(dcont2, dcont1.edge(e1).limits, edges2));
+        for (const int32_t e2 : edges2) {
+            if (!boxes_apart(dcont1.edge(e1).limits, dcont2.edge(e2).limits, REACH)) TRY(visit(e1, e2));
+        }
+    }
+    return 0;
+}
+
+int32_t mat_dcont_intersections(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, mat_dcont_int_points &points);
+
+// An edge that meets the other boundary, and the pieces into which the common points divide it, in their order.
+struct mat_dcont_split_t {
+    int32_t edge;
+    mat_dcont_edges pieces;
+};
+
+// The splits of the first (0) or second (1) contour of an intersection, by ascending edge. The record is not changed.
+int32_t mat_dcont_splits_of(const mat__dcont_t &dcont, int32_t which, mat_dcont_int_points points,
+                            mat_vector<mat_dcont_split_t> &splits);
+
+// Where an edge lies that meets the other boundary at most at its ends, or runs along it.
+int32_t mat_dcont_classify_edge(const mat__dcont_edge_t &edge, const mat__dcont_t &other,
+                                mat__dcont_point_rel_t &where);
+
+// ---- Boolean (dcont_boolean.cpp) ----
+
+// The first record becomes the result. After MAT_DCONT_ERR_INCONSISTENT it still describes its old region.
+int32_t mat_dcont_boolean(mat__dcont_t &dcont1, mat__dcont_t &dcont2, int32_t op);
+
+// ---- Relations and distances (dcont_relation.cpp, dcont_distance.cpp) ----
+
+// Without `refine` all boundaries that meet count as crossing. The second function finds the common points itself.
+int32_t mat_dcont_relation(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, const mat_dcont_int_points &points,
+                           bool refine, mat__dcont_relation_t &relation);
+int32_t mat_dcont_records_relation(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, bool refine,
+                                   mat__dcont_relation_t &relation);
+int32_t mat_dcont_shape_relation(const mat__shape_t &shape, const mat__dcont_t &dcont, bool refine,
+                                 mat__dcont_relation_t &relation);
+
+inline bool boundaries_meet(mat__dcont_relation_t relation) {
+    return relation == DCONT_RELATION_TOUCH || relation >= DCONT_RELATION_1_IN_2_TOUCH;
+}
+
+inline bool has_area(const mat__shape_t &shape) {
+    return shape.type & (MAT_SHAPE_LINE | MAT_SHAPE_CIRCLE | MAT_SHAPE_SQUARE | MAT_SHAPE_RECT | MAT_SHAPE_ARC |
+                         MAT_SHAPE_POLY | MAT_SHAPE_CONT);
+}
+
+// The points lie on the first and the second record; for DCONT_RELATION_1_IN_2 the other way round.
+int32_t mat_dcont_distance(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, mat__dcont_relation_t relation,
+                           mat_dcont_distance_t &distance);
+
+// The first point lies on a point, segment or curve. A shape with an area is the second record of mat_dcont_distance.
+int32_t mat_dcont_shape_distance(const mat__dcont_t &dcont, const mat__shape_t &shape, mat__dcont_relation_t relation,
+                                 mat_dcont_distance_t &distance);
+int32_t mat_dcont_point_distance_within(const mat__dcont_t &dcont, const mat__dpoint_t &point, double dist_max,
+                                        mat_dcont_distance_t &distance);
+int32_t mat_dcont_near_test(const mat__dcont_t &dcont, const mat__shape_t &shape, int32_t max_dist,
+                            mat__dcont_relation_t relation, double &dist, bool &is_near);
+
+// ---- Handles (dcont.cpp) ----
+
+int32_t mat_dcont_record_of(int32_t dcd, mat__dcont_t *&record);
+
+// Runs work(record), which returns a status, on the record behind a handle. No exception leaves.
+template <class Work>
+int32_t with_record(int32_t dcd, Work &&work) {
+    mat__dcont_t *record = nullptr;
+    TRY(mat_dcont_record_of(dcd, record));
+    return mat_no_throw(MAT_DCONT_ERR_MEMORY, [&] { return work(*record); });
+}
+
+template <class Work>
+int32_t with_records(int32_t dcd1, int32_t dcd2, Work &&work) {
+    mat__dcont_t *first = nullptr;
+    TRY(mat_dcont_record_of(dcd1, first));
+    return with_record(dcd2, [&](mat__dcont_t &second) { return work(*first, second); });
+}
