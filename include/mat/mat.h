@@ -8,6 +8,7 @@
 #include "mat/cont.h"
 #include "mat/cont_offset.h"
 #include "mat/cop.h"
+#include "mat/debug.h"
 #include "mat/dist.h"
 #include "mat/fill.h"
 #include "mat/int.h"

@@ -153,6 +153,7 @@ Result call(Result (*function)(Args...), [[maybe_unused]] kind_t kind, [[maybe_u
 
 template <class Result, class... Args>
 void try_nulls(const char *name, Result (*function)(Args...), progress_t &progress) {
+    if (!(std::is_pointer_v<Args> || ...)) return;  // Nothing can be null, and the self-tests take seconds.
     constexpr auto positions = std::index_sequence_for<Args...>();
     constexpr bool pointers[] = {std::is_pointer_v<Args>..., false};
     bool needed[] = {is_result<Args>..., false};
