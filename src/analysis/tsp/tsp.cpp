@@ -1,0 +1,226 @@
+// The drill path optimiser: a travelling salesman heuristic for the holes of a board.
+//
+// Boards have many regular rows of holes, which a general search would break up and spend its time on. So the first
+// tour is made for one hole of each row, column and cluster, along a space-filling curve. The stages are:
+//
+//     1. The faster axis is shrunk, so that distances are travel times.
+//     2. Columns, rows and clusters are found (tsp_sets.cpp).
+//     3. Their first holes and the free ones are ordered along the curve (tsp_curve.cpp) and improved once.
+//     4. Columns and rows are expanded, and k-opt passes run until they gain too little (tsp_improve.cpp).
+//     5. Crossings are removed (tsp_uncross.cpp), and given ends are fixed (tsp_ends.cpp).
+//     6. Final passes and a sweep of swaps follow; a tour with free ends is cut at its longest move.
+//     7. Clusters are expanded, and the result replaces the host's order if it is shorter.
+#define MAT_MODULE "mat/mat_tsp"
+#include "analysis/tsp/tsp.h"
+
+#include <numeric>
+#include <span>
+
+#include "kernel/base/progress.h"
+
+namespace tsp {
+namespace {
+
+constexpr char PROGRESS_TEXT[] = "@$@#mat_tsp@$@#GENERAL@$@#3730@$@#Drill path optimizer ...";
+constexpr int32_t STOP_REQUESTED = 1;  // It ends the passes and never reaches the host.
+constexpr int32_t DEFAULT_PASSES = 200;
+constexpr int32_t MAX_WEAK_PASSES = 4;  // A pass with another window may still gain after a weak one.
+constexpr int32_t MIN_HOLES = 4;        // Fewer holes have only one tour.
+constexpr double UNITS_PER_INCH = 1.016e7;
+
+struct job_t {
+    const mat__tsp_space_t &space;
+    const mat__tsp_constr_t &constr;
+    int32_t passes;
+    double min_improve_ratio;
+};
+
+route_t array_order(size_t count) {
+    route_t route(count);
+    std::iota(route.begin(), route.end(), 0);
+    return route;
+}
+
+// The Euclidean length of the closed tour in inches, with half a unit added for each move.
+double closed_length(const route_t &route, std::span<const mat__tsp_point_t> holes) {
+    double sum = 0;
+    for (size_t k = 0; k < route.size(); ++k)
+        sum += point_dist(holes[route[k]].p, holes[route[(k + 1) % route.size()]].p) + 0.5;
+    return sum / UNITS_PER_INCH;
+}
+
+// The `id` of each hole of a route: the same route over the array that the holes were taken from.
+route_t ids_along(route_t route, const holes_t &holes) {
+    for (int32_t &entry : route)
+        entry = holes[entry].id;
+    return route;
+}
+
+mat__point_t scaled_by_speed(const mat__point_t &p, const mat__tsp_space_t &space) {
+    const double vx = space.v_max_x, vy = space.v_max_y;
+    if (vx <= 0 || vy <= 0) return p;
+    return vx > vy ? mat__point_t{round_i32(p.x * vy / vx), p.y} : mat__point_t{p.x, round_i32(p.y * vx / vy)};
+}
+
+holes_t working_copy(std::span<const mat__tsp_point_t> given, const mat__tsp_space_t &space) {
+    holes_t holes;
+    holes.reserve(given.size());
+    for (const mat__tsp_point_t &hole : given) {
+        const int32_t position = static_cast<int32_t>(holes.size());
+        holes.push_back({position, hole.set, position, scaled_by_speed(hole.p, space), 0});
+    }
+    return holes;
+}
+
+// Sets the curve up for the holes of a route.
+int32_t fit_curve(const job_t &job, const route_t &route, const holes_t &holes, curve_t &curve) {
+    mat__limits_t limits = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+    for (const int32_t entry : route)
+        widen(limits, holes[entry].p);
+    return curve.set_up(job.space, limits, 2.0 * job.constr.pitch_tol);
+}
+
+// Puts a route into the order of the curve, and improves it by one pass.
+int32_t order_along_curve(const job_t &job, const holes_t &holes, route_t &route) {
+    if (route.size() < MIN_HOLES) return 0;
+
+    curve_t curve;
+    TRY(fit_curve(job, route, holes, curve));
+    tour_t tour = make_tour(route, holes, curve, job.space.metric);
+    const route_t along_curve = array_order(route.size());
+    tour.route = along_curve;
+    tour.reverse();
+    improve(tour, 0, ends_t::FREE);
+    const bool has_gained = closed_length(tour.route, tour.stops) < closed_length(along_curve, tour.stops);
+    route = ids_along(has_gained ? tour.route : along_curve, tour.stops);
+    return 0;
+}
+
+// A search only ever removes the move after its first stop, so every second pass starts from the reversed route.
+int32_t run_passes(const job_t &job, tour_t &tour, mat_progress &progress) {
+    double previous = double{MAT_FAR} * MAT_FAR;
+    int32_t weak_passes = 0;
+    for (int32_t pass = 0; pass < job.passes; ++pass) {
+        if (pass % 2 == 0) tour.reverse();
+        improve(tour, std::min(pass, WIDEST_LEVEL), ends_t::FREE);
+        const double length = closed_length(tour.route, tour.stops);
+        CHECK_AS(length > job.min_improve_ratio, "rout1.length_act > min_improve_ratio");
+
+        weak_passes = (previous - length) / length < job.min_improve_ratio ? weak_passes + 1 : 0;
+        if (weak_passes == MAX_WEAK_PASSES || progress.advance(1) == STOP_REQUESTED) break;
+        previous = length;
+    }
+    return 0;
+}
+
+bool has_fixed_ends(const mat__tsp_constr_t &constr) {
+    const auto is_given = [](int32_t v) { return v != MAT_TSP_NOT_GIVEN && v != -MAT_TSP_NOT_GIVEN; };
+    return is_given(constr.start_pt.x) && is_given(constr.start_pt.y) && is_given(constr.end_pt.x) &&
+           is_given(constr.end_pt.y);
+}
+
+// The widest window is expensive, so larger tours get fewer of these passes.
+int32_t final_pass_count(int32_t stops) {
+    if (stops < 150) return 15;
+    if (stops < 250) return 10;
+    if (stops < 500) return 5;
+    return stops < 1200 ? 2 : 0;
+}
+
+// Turns a b c d into a c b d wherever that is shorter.
+void swap_neighbours(tour_t &tour) {
+    for (int32_t a = 0; a + 4 < tour.size(); ++a) {
+        const int32_t b = a + 1, c = a + 2, d = a + 3;
+        if (tour.cost(a, b) + tour.cost(c, d) > tour.cost(a, c) + tour.cost(b, d)) tour.reverse(b, d);
+    }
+}
+
+void cut_at_longest_move(tour_t &tour) {
+    int32_t start = 0;
+    double longest = -1;
+    for (int32_t from = 0; from < tour.size(); ++from) {
+        const int32_t to = (from + 1) % tour.size();
+        if (tour.cost(from, to) <= longest) continue;
+        longest = tour.cost(from, to);
+        start = to;
+    }
+    tour.start_at(start);
+}
+
+void finish(tour_t &tour, bool is_fixed) {
+    const int32_t entry = tour.route.front();
+    for (int32_t pass = 0; pass < final_pass_count(tour.size()); ++pass) {
+        if (pass % 2 == 1) tour.reverse();
+        improve(tour, WIDEST_LEVEL, ends_t::KEPT);
+    }
+    if (is_fixed && tour.route.front() != entry) tour.reverse();
+    swap_neighbours(tour);
+    if (!is_fixed) cut_at_longest_move(tour);
+}
+
+// Reorders the holes and finds a route over them, which stays empty when there is nothing to optimise.
+int32_t find_route(const job_t &job, holes_t &holes, mat_progress &progress, route_t &result) {
+    find_sets(holes, job.constr.pitch_tol);
+    route_t route = compress(holes);
+    TRY(order_along_curve(job, holes, route));
+    route = expand(route, holes, is_line);
+    if (route.size() < MIN_HOLES) return 0;
+
+    curve_t curve;
+    TRY(fit_curve(job, array_order(holes.size()), holes, curve));
+    tour_t tour = make_tour(route, holes, curve, job.space.metric);
+    progress.advance(1);
+    TRY(run_passes(job, tour, progress));
+    TRY(uncross(tour));
+
+    const bool is_fixed = has_fixed_ends(job.constr);
+    if (is_fixed) {
+        TRY(fix_ends(tour, scaled_by_speed(job.constr.start_pt, job.space), scaled_by_speed(job.constr.end_pt, job.space)));
+        TRY(uncross(tour));
+    }
+    finish(tour, is_fixed);
+    result = expand(ids_along(tour.route, tour.stops), holes, is_cluster);
+    return 0;
+}
+
+int32_t optimise(const job_t &job, std::span<const mat__tsp_point_t> given, mat__tsp_route_t &solution) {
+    mat_progress progress(PROGRESS_TEXT, STOP_REQUESTED);
+    progress.open(int64_t{job.passes} + 2);
+
+    const route_t given_order = array_order(given.size());
+    solution.rout = host_array_of(given_order);
+    solution.num = static_cast<int32_t>(given.size());
+    solution.length_act = closed_length(given_order, given);
+    if (given.size() < MIN_HOLES) return 0;
+
+    holes_t holes = working_copy(given, job.space);
+    const double length_to_beat = closed_length(given_order, holes);
+    route_t route;
+    TRY(find_route(job, holes, progress, route));
+    const double length = closed_length(route, holes);
+    if (route.empty() || length >= length_to_beat) return 0;
+
+    std::ranges::copy(ids_along(route, holes), solution.rout);
+    solution = {static_cast<int32_t>(route.size()), length, -1, solution.rout};
+    return 0;
+}
+
+}  // namespace
+}  // namespace tsp
+
+int32_t mat__tsp(const mat__tsp_space_t *space_in, const mat__tsp_point_t *points_in, int32_t num_in,
+                 const mat__tsp_constr_t *constr, int32_t iterations, double min_improve_ratio,
+                 mat__tsp_route_t *solution_p) {
+    CHECK(IS_PTR(space_in));
+    CHECK(IS_PTR(points_in));
+    CHECK(num_in >= 0);
+    CHECK(IS_PTR(constr));
+    CHECK(IS_PTR(solution_p));
+    CHECK_AS(num_in > 0, "n>0");
+
+    const tsp::job_t job = {*space_in, *constr, iterations < 0 ? tsp::DEFAULT_PASSES : iterations,
+                            std::max(0.0, min_improve_ratio)};
+    return mat_no_throw(MAT_TSP_ERR_ARGUMENT, [&] {
+        return tsp::optimise(job, {points_in, static_cast<size_t>(num_in)}, *solution_p);
+    });
+}

@@ -1,0 +1,200 @@
+// The drill path: every hole once, short tours, fixed ends, sets, and failures.
+#include "mat/tsp.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "support/alloc_failure.h"
+#include "support/drills.h"
+
+namespace {
+
+using test::MIL;
+using test::points_t;
+using order_t = std::vector<int32_t>;
+
+struct drill_job_t {
+    std::vector<mat__tsp_point_t> holes;
+    mat__tsp_space_t space = {1, {}, 100, 0, 100, 0};
+    mat__tsp_constr_t constr = {{MAT_TSP_NOT_GIVEN, 0}, {0, 0}, 0, MIL};
+    int32_t passes = 20;
+    double ratio = 0.001;
+    order_t order;
+    double mils = 0;
+
+    explicit drill_job_t(const points_t &points) {
+        for (const mat__point_t &p : points)
+            holes.push_back({0, 0, 0, p, 0});
+    }
+    int32_t count() const { return static_cast<int32_t>(holes.size()); }
+
+    int32_t run() {
+        mat__tsp_route_t route = {};
+        const int32_t status = mat__tsp(&space, holes.data(), count(), &constr, passes, ratio, &route);
+        order.assign(route.rout, route.rout + route.num);
+        mils = route.length_act * 1000;
+        FREE_ARRAY(route.rout);
+        return status;
+    }
+    bool is_given_order(const order_t &entries) const {
+        order_t given(holes.size());
+        std::iota(given.begin(), given.end(), 0);
+        return entries == given;
+    }
+    bool has_each_hole_once() const {
+        order_t entries = order;
+        std::ranges::sort(entries);
+        return is_given_order(entries);
+    }
+    double move(size_t k) const { return point_dist(holes[order[k]].p, holes[order[(k + 1) % order.size()]].p); }
+    ptrdiff_t place_of(int32_t hole) const { return std::ranges::find(order, hole) - order.begin(); }
+};
+
+// Checks the route and its reported length, and returns by how much it exceeds a bound.
+double excess_over(double bound_mils, const points_t &points) {
+    drill_job_t job(test::shuffled(points));
+    EXPECT_EQ(job.run(), 0);
+    EXPECT_TRUE(job.has_each_hole_once());
+    double sum = 0;
+    for (size_t k = 0; k < job.order.size(); ++k) {
+        sum += job.move(k);
+        EXPECT_LE(job.move(k), job.move(job.order.size() - 1) + 2 * MIL) << "The longest move is to be left out.";
+    }
+    EXPECT_NEAR(job.mils, sum / MIL, 1);
+    std::printf("%zu holes: %.1f %% above the bound\n", points.size(), 100 * (job.mils / bound_mils - 1));
+    return job.mils / bound_mils - 1;
+}
+
+TEST(tsp, finds_short_tours) {
+    EXPECT_LT(excess_over(600 * 100, test::lattice(30, 20, 100 * MIL, {-700 * MIL, 300 * MIL})), 0.05);
+
+    // The optimum for n scattered points in a unit square is close to 0.7124 sqrt(n) + 0.45.
+    EXPECT_LT(excess_over((0.7124 * std::sqrt(1500) + 0.45) * 10000, test::scattered(1500, 10000 * MIL)), 0.10);
+
+    const std::pair<const char *, double> held_karp_bounds[] = {{"hub-drills", 5944}, {"card-drills", 55282}, {"kit-drills", 66685}};
+    for (const auto &[name, bound] : held_karp_bounds) {
+        for (const std::string &present : test::real_layers({name}))
+            EXPECT_LT(excess_over(bound, test::drills_of(present)), 0.10) << name;
+    }
+
+    if (const char *folder = std::getenv("MAT_DRILLS")) {
+        const std::pair<const char *, double> optima[] = {{"a280", 2579}, {"pcb442", 50778}, {"d657", 48912}, {"pcb1173", 56892}, {"pcb3038", 137694}};
+        double sum = 0;
+        for (const auto &[name, optimum] : optima) {
+            const double excess = excess_over(optimum, test::tsplib_problem(folder, name));
+            EXPECT_LT(excess, 0.10) << name;
+            sum += excess;
+        }
+        EXPECT_LT(sum / 5, 0.07);
+    }
+}
+
+// The counts cover each number of final passes.
+TEST(tsp, runs_between_the_holes_nearest_to_fixed_ends) {
+    for (const int32_t count : {30, 200, 300, 600, 1300}) {
+        for (const auto &[vx, vy] : {std::pair(100, 100), {300, 100}, {100, 250}}) {
+            drill_job_t job(test::scattered(count, 20000 * MIL));
+            job.space = {vx == vy, {}, vx, 0, vy, 0};
+            job.passes = 2;
+            job.constr.start_pt = {job.holes[7].p.x + 500, job.holes[7].p.y};
+            job.constr.end_pt = {job.holes[19].p.x, job.holes[19].p.y - 500};
+            ASSERT_EQ(job.run(), 0);
+            EXPECT_TRUE(job.has_each_hole_once());
+            EXPECT_EQ(std::pair(job.order.front(), job.order.back()), std::pair(7, 19)) << count << " holes at " << vx << ":" << vy;
+        }
+    }
+}
+
+// Coarse grids give duplicates, collinear moves and all kinds of sets; the last one spans the coordinate range.
+TEST(tsp, keeps_every_hole_of_degenerate_jobs) {
+    for (uint32_t seed = 0; seed < 400; ++seed) {
+        const int32_t step = std::array{1, 3000, 100 * MIL, 715827882}[seed % 4];
+        points_t points = test::scattered(1 + seed % 61, 7, -3, seed);
+        for (mat__point_t &p : points)
+            p = {p.x * step, p.y * step};
+        drill_job_t job(points);
+        job.ratio = 0;
+        job.passes = seed % 3;
+        job.space.metric = seed % 5 != 0;
+        job.constr.pitch_tol = seed % 7 < 3 ? 1 : MIL;
+        if (seed / 4 % 2) job.constr = {points.front(), points.back(), 0, job.constr.pitch_tol};
+        ASSERT_EQ(job.run(), 0) << seed;
+        ASSERT_TRUE(job.has_each_hole_once()) << seed;
+    }
+}
+
+TEST(tsp, keeps_sets_together_and_groups_as_one_hole) {
+    drill_job_t job(test::scattered(60, 5000 * MIL));
+    for (const int32_t hole : {5, 20, 41})
+        job.holes[hole].set = 9;
+    for (const int32_t hole : {8, 30})
+        job.holes[hole].set = MAT_TSP_SET_GROUP;
+
+    // One cluster is found with the columns, and the other with the rows.
+    job.constr.pitch_tol = 8 * MIL;
+    job.holes[51].p = {job.holes[50].p.x, job.holes[50].p.y + 7 * MIL};
+    job.holes[52].p = {4500 * MIL, 0};
+    job.holes[53].p = {4507 * MIL, 0};
+    ASSERT_EQ(job.run(), 0);
+    EXPECT_EQ(job.order.size(), 59u);
+    EXPECT_EQ(job.place_of(30), 59);
+    EXPECT_EQ(job.place_of(20), job.place_of(5) + 1);
+    EXPECT_EQ(job.place_of(41), job.place_of(5) + 2);
+    EXPECT_EQ(job.place_of(51), job.place_of(50) + 1);
+    EXPECT_EQ(job.place_of(53), job.place_of(52) + 1);
+    EXPECT_NE(job.place_of(52), job.place_of(51) + 1);
+
+    job.constr.start_pt = job.constr.end_pt = job.holes[8].p;
+    ASSERT_EQ(job.run(), 0);
+    EXPECT_EQ(job.order.size(), 58u);
+    EXPECT_EQ(job.place_of(8), 58);
+
+    for (int32_t i = 0; i < job.count(); ++i)
+        job.holes[i].set = MAT_TSP_SET_GROUP + i;
+    EXPECT_EQ(job.run(), MAT_TSP_ERR_ARGUMENT);
+}
+
+TEST(tsp, returns_the_given_order_when_it_is_as_fast) {
+    drill_job_t job({{0, 0}, {0, 1000 * MIL}, {4000 * MIL, 1000 * MIL}, {4000 * MIL, 0}});
+    job.space.v_max_x = 400;
+    job.constr.start_pt = job.holes[0].p;
+    job.constr.end_pt = job.holes[2].p;
+    ASSERT_EQ(job.run(), 0);
+    EXPECT_TRUE(job.is_given_order(job.order));
+    EXPECT_NEAR(job.mils, 10000, 0.01);
+}
+
+TEST(tsp, leaves_the_given_order_after_a_failure) {
+    void (*const faults[])(drill_job_t &) = {
+        [](drill_job_t &job) { job.constr.pitch_tol = 0; },
+        [](drill_job_t &job) { job.space.v_max_y = 0; },
+        [](drill_job_t &job) { job.ratio = 1000; },
+    };
+    for (const auto spoil : faults) {
+        drill_job_t job(test::scattered(20, 1000 * MIL));
+        spoil(job);
+        EXPECT_EQ(job.run(), MAT_TSP_ERR_ARGUMENT);
+        EXPECT_TRUE(job.is_given_order(job.order));
+    }
+}
+
+TEST(tsp, finishes_the_route_after_a_stop) {
+    drill_job_t job(test::scattered(100, 5000 * MIL));
+    job.passes = INT32_MAX;
+    job.ratio = 0;
+    vez__com_set_display([](void *, const char *, double) { return 1; }, nullptr);
+    EXPECT_EQ(job.run(), 0);
+    vez__com_set_display(nullptr, nullptr);
+    EXPECT_TRUE(job.has_each_hole_once());
+    EXPECT_FALSE(job.is_given_order(job.order));
+}
+
+TEST(tsp, survives_failing_allocations) {
+    drill_job_t job(test::scattered(25, 5000 * MIL));
+    job.constr.start_pt = {0, 0};
+    job.order.reserve(25);
+    test::expect_survives_failing_allocations([&] { return job.run(); });
+}
+
+}  // namespace
