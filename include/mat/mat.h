@@ -19,10 +19,13 @@
 #include "mat/query.h"
 #include "mat/raster.h"
 #include "mat/records.h"
+#include "mat/sort.h"
 #include "mat/status.h"
 #include "mat/trans.h"
+#include "mat/tsp.h"
 #include "mat/types.h"
 #include "mat/util.h"
 #include "mat/vec.h"
+#include "mat/voronoiif.h"
 
 #endif

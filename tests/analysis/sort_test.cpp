@@ -46,8 +46,12 @@ void plant(shapes_t &shapes, mat__point_t at, uint32_t key, uint32_t id, uint8_t
     const auto p = [&](int32_t x, int32_t y) { return mat__point_t{at.x + x, at.y + y}; };
     shapes.push_back({id + 4, key, test::circle(p(0, 0), 30), 0});
     shapes.push_back({id + 3, key, test::square(p(100, -50), 30), flag});
-    shapes.push_back({id + 2, key, backwards ? test::line(p(260, 90), p(200, 10), 5) : test::line(p(200, 10), p(260, 90), 5), 0});
-    shapes.push_back({id + 1, key, backwards ? test::arc(p(350, 50), p(300, 0), p(350, 0), false, 5) : test::arc(p(300, 0), p(350, 50), p(350, 0), true, 5), flag});
+    shapes.push_back(
+        {id + 2, key, backwards ? test::line(p(260, 90), p(200, 10), 5) : test::line(p(200, 10), p(260, 90), 5), 0});
+    shapes.push_back({id + 1, key,
+                      backwards ? test::arc(p(350, 50), p(300, 0), p(350, 0), false, 5)
+                                : test::arc(p(300, 0), p(350, 50), p(350, 0), true, 5),
+                      flag});
     const mat__point_t on_ring = backwards ? p(400, 20) : p(380, 0);
     shapes.push_back({id, key, test::arc(on_ring, on_ring, p(400, 0), true, 5), 0});
 }

@@ -72,14 +72,16 @@ TEST(tsp, finds_short_tours) {
     // The optimum for n scattered points in a unit square is close to 0.7124 sqrt(n) + 0.45.
     EXPECT_LT(excess_over((0.7124 * std::sqrt(1500) + 0.45) * 10000, test::scattered(1500, 10000 * MIL)), 0.10);
 
-    const std::pair<const char *, double> held_karp_bounds[] = {{"hub-drills", 5944}, {"card-drills", 55282}, {"kit-drills", 66685}};
+    const std::pair<const char *, double> held_karp_bounds[] = {
+        {"hub-drills", 5944}, {"card-drills", 55282}, {"kit-drills", 66685}};
     for (const auto &[name, bound] : held_karp_bounds) {
         for (const std::string &present : test::real_layers({name}))
             EXPECT_LT(excess_over(bound, test::drills_of(present)), 0.10) << name;
     }
 
     if (const char *folder = std::getenv("MAT_DRILLS")) {
-        const std::pair<const char *, double> optima[] = {{"a280", 2579}, {"pcb442", 50778}, {"d657", 48912}, {"pcb1173", 56892}, {"pcb3038", 137694}};
+        const std::pair<const char *, double> optima[] = {
+            {"a280", 2579}, {"pcb442", 50778}, {"d657", 48912}, {"pcb1173", 56892}, {"pcb3038", 137694}};
         double sum = 0;
         for (const auto &[name, optimum] : optima) {
             const double excess = excess_over(optimum, test::tsplib_problem(folder, name));
@@ -101,7 +103,8 @@ TEST(tsp, runs_between_the_holes_nearest_to_fixed_ends) {
             job.constr.end_pt = {job.holes[19].p.x, job.holes[19].p.y - 500};
             ASSERT_EQ(job.run(), 0);
             EXPECT_TRUE(job.has_each_hole_once());
-            EXPECT_EQ(std::pair(job.order.front(), job.order.back()), std::pair(7, 19)) << count << " holes at " << vx << ":" << vy;
+            EXPECT_EQ(std::pair(job.order.front(), job.order.back()), std::pair(7, 19))
+                << count << " holes at " << vx << ":" << vy;
         }
     }
 }

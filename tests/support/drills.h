@@ -48,7 +48,8 @@ inline points_t drills_of(const std::string &name) {
 // A problem such as "pcb442", with its unit taken as a mil.
 inline points_t tsplib_problem(const std::string &folder, const std::string &name) {
     std::ifstream in(folder + "/" + name + ".tsp");
-    for (std::string word; in >> word && word != "NODE_COORD_SECTION";) {}
+    for (std::string word; in >> word && word != "NODE_COORD_SECTION";) {
+    }
     points_t points;
     for (double number, x, y; in >> number >> x >> y;)
         points.push_back(round_point({x * MIL, y * MIL}));

@@ -53,7 +53,8 @@ int32_t write_template(const context_t &context, const mat_vector<prim_t> &prims
         fam->shapes[fam->num_shapes++] = {prim.id, copy.key, shape, norm.has_flag ? FLAG_SET : uint8_t{0}};
     }
     const std::span shapes(fam->shapes, copy.members.size());
-    if (std::ranges::count(shapes, FLAG_SET, &mat__sort_shape_t::flag)) std::ranges::sort(shapes, {}, &mat__sort_shape_t::id);
+    if (std::ranges::count(shapes, FLAG_SET, &mat__sort_shape_t::flag))
+        std::ranges::sort(shapes, {}, &mat__sort_shape_t::id);
     fam->filled = 1;
     return 0;
 }
@@ -117,7 +118,8 @@ int32_t mat__sort_init(uint32_t *sortd_p) {
     CHECK(IS_PTR(sortd_p));
 
     return mat_no_throw(MAT_SORT_ERR_MEMORY, [&] {
-        const size_t slot = static_cast<size_t>(std::ranges::find(contexts, false, &context_t::is_open) - contexts.begin());
+        const size_t slot =
+            static_cast<size_t>(std::ranges::find(contexts, false, &context_t::is_open) - contexts.begin());
         if (slot == contexts.size()) contexts.emplace_back();
         contexts[slot].is_open = true;
         *sortd_p = FIRST_HANDLE + static_cast<uint32_t>(slot);
@@ -154,7 +156,9 @@ int32_t mat__sort_process(uint32_t sortd, int32_t tol, int32_t pos_tol, uint32_t
     CHECK(IS_PTR(num_families_p));
 
     result_t result;
-    TRY(mat_no_throw(MAT_SORT_ERR_MEMORY, [&] { return process(*context, {std::max(tol, 0), pos_tol, mode}, result); }));
+    TRY(mat_no_throw(MAT_SORT_ERR_MEMORY, [&] {
+        return process(*context, {std::max(tol, 0), pos_tol, mode}, result);
+    }));
     *families_p = std::exchange(result.families, nullptr);
     *num_families_p = result.count;
     return 0;

@@ -51,7 +51,8 @@ private:
 
         const norm_t &norm = norms[number];
         list_t equal;
-        auto other = std::ranges::lower_bound(norms_by_dx, norm.dx - tolerance, {}, [&](int32_t n) { return norms[n].dx; });
+        auto other =
+            std::ranges::lower_bound(norms_by_dx, norm.dx - tolerance, {}, [&](int32_t n) { return norms[n].dx; });
         for (; other != norms_by_dx.end() && norms[*other].dx <= norm.dx + tolerance; ++other) {
             if (compare_norms(norms[*other], norm, tolerance) == 0) equal.push_back(*other);
         }
@@ -92,20 +93,23 @@ private:
 
     bool is_id_allowed(int64_t shift, int64_t anchor_shift, size_t group_size) const {
         if (rules.mode == MAT_SORT_MODE_ANY_ID) return true;
-        return rules.mode == MAT_SORT_MODE_SHIFTED_ID && (group_size == 2 ? std::abs(shift) : shift) == std::abs(anchor_shift);
+        return rules.mode == MAT_SORT_MODE_SHIFTED_ID &&
+               (group_size == 2 ? std::abs(shift) : shift) == std::abs(anchor_shift);
     }
 
     // The free prim that is nearest to the expected place of member k, or NONE.
     int32_t match_of(std::span<const prim_t> group, size_t k, const prim_t &anchor) const {
         const prim_t &member = group[k], &first = group.front();
-        const place_t expected = {int64_t{member.at.x} + anchor.at.x - first.at.x, int64_t{member.at.y} + anchor.at.y - first.at.y};
+        const place_t expected = {int64_t{member.at.x} + anchor.at.x - first.at.x,
+                                  int64_t{member.at.y} + anchor.at.y - first.at.y};
         std::pair<int64_t, int32_t> nearest = {INT64_MAX, NONE};
         for (const int32_t norm : member_norms[k]) {
             each_near(free_prims[norm], expected, [&](int32_t i) {
                 const prim_t &prim = prims[i];
                 if (prim.is_taken) return;
                 if (!is_id_allowed(int64_t{prim.id} - member.id, int64_t{anchor.id} - first.id, group.size())) return;
-                nearest = std::min(nearest, {std::abs(prim.at.x - expected.first) + std::abs(prim.at.y - expected.second), i});
+                nearest = std::min(nearest,
+                                   {std::abs(prim.at.x - expected.first) + std::abs(prim.at.y - expected.second), i});
             });
         }
         return nearest.second;

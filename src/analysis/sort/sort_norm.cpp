@@ -84,11 +84,20 @@ void add_shape(context_t &context, const mat__sort_shape_t &given, int32_t toler
     const auto &s = given.shape.s;
     placed_norm_t placed;
     switch (given.shape.type) {
-    case MAT_SHAPE_LINE: placed = split_stroke(s.line.seg.ps, s.line.seg.pe, s.line.w); break;
-    case MAT_SHAPE_CIRCLE: placed = split_pad(s.circle.pc, s.circle.r, false); break;
-    case MAT_SHAPE_SQUARE: placed = split_pad(s.square.pc, s.square.r, true); break;
-    case MAT_SHAPE_ARC: placed = split_arc(s.arc); break;
-    default: return;
+    case MAT_SHAPE_LINE:
+        placed = split_stroke(s.line.seg.ps, s.line.seg.pe, s.line.w);
+        break;
+    case MAT_SHAPE_CIRCLE:
+        placed = split_pad(s.circle.pc, s.circle.r, false);
+        break;
+    case MAT_SHAPE_SQUARE:
+        placed = split_pad(s.square.pc, s.square.r, true);
+        break;
+    case MAT_SHAPE_ARC:
+        placed = split_arc(s.arc);
+        break;
+    default:
+        return;
     }
     placed.norm.type = given.shape.type;
     placed.norm.has_flag = given.flag & 1;
@@ -104,10 +113,14 @@ mat__shape_t shape_at(const norm_t &norm, int64_t x, int64_t y) {
     const int32_t r = static_cast<int32_t>(norm.r);
     const mat__width_t w = width_of_stroke(r, norm.has_square_cap ? MAT_CAP_SQUARE : MAT_CAP_ROUND);
     switch (norm.type) {
-    case MAT_SHAPE_LINE: return shape_of(mat__line_t{{start, end}, w});
-    case MAT_SHAPE_CIRCLE: return shape_of(mat__circle_t{start, r});
-    case MAT_SHAPE_SQUARE: return shape_of(mat__square_t{start, r});
-    default: return shape_of(mat__arc_t{start, end, point(norm.cx, norm.cy), {norm.is_clockwise, 0, 0}, w});
+    case MAT_SHAPE_LINE:
+        return shape_of(mat__line_t{{start, end}, w});
+    case MAT_SHAPE_CIRCLE:
+        return shape_of(mat__circle_t{start, r});
+    case MAT_SHAPE_SQUARE:
+        return shape_of(mat__square_t{start, r});
+    default:
+        return shape_of(mat__arc_t{start, end, point(norm.cx, norm.cy), {norm.is_clockwise, 0, 0}, w});
     }
 }
 

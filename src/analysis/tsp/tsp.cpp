@@ -175,7 +175,8 @@ int32_t find_route(const job_t &job, holes_t &holes, mat_progress &progress, rou
 
     const bool is_fixed = has_fixed_ends(job.constr);
     if (is_fixed) {
-        TRY(fix_ends(tour, scaled_by_speed(job.constr.start_pt, job.space), scaled_by_speed(job.constr.end_pt, job.space)));
+        TRY(fix_ends(tour, scaled_by_speed(job.constr.start_pt, job.space),
+                     scaled_by_speed(job.constr.end_pt, job.space)));
         TRY(uncross(tour));
     }
     finish(tour, is_fixed);

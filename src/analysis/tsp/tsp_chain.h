@@ -16,7 +16,9 @@ struct interval_t {
 
     int32_t step() const { return is_forward ? 1 : -1; }
     int32_t length() const { return std::abs(last - first) + 1; }
-    bool holds(int32_t node) const { return is_forward ? first <= node && node <= last : last <= node && node <= first; }
+    bool holds(int32_t node) const {
+        return is_forward ? first <= node && node <= last : last <= node && node <= first;
+    }
     void turn() { *this = {last, first, !is_forward, serial}; }
 };
 

@@ -49,7 +49,7 @@ constexpr bool has_rising_diagonal(int32_t column, int32_t row) {
 }
 
 constexpr auto CELL_TABLE = [] {
-    std::array<cell_t, CELLS * CELLS> table = {};
+    std::array<cell_t, CELLS *CELLS> table = {};
     for (int32_t i = 0; i < CELLS * CELLS; ++i) {
         const int32_t column = i % CELLS, row = i / CELLS;
         const int32_t x = column * CELL, y = row * CELL, quarter = CELL / 4;

@@ -80,7 +80,8 @@ private:
             int32_t c = NONE;
             TRY(find_crossing(a, tour.stops[entries[key].first].index, c));
             if (c == NONE) continue;
-            const double gain = std::trunc(tour.cost(c, c + 1) + tour.cost(a, b) - tour.cost(a, c) - tour.cost(b, c + 1));
+            const double gain =
+                std::trunc(tour.cost(c, c + 1) + tour.cost(a, b) - tour.cost(a, c) - tour.cost(b, c + 1));
             if (gain <= best_gain) continue;
             best_gain = gain;
             best_key = key;
