@@ -19,6 +19,7 @@
 #include "mat/query.h"
 #include "mat/raster.h"
 #include "mat/records.h"
+#include "mat/sip.h"
 #include "mat/sort.h"
 #include "mat/status.h"
 #include "mat/trans.h"

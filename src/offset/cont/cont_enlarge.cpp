@@ -8,6 +8,7 @@
 #include "kernel/base/progress.h"
 #include "kernel/base/shapes.h"
 #include "mat/poly.h"
+#include "mat/sip.h"
 #include "mat/util.h"
 #include "offset/vec/vec_offset.h"
 
@@ -84,8 +85,7 @@ int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_
         TRY(mat__poly_change_dir(reversed));
         TRY(resize_island(reversed, -growth, how.is_round, true, region));
     }
-    // TODO: Repair a region that is not null with mat__sip_fix_simple, and return the status of a failed repair.
-    return 0;
+    return region ? mat__sip_fix_simple(&region, nullptr, nullptr) : 0;
 }
 
 // ---- A whole contour ----
@@ -190,7 +190,7 @@ int32_t unite_with_thick_edges(const mat__cont_rec_t *cont, int32_t d_isl, int32
             operands.add(stroke_of(edge, width_of_stroke(d)));
     });
     const int32_t status = operands.combine(result);
-    return mat_vec_is_out_of_memory(status) ? status : 0;
+    return mat_is_out_of_memory(status) ? status : 0;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "contour/cont/cont_point_index.h"
+#include "kernel/base/failures.h"
 #include "offset/vec/vec_offset_line.h"
 
 // Any negative corner factor selects the default corners: mitres that reach about three times the distance.
@@ -143,6 +144,3 @@ int32_t mat_vec_normalize_offset(mat_cont_holder &cont, bool force, bool use_con
 
 // Shows a raw offset line to the call-back of mat__vec_set_debug_env.
 void mat_vec_debug_callback(const mat__vec_offset_line_t &line);
-
-// Whether a status says that memory ran out. No further attempt is made then: it could succeed with another result.
-bool mat_vec_is_out_of_memory(int32_t status);

@@ -79,7 +79,7 @@ int32_t simplify(mat_cont_holder &poly, double dist) {
     if (nedge < 2 || (nedge == 2 && is_seg(poly[2]) && is_seg(poly[3]))) return 0;
 
     if (const int32_t status = mat__poly_simplify_dev_based(&poly, MAT_VEC_SIMPLIFY_DEV)) {
-        if (mat_vec_is_out_of_memory(status)) return status;
+        if (mat_is_out_of_memory(status)) return status;
         TRY(mat__poly_filter_zero_length(poly));
     }
     poly->e.poly.flags.is_island = was_island;

@@ -187,7 +187,7 @@ int32_t all_loops(const mat_vec_offset_t &offset, mat_cont_holder &result) {
 
         // A polygon that cannot be simplified is taken as it is.
         const int32_t status = mat__poly_simplify_dev_based(&poly, MAT_VEC_SIMPLIFY_DEV);
-        if (mat_vec_is_out_of_memory(status)) return status;
+        if (mat_is_out_of_memory(status)) return status;
         collected.add(std::move(poly));
     }
     TRY(collected.to_cont(result));

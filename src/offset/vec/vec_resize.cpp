@@ -45,7 +45,7 @@ struct attempt_t {
     void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
         status = mat_vec_offset_poly(poly, params, result);
     }
-    bool is_final() const { return status == 0 ? !is_nothing(result) : mat_vec_is_out_of_memory(status); }
+    bool is_final() const { return status == 0 ? !is_nothing(result) : mat_is_out_of_memory(status); }
 };
 
 int32_t nudge_of(double dist) {
@@ -162,7 +162,7 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
     if (!attempt.is_final() && !attempt.result) attempt.status = offset_by_thick_edges(poly, params, attempt.result);
-    if (params.dist < 0 && is_island(poly) && !mat_vec_is_out_of_memory(attempt.status)) {
+    if (params.dist < 0 && is_island(poly) && !mat_is_out_of_memory(attempt.status)) {
         mat_vec_shrink_check(poly, params, attempt);
     }
     TRY(attempt.status);
@@ -197,7 +197,7 @@ int32_t robust_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_pa
     TRY(robust_offset(poly, params, result));
     if (!result) return 0;
     const int32_t status = mat_vec_normalize_offset(result, false, true);
-    if ((status == 0 && result) || mat_vec_is_out_of_memory(status)) return status;
+    if ((status == 0 && result) || mat_is_out_of_memory(status)) return status;
 
     TRY(robust_offset(poly, {.dist = std::round(LAST_RESORT_FACTOR * params.dist)}, result));
     return result ? mat_vec_normalize_offset(result, false, true) : 0;
@@ -235,12 +235,6 @@ int32_t resize_island(engine_t &engine, const mat__cont_rec_t *poly, const mat_v
 }
 
 }  // namespace
-
-bool mat_vec_is_out_of_memory(int32_t status) {
-    return std::ranges::any_of(MAT_MODULES, [&](const mat_module_t &module) {
-        return status == module.memory_status && status != module.check_status;
-    });
-}
 
 int32_t mat_vec_normalize_offset(mat_cont_holder &cont, bool force, bool use_configured_precision) {
     int32_t holes, islands;

@@ -1,0 +1,112 @@
+// Finding self-intersections and doubled edges.
+#define MAT_MODULE "mat/mat_sip"
+#include "mat/sip.h"
+
+#include "contour/poly/poly_repair.h"
+#include "drawing/box_index.h"
+#include "drawing/util/util_internal.h"
+
+namespace {
+
+using util::UNITS_PER_INCH;
+
+constexpr uint32_t VIOLATION_CROSSING = 1;
+constexpr int32_t MIN_LENGTH_IN_TOLERANCES = 10;  // A shorter segment has no clear direction.
+
+void log_crossing(const mat__point_t &p) {
+    vez__log_write_severity(
+        2, "@$@#mat_sip@$@#GENERAL@$@#1279@$@#Self Intersection at: (%.4f %.4f)\"  (%.4f %.4f)mm \n",
+        p.x / UNITS_PER_INCH, p.y / UNITS_PER_INCH, p.x * 25.4 / UNITS_PER_INCH, p.y * 25.4 / UNITS_PER_INCH);
+}
+
+int32_t list_crossings(mat__cont_rec_t *poly, bool first_only, mat__cont_violation_list_t &violations) {
+    mat__point_t *points = nullptr;
+    int32_t count = 0;
+    TRY(mat__poly_si(poly, first_only, &points, &count));
+    const mat_array<mat__point_t> owner(points);
+    for (const mat__point_t &point : std::span(points, count)) {
+        const mat__shape_t mark = shape_of(point);
+        TRY(mat_cont_violation_add(&violations, VIOLATION_CROSSING, &mark));
+        if (first_only) {
+            log_crossing(point);
+            break;
+        }
+    }
+    return 0;
+}
+
+// A segment that runs upward or to the right.
+struct axial_seg_t {
+    mat__seg_t seg;
+    bool is_vertical, is_exact;
+};
+
+mat_vector<axial_seg_t> axial_segments(const mat__cont_rec_t *cont, int64_t tol) {
+    mat_vector<axial_seg_t> found;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            if (edge.flags.type != MAT_CONT_TYPE_SEG) continue;
+            mat__seg_t seg = edge.e.seg;
+            const int64_t dx = int64_t{seg.pe.x} - seg.ps.x, dy = int64_t{seg.pe.y} - seg.ps.y;
+            const bool is_vertical = std::abs(dy) > tol, is_horizontal = std::abs(dx) > tol;
+            const int64_t along = is_vertical ? dy : dx, across = is_vertical ? dx : dy;
+            if (is_vertical == is_horizontal || std::abs(along) < MIN_LENGTH_IN_TOLERANCES * tol) continue;
+            if (along < 0) std::swap(seg.ps, seg.pe);
+            found.push_back({seg, is_vertical, across == 0});
+        }
+    });
+    return found;
+}
+
+int32_t find_doubled(const mat_vector<axial_seg_t> &segs, int32_t tol, uint8_t &found) {
+    mat_vector<mat__limits_t> starts;
+    for (const axial_seg_t &s : segs)
+        starts.push_back(s.is_exact ? polyline::box_around(s.seg.ps, 0) : MAT_NO_LIMITS);
+    mat_box_index index;
+    TRY(index.build(std::move(starts)));
+
+    mat_vector<int32_t> nearby;
+    for (int32_t i = 0; i < std::ssize(segs) && !found; ++i) {
+        TRY(index.find(polyline::box_around(segs[i].seg.ps, tol), nearby));
+        found = std::any_of(nearby.begin(), nearby.end(), [&](int32_t j) {
+            return j < i && segs[j].is_vertical == segs[i].is_vertical &&
+                   polyline::within(segs[j].seg.pe, segs[i].seg.pe, tol);
+        });
+    }
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__sip_validate(mat__cont_rec_t *cont, uint8_t first_only, mat__cont_violation_list_t *violations) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
+    CHECK(IS_PTR(violations));
+
+    *violations = {};
+    int32_t status = 0;
+    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
+        status = list_crossings(poly, first_only, *violations);
+        return status == 0 && !(first_only && violations->count > 0);
+    });
+    if (status) FREE_ARRAY(std::exchange(*violations, {}).marks);
+    return status;
+}
+
+int32_t mat__sip_find_self_inter(mat__cont_rec_t *cont, uint8_t *found) {
+    CHECK(IS_PTR(cont));
+    CHECK(IS_PTR(found));
+
+    mat__cont_violation_list_t violations;
+    TRY(mat__sip_validate(cont, 1, &violations));
+    *found = violations.count > 0;
+    FREE_ARRAY(violations.marks);
+    return 0;
+}
+
+int32_t mat__sip_find_parallel(const mat__cont_rec_t *cont, int32_t tol, uint8_t *found) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
+    CHECK(IS_PTR(found));
+
+    *found = 0;
+    return mat_no_throw(MAT_SIP_ERR_MEMORY, [&] { return find_doubled(axial_segments(cont, tol), tol, *found); });
+}

@@ -1,0 +1,170 @@
+// Repairs that rebuild a whole region: by rasterising it, by shrinking and growing it, or by cutting it into loops.
+#define MAT_MODULE "mat/mat_sip"
+#include "drawing/util/util_internal.h"
+#include "mat/blaze.h"
+#include "mat/cont_offset.h"
+#include "mat/sip.h"
+
+namespace {
+
+constexpr int32_t DEFAULT_SHRINK = 100;  // units; the least distance by which an enlargement moves an outline
+constexpr int32_t FIRST_ACCURACY = 500;  // units; it selects the finest pixel of the raster engine
+constexpr double DEFAULT_REPAIR_MILS = 0.25;
+
+enum repair_t : int32_t {
+    BY_EDGES,
+    BY_FINE_RASTER,
+    BY_COARSE_RASTER,
+    BY_SHRINKING,
+    NO_REPAIR
+};
+
+// offset(cont_p, distance, ok) returns a status, and tells whether it gave a result.
+template <class Offset>
+int32_t shrink_and_grow(mat__cont_rec_t *&cont, int32_t tol, uint8_t *ok, Offset &&offset) {
+    if (ok) *ok = 0;
+    const int32_t distance = tol ? tol : DEFAULT_SHRINK;
+    mat_cont_holder copy;
+    TRY(mat__cont_dup_fn(cont, &copy, MAT_MODULE, __LINE__));
+    for (const int32_t d : {sat_i32(-int64_t{distance}), distance}) {
+        uint8_t has_result = 0;
+        TRY(offset(&copy, d, &has_result));
+        if (!has_result || rec_count(copy) <= 2) return 0;
+    }
+    mat__cont_free(std::exchange(cont, copy.release()));
+    if (ok) *ok = 1;
+    return 0;
+}
+
+int32_t try_repair(int32_t repair, mat__cont_rec_t **cont_p, int32_t tol, uint8_t &found, uint8_t &fixed) {
+    fixed = 0;
+    if (repair == BY_EDGES) return mat__sip_fix(cont_p, &found, &fixed);
+    if (repair == BY_SHRINKING) return mat__sip_fix_by_enlarge(cont_p, tol, &fixed);
+    TRY(mat__sip_fix_tol(cont_p, tol, &found));
+    fixed = !found;
+    return 0;
+}
+
+int32_t configured_tolerance(int32_t &tol) {
+    double mils = 0;
+    uint8_t is_set = 0;
+    TRY(vez__cfg_get("sip_repair_tolerance", &mils, &is_set));
+    tol = round_i32((is_set ? mils : DEFAULT_REPAIR_MILS) / 1000 * util::UNITS_PER_INCH);
+    return 0;
+}
+
+int32_t count_crossings(mat__cont_rec_t *poly, int32_t &count) {
+    uint8_t is_convex = 0;
+    TRY(mat__poly_is_convex(poly, &is_convex));
+    return is_convex ? 0 : mat__poly_si(poly, 1, nullptr, &count);
+}
+
+int32_t add_visible_loops(const mat__cont_rec_t *poly, int32_t tol, mat_cont_holder &cont) {
+    mat_pline_holder boundary;
+    for (const mat__cont_rec_t &edge : edges_of(poly))
+        TRY(mat_pline_add_edge(boundary, edge, -1));
+    if (boundary.num == 0) return 0;
+
+    // Only an open polyline is split, and only a closed one becomes a polygon.
+    mat_pline_set_holder pieces;
+    util::cont_array loops;
+    TRY(mat_pline_split_self_inter(boundary, tol, pieces));
+    TRY(mat__pline_close_set(&pieces, 1, 0));
+    TRY(util::polygons_of(pieces, loops));
+    for (mat__cont_rec_t *loop : loops) {
+        uint8_t is_invisible = 0;
+        TRY(mat__poly_invisible(loop, tol, &is_invisible));
+        if (is_invisible) continue;
+        if (is_island(loop) != is_island(poly)) TRY(mat__poly_change_dir(loop));
+        TRY(mat__cont_add_phys_poly(loop, &cont));
+    }
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__sip_fix_tol(mat__cont_rec_t **poly, int32_t tol, uint8_t *sip_found) {
+    CHECK(IS_PTR(poly) && IS_PTR(*poly) && IS_PTR(sip_found));
+    CHECK(IS_CONT_OR_POLY(*poly));
+
+    mat_cont_holder copy;
+    TRY(mat__cont_dup_fn(*poly, &copy, MAT_MODULE, __LINE__));
+    TRY(mat__blaze_clean_simplify_control(&copy, tol));
+    TRY(mat__sip_find_self_inter(copy, sip_found));
+    if (!*sip_found) mat__cont_free(std::exchange(*poly, copy.release()));
+    return 0;
+}
+
+int32_t mat__sip_fix_by_enlarge(mat__cont_rec_t **cont_p, int32_t tol, uint8_t *ok) {
+    CHECK(IS_PTR(cont_p));
+
+    return shrink_and_grow(*cont_p, tol, ok, mat__cont_enlarge);
+}
+
+int32_t mat__sip_fix_by_enlarge2(mat__cont_rec_t **cont_p, int32_t tol, uint8_t *ok) {
+    CHECK(IS_PTR(cont_p));
+
+    return shrink_and_grow(*cont_p, tol, ok, [](mat__cont_rec_t **copy_p, int32_t w, uint8_t *has_result) {
+        *has_result = mat__util_thick_cont(copy_p, w) == 0;
+        return 0;
+    });
+}
+
+int32_t mat__sip_fix_suit(mat__cont_rec_t **cont_p, uint8_t *found, uint8_t *fixed, int32_t *steps) {
+    CHECK(IS_PTR(cont_p));
+
+    uint8_t own_found = 0, own_fixed = 0;
+    if (!found) found = &own_found;
+    if (!fixed) fixed = &own_fixed;
+    int32_t tol = FIRST_ACCURACY, repair = BY_EDGES;
+    for (; repair < NO_REPAIR; ++repair) {
+        if (try_repair(repair, cont_p, tol, *found, *fixed)) continue;
+        if (*fixed) break;
+        if (repair == BY_FINE_RASTER) TRY(configured_tolerance(tol));
+    }
+    if (IS_PTR(steps)) *steps = repair;
+    return 0;
+}
+
+int32_t mat__sip_check(mat__cont_rec_t **cont_p, uint32_t *fix_mask) {
+    CHECK(IS_PTR(cont_p));
+    CHECK(IS_PTR(fix_mask));
+
+    *fix_mask = 0;
+    int32_t holes, islands;
+    TRY(mat__cont_holes_isls(*cont_p, &holes, &islands, nullptr));
+    if (holes >= 2 || islands >= 2) {
+        int32_t new_holes, new_islands;
+        TRY(mat__cont_make_inh_by_nesting(cont_p));
+        TRY(mat__cont_holes_isls(*cont_p, &new_holes, &new_islands, nullptr));
+        if (new_holes != holes || new_islands != islands) *fix_mask |= MAT_SIP_FIXED_NESTING;
+    }
+
+    int32_t status = 0, crossings = 0;
+    each_poly(*cont_p, [&](mat__cont_rec_t *poly, int32_t) {
+        status = count_crossings(poly, crossings);
+        return status == 0 && crossings == 0;
+    });
+    if (status || crossings == 0) return status;
+    TRY(mat__blaze_clean_simplify_control(cont_p, 0));
+    *fix_mask |= MAT_SIP_FIXED_CROSSING;
+    return 0;
+}
+
+int32_t mat__sip_clean_self_inter(const mat__cont_rec_t *cont, int32_t tol, mat__cont_rec_t **clean_cont_p) {
+    CHECK(IS_PTR(cont) && IS_PTR(clean_cont_p));
+    CHECK(IS_CONT_OR_POLY(cont));
+
+    *clean_cont_p = nullptr;
+    mat_cont_holder clean;
+    TRY(mat__cont_create_fn(rec_count(cont), &clean, MAT_MODULE, __LINE__));
+    int32_t status = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        status = mat_no_throw(MAT_SIP_ERR_MEMORY, [&] { return add_visible_loops(poly, tol, clean); });
+        return status == 0;
+    });
+    TRY(status);
+    TRY(mat__cont_make_inh(&clean));
+    *clean_cont_p = clean.release();
+    return 0;
+}

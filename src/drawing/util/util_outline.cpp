@@ -1,0 +1,293 @@
+// The closed outline of a drawing of loose shapes.
+//
+// No one method suits all drawings, so several are tried, from the most exact to the most forgiving: the simple polygon
+// of a perfect chain, joining with a pen (util_outline_join.cpp), chaining into polylines, the profile of a rout path
+// (util_rout.h), and last the box. A forgiving method may find a small closed detail in place of the outline, so its
+// result must fill a fair share of the drawing's box.
+#define MAT_MODULE "mat/mat_util"
+#include "drawing/util/util_internal.h"
+#include "kernel/base/failures.h"
+#include "mat/cop.h"
+#include "mat/query.h"
+#include "mat/trans.h"
+
+using namespace util;
+
+namespace {
+
+constexpr double MIN_SHARE = 0.1, MIN_STRICT_SHARE = 0.25;  // of the drawing's box, for an outline to be accepted
+constexpr double RIVAL_SHARE = 0.4;        // of the largest area; a polygon above this competes with it
+constexpr int32_t MAX_ROUT_SHAPES = 3000;  // Larger drawings are not read as a rout path.
+constexpr int32_t MIN_ROUT_LEVEL = 6;
+constexpr int32_t LEVELS_PER_ROUND = 100;
+constexpr int32_t MIN_SIZE_IN_TOLERANCES = 20;  // A smaller drawing is smoothed with less than the caller's tolerance.
+
+// A method that fails gives way to the next one, unless the failure has nothing to do with the drawing.
+int32_t fatal_part_of(int32_t status) {
+    const bool is_stop = status == MAT_CONT_ERR_STOPPED || status == MAT_COP_ERR_STOPPED ||
+                         status == MAT_BLAZE_ERR_STOPPED || status == MAT_PLINE_ERR_STOPPED;
+    return is_stop || mat_is_out_of_memory(status) ? status : 0;
+}
+
+struct drawing_t {
+    std::span<mat__shape_t> shapes;
+    int32_t tol;
+    bool closed;
+    int32_t rounds, mode;
+    mat__limits_t box = {};
+
+    int32_t num() const { return static_cast<int32_t>(shapes.size()); }
+    bool accepts(const mat__cont_rec_t *cont) const { return mat_util_outline_accept(cont, area_of(box), mode); }
+};
+
+// Turns edges so that each starts where the one before it ends, as far as that goes; true when it goes for all.
+bool orient_chain(std::span<mat__shape_t> shapes) {
+    if (!is_edge(shapes[0])) return false;
+    if (shapes.size() >= 2 && is_edge(shapes[1])) {
+        const mat__seg_t &first = ends_of(shapes[0]), &second = ends_of(shapes[1]);
+        if (same_point(first.ps, second.ps) || same_point(first.pe, second.pe)) mat_util_reverse_edge(shapes[0]);
+    }
+    for (size_t i = 1; i < shapes.size(); ++i) {
+        if (!is_edge(shapes[i])) return false;
+        const mat__point_t joint = ends_of(shapes[i - 1]).pe;
+        if (same_point(ends_of(shapes[i]).pe, joint)) mat_util_reverse_edge(shapes[i]);
+        if (!same_point(ends_of(shapes[i]).ps, joint)) return false;
+    }
+    return true;
+}
+
+// ---- The methods. Each leaves the outline null when it finds none. ----
+
+int32_t as_simple_polygon(const drawing_t &drawing, mat_cont_holder &outline) {
+    const int64_t size = std::min(width_of(drawing.box), height_of(drawing.box));
+    const int32_t tol = std::min(drawing.tol, sat_i32(size / MIN_SIZE_IN_TOLERANCES));
+    shape_holder polygon;
+    const int32_t status =
+        mat__util_create_simple_polygon(drawing.shapes.data(), drawing.num(), tol, drawing.mode, &polygon);
+    if (status == 0) outline.reset(polygon.release().s.cont);
+    return fatal_part_of(status);
+}
+
+int32_t by_joining(const drawing_t &drawing, mat_cont_holder &outline) {
+    for (const int32_t mode : {drawing.mode | MAT_OUTLINE_STRICT, drawing.mode & ~MAT_OUTLINE_STRICT}) {
+        if ((mode & MAT_OUTLINE_STRICT) && (mode & MAT_OUTLINE_WIDE_PEN)) continue;
+        mat_cont_holder joined;
+        TRY(fatal_part_of(
+            mat_util_join_shapes(drawing.shapes, drawing.box, drawing.tol, drawing.rounds - 1, mode, joined)));
+        if (mat_util_outline_accept(joined, area_of(drawing.box), mode)) {
+            outline = std::move(joined);
+            break;
+        }
+    }
+    return 0;
+}
+
+int32_t chained_polygons(const drawing_t &drawing, cont_array &polys) {
+    mat_pline_set_holder chains;
+    if (const int32_t status = mat__pline_edges2plines_c(drawing.shapes.data(), nullptr, drawing.num(), drawing.tol, 0,
+                                                         0, 0, &chains, nullptr))
+        return fatal_part_of(status);
+    TRY(mat__pline_close_set_by_mode(&chains, drawing.closed, drawing.tol));
+    return polygons_of(chains, polys);
+}
+
+int32_t nest_and_unite(const cont_array &polys, mat_cont_holder &united) {
+    cont_array regions;
+    TRY(mat__pline_sort_polys(polys.items, polys.num, 0, &regions.items, &regions.num, nullptr));
+    for (mat__cont_rec_t *region : regions) {
+        mat_cont_holder sum;
+        TRY(united ? mat__cop_union(united, region, &sum, nullptr)
+                   : mat__cont_dup_fn(region, &sum, MAT_MODULE, __LINE__));
+        united = std::move(sum);
+    }
+    return 0;
+}
+
+// `is_final` says that no further method is to be tried, even without an outline.
+int32_t by_chaining(const drawing_t &drawing, mat_cont_holder &outline, bool &is_final) {
+    cont_array polys;
+    TRY(chained_polygons(drawing, polys));
+    if (polys.num == 0 || (polys.num > 1 && drawing.rounds > 1)) return 0;
+    is_final = drawing.rounds == 1;
+
+    if (polys.num > 1 && (drawing.mode & MAT_OUTLINE_ALL_POLYGONS)) {
+        TRY(mat__cont_create_fn(2, &outline, MAT_MODULE, __LINE__));
+        for (const mat__cont_rec_t *poly : polys)
+            TRY(mat__cont_add_phys_poly(poly, &outline));
+        return 0;
+    }
+    mat_cont_holder united;
+    TRY(nest_and_unite(polys, united));
+    if (polys.num > 1) {
+        if (drawing.mode & MAT_OUTLINE_LARGEST)
+            return mat_util_largest_poly(united, drawing.mode, area_of(drawing.box), outline);
+        TRY(mat__cont_make_inh(&united));
+    }
+    if (is_final || drawing.accepts(united)) outline = std::move(united);
+    return 0;
+}
+
+int32_t as_rout_path(const drawing_t &drawing, mat_cont_holder &outline) {
+    shapes_t copy(drawing.shapes.begin(), drawing.shapes.end());
+    shape_holder found;
+    TRY(mat__util_shapes_to_outline2(copy.data(), drawing.num(), drawing.tol, 1,
+                                     sat_i32(int64_t{drawing.rounds} * LEVELS_PER_ROUND), 0, &found));
+    if (found.type == MAT_SHAPE_CONT && drawing.accepts(found.s.cont)) outline.reset(found.release().s.cont);
+    return 0;
+}
+
+int32_t find_outline(drawing_t drawing, mat__shape_t &result) {
+    const int32_t mode = drawing.mode;
+    const bool is_chain = orient_chain(drawing.shapes);
+    if (is_chain && drawing.closed) {
+        const mat__seg_t gap = {ends_of(drawing.shapes.back()).pe, ends_of(drawing.shapes.front()).ps};
+        if (!same_point(gap.ps, gap.pe)) {
+            drawing.shapes = {drawing.shapes.data(), drawing.shapes.size() + 1};
+            drawing.shapes.back() = shape_of(gap);
+        }
+    }
+    TRY(mat__trans_shapes_limits(drawing.shapes.data(), drawing.num(), &drawing.box));
+
+    mat_cont_holder outline;
+    bool is_final = false;
+    if (is_chain && !(mode & MAT_OUTLINE_NO_SIMPLE)) TRY(as_simple_polygon(drawing, outline));
+    if (!outline && drawing.rounds > 1) TRY(by_joining(drawing, outline));
+    if (!outline && drawing.rounds >= 1 && !(mode & MAT_OUTLINE_NO_CHAINING) &&
+        std::ranges::all_of(drawing.shapes, is_edge))
+        TRY(by_chaining(drawing, outline, is_final));
+    if (!outline && is_final) return 0;
+    if (!outline && (mode & (MAT_OUTLINE_STRICT | MAT_OUTLINE_WIDE_PEN)) && drawing.num() < MAX_ROUT_SHAPES)
+        TRY(as_rout_path(drawing, outline));
+    if (!outline) return mat__trans_limits2rect(&drawing.box, &result);
+    result = cont_shape(outline.release());
+    return 0;
+}
+
+// ---- The second entry ----
+
+// The edges of a drawing, and the boundaries of its other shapes.
+int32_t edges_of_drawing(shape_span_t shapes, shapes_t &edges) {
+    for (const mat__shape_t &shape : shapes) {
+        if (is_edge(shape)) {
+            edges.push_back(shape);
+            continue;
+        }
+        mat_cont_holder boundary;
+        TRY(mat__cont_shape(&shape, &boundary));
+        each_poly(boundary.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+            for (const mat__cont_rec_t &edge : edges_of(poly))
+                edges.push_back(polyline::is_arc(edge) ? shape_of(edge.e.curve) : shape_of(edge.e.seg));
+        });
+    }
+    return 0;
+}
+
+int32_t profile_or_outline(shape_span_t shapes, int32_t tol, bool flag, int32_t level, int32_t mode,
+                           mat__shape_t &result) {
+    if (flag && level >= MIN_ROUT_LEVEL) {
+        shapes_t edges;
+        TRY(edges_of_drawing(shapes, edges));
+        mat__cont_rec_t *profile = nullptr;
+        TRY(fatal_part_of(mat__util_rout2prf(edges.data(), static_cast<int32_t>(edges.size()),
+                                             trunc_i32(2.0 * tol * level), &profile)));
+        if (profile) {
+            result = cont_shape(profile);
+            return 0;
+        }
+    }
+    // The copy has room for a closing segment.
+    shapes_t copy(shapes.size() + 1);
+    std::ranges::copy(shapes, copy.begin());
+    return mat__util_shapes_to_outline(copy.data(), static_cast<int32_t>(shapes.size()), tol, flag, level, mode,
+                                       &result);
+}
+
+}  // namespace
+
+bool util::mat_util_outline_accept(const mat__cont_rec_t *cont, double box_area, int32_t mode) {
+    if (!cont || is_empty(box_of(cont))) return false;
+    double area = area_of(box_of(cont));
+    if (!(mode & MAT_OUTLINE_BY_BOX) && mat__cont_calc_area(cont, &area) != 0) return false;
+    return area / (box_area + 1) > (mode & MAT_OUTLINE_STRICT ? MIN_STRICT_SHARE : MIN_SHARE);
+}
+
+int32_t util::mat_util_largest_poly(const mat__cont_rec_t *cont, int32_t mode, double box_area,
+                                    mat_cont_holder &largest) {
+    mat_vector<const mat__cont_rec_t *> accepted;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        if (mat_util_outline_accept(poly, box_area, mode)) accepted.push_back(poly);
+    });
+    const mat__cont_rec_t *best = nullptr;
+    double best_area = 0, second_area = 0;
+    for (const mat__cont_rec_t *poly : accepted) {
+        double area;
+        TRY(mat__poly_calc_area(poly, &area));
+        second_area = std::max(second_area, std::min(area, best_area));
+        if (area > best_area) {
+            best = poly;
+            best_area = area;
+        }
+    }
+    if (!best || second_area > RIVAL_SHARE * best_area) return 0;
+    return mat__cont_dup_fn(best, &largest, MAT_MODULE, __LINE__);
+}
+
+int32_t mat__util_create_simple_polygon(const mat__shape_t *shapes, int32_t edges_num, int32_t tol, int32_t mode,
+                                        mat__shape_t *result) {
+    CHECK(IS_PTR(shapes) && IS_PTR(result));
+    CHECK(edges_num > 0, MAT_UTIL_ERR_MEMORY);
+
+    mat__cont_rec_t *created = nullptr;
+    TRY(mat__poly_create_fn(sat_i32(int64_t{edges_num} + 2), &created, MAT_MODULE, __LINE__));
+    *result = cont_shape(created);
+    mat__cont_rec_t *&poly = result->s.cont;
+    TRY(mat__poly_add_mat_shapes(&poly, shapes, edges_num));
+    if (poly->e.poly.nedge == 0) return MAT_UTIL_ERR_ARGUMENT;
+    TRY(mat__poly_close(poly));
+    if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
+
+    int32_t crossings = 0;
+    double area = 0;
+    TRY(mat__poly_si(poly, 1, nullptr, &crossings));
+    TRY(mat__query_shape_area(result, &area));
+    if (crossings > 0 || area <= tol) return MAT_UTIL_ERR_ARGUMENT;
+    return mode & MAT_OUTLINE_NO_SMOOTHING ? 0 : mat__poly_simplify_and_smoothen(&poly, tol, tol, MAT_FAR, 1);
+}
+
+int32_t mat__util_shapes_to_outline(mat__shape_t *shapes, int32_t num, int32_t tol, uint8_t closed, int32_t rounds,
+                                    int32_t mode, mat__shape_t *result) {
+    if (num < 0) return 0;
+    CHECK(IS_PTR(result));
+    CHECK(num == 0 || IS_PTR(shapes));
+
+    shape_holder outline;
+    const bool is_one_area = num == 1 && shapes->type > MAT_SHAPE_CURVE;
+    const int32_t status = mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {
+        if (num == 0) return 0;
+        if (is_one_area) return copy_shape(*shapes, outline);
+        return find_outline({std::span(shapes, num), tol, closed != 0, rounds, mode}, outline);
+    });
+    *result = outline.release();
+    return status;
+}
+
+int32_t mat__util_shapes_to_outline2(mat__shape_t *shapes, int32_t num, int32_t tol, uint8_t flag, int32_t level,
+                                     int32_t mode, mat__shape_t *result) {
+    CHECK(IS_PTR(result));
+    CHECK(num == 0 || (num > 0 && IS_PTR(shapes)));
+
+    shape_holder outline;
+    if (num == 1) {
+        const mat__curve_t &curve = shapes->s.curve;
+        if (shapes->type == MAT_SHAPE_CURVE && same_point(curve.ps, curve.pe))
+            *shapes = shape_of(mat__circle_t{curve.pc, polyline::rounded_dist(curve.ps, curve.pc)});
+        TRY(copy_shape(*shapes, outline));
+    } else if (num > 1) {
+        TRY(mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {
+            return profile_or_outline(shape_span_t(shapes, num), tol, flag, level, mode, outline);
+        }));
+    }
+    TRY(mat__util_simplify_shape_mode(&outline, mode, tol / 10));
+    *result = outline.release();
+    return 0;
+}

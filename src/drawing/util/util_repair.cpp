@@ -1,0 +1,65 @@
+// Contours freed of self-intersections, and rebuilt from their polygons.
+#define MAT_MODULE "mat/mat_util"
+#include "drawing/util/util_internal.h"
+#include "mat/blaze.h"
+#include "mat/sip.h"
+
+namespace {
+
+constexpr int32_t SHRINK = 100;        // units; the least distance by which an enlargement moves an outline
+constexpr int32_t FINE_ACCURACY = 40;  // units; it selects the finest pixel of the raster engine
+
+int32_t fix_by_shrinking(mat__cont_rec_t *&cont, uint8_t &fixed) {
+    mat_cont_holder copy;
+    uint8_t has_result = 0, crosses = 1;
+    TRY(mat__cont_dup_fn(cont, &copy, MAT_MODULE, __LINE__));
+    TRY(mat__sip_fix_by_enlarge(&copy, SHRINK, &has_result));
+    if (has_result) TRY(mat__sip_find_self_inter(copy, &crosses));
+    fixed = !crosses;
+    if (fixed) mat__cont_free(std::exchange(cont, copy.release()));
+    return 0;
+}
+
+// The holes are turned only after the operation, which gets turned copies, so that a failure changes nothing.
+int32_t rebuild(mat__cont_rec_t *&cont) {
+    mat_vector<mat__cont_rec_t *> polys;
+    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
+    mat_cont_holder result;
+    if (polys.size() >= 2) {
+        mat_operands operands;
+        for (const mat__cont_rec_t *poly : polys) {
+            mat_cont_holder copy;
+            TRY(mat__cont_dup_fn(poly, &copy, MAT_MODULE, __LINE__));
+            if (!is_island(poly)) TRY(mat__poly_change_dir(copy));
+            operands.add_owned(std::move(copy), is_island(poly) ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+        }
+        TRY(operands.combine(result));
+    }
+    for (mat__cont_rec_t *poly : polys) {
+        if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
+    }
+    if (result) cont = result.release();
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found) {
+    CHECK(IS_PTR(cont_p));
+
+    uint8_t crosses = 0, fixed = 0;
+    TRY(mat__sip_find_self_inter(*cont_p, &crosses));
+    if (IS_PTR(found)) *found = crosses;
+    if (!crosses) return 0;
+
+    TRY(fix_by_shrinking(*cont_p, fixed));
+    if (!fixed) TRY(mat__sip_fix(cont_p, nullptr, &fixed));
+    if (IS_PTR(found)) return mat__sip_find_self_inter(*cont_p, found);
+    return fixed ? 0 : mat__blaze_clean(cont_p, FINE_ACCURACY);
+}
+
+int32_t mat__util_rebuild_cont(mat__cont_rec_t **cont_p) {
+    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p));
+
+    return mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] { return rebuild(*cont_p); });
+}

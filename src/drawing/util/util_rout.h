@@ -1,0 +1,55 @@
+// The profile of a board from its rout path: strokes that form a ring, but for gaps and overshoots.
+//
+// The strokes are called links. The stages, in running order:
+//
+//     mat_util_rout_clean       util_rout.cpp          No link is degenerate or hidden in another; all have a width.
+//     mat_util_rout_isolated    util_rout_links.cpp    Overshoots are trimmed, and a ray leaves each free end.
+//     mat_util_rout_connect     util_rout_connect.cpp  Free ends are bridged by rules, and everything is united.
+//     mat_util_rout_check       util_rout.cpp          If the union is a ring, its outer boundary gives the profile.
+//
+// The last two are repeated with three orders of the rules. All throw when there is no memory.
+#pragma once
+
+#include <array>
+
+#include "drawing/box_index.h"
+#include "drawing/util/util_internal.h"
+
+namespace util {
+
+enum class rout_rule_t {
+    VERTICAL_BRIDGE,
+    HORIZONTAL_BRIDGE,
+    NEAREST_BRIDGE,
+    MEETING_RAYS
+};
+using rout_order_t = std::array<rout_rule_t, 4>;
+
+// A path with its free ends.
+struct rout_path_t {
+    shapes_t links;        // LINE and ARC shapes
+    mat__limits_t limits;  // of the links as they were drawn
+    shapes_t rays;         // LINE shapes from each free end to just beyond the limits, as wide as their links
+    mat_cont_holder body;  // the union of the links, through which no connector may cut
+};
+
+// The length that the stages compare: half a unit more than the true one, as if it were about to be rounded.
+inline double padded_dist(const mat__point_t &a, const mat__point_t &b) {
+    return point_dist(a, b) + 0.5;
+}
+
+// Indexes the boxes of the strokes, with room for square caps and for rounding.
+int32_t mat_util_rout_index(const shapes_t &strokes, mat_box_index &index);
+
+// Whether a point or a centre line lies inside a stroke.
+int32_t mat_util_rout_covers(const mat__shape_t &stroke, const mat__shape_t &thin, bool &covers);
+
+int32_t mat_util_rout_union(const shapes_t &strokes, mat_cont_holder &united);
+
+// Trims the links, and fills in the rays and the body.
+int32_t mat_util_rout_isolated(rout_path_t &path);
+
+int32_t mat_util_rout_connect(const rout_path_t &path, const rout_order_t &order, int32_t max_gap,
+                              mat_cont_holder &united);
+
+}  // namespace util

@@ -1,0 +1,162 @@
+// The rules that bridge the free ends of a rout path. Each is asked for an end E and looks for another free end F:
+//
+//     ----E=====+          ----E            ----E====X
+//               F               \\                   H
+//               |                 F----              F
+//     horizontal, vertical     nearest         meeting rays, which cross at X
+//
+// A connector must not cut through the body, which is the union of the links before any connection.
+#define MAT_MODULE "mat/mat_util"
+#include "drawing/util/util_rout.h"
+#include "kernel/base/rough_box.h"
+#include "kernel/base/vec2.h"
+#include "mat/dist.h"
+#include "mat/int.h"
+
+using namespace util;
+
+namespace {
+
+constexpr double MAX_PARALLEL_SINE = 0.01;  // Rays this near to parallel meet when their strokes do.
+
+// The cap of a free end.
+mat__circle_t end_of_ray(const mat__shape_t &ray) {
+    return {ends_of(ray).ps, half_width_of(ray)};
+}
+
+// Each rule appends the connectors of one free end to `links`, or nothing when it does not apply.
+class connector_t {
+public:
+    connector_t(const rout_path_t &open_path, int32_t largest_gap, shapes_t &result, mat__ip_t &scratch)
+        : path(open_path), max_gap(largest_gap), links(result), ip(scratch) {}
+
+    int32_t apply(rout_rule_t rule, const mat__shape_t &ray) {
+        if (rule == rout_rule_t::MEETING_RAYS) return connect_rays(ray);
+        if (rule == rout_rule_t::NEAREST_BRIDGE) return connect_nearest(end_of_ray(ray));
+        return connect_straight(end_of_ray(ray), rule == rout_rule_t::VERTICAL_BRIDGE);
+    }
+
+private:
+    int32_t add_if_clear(std::initializer_list<mat__line_t> lines, const mat__circle_t &from, const mat__circle_t &to,
+                         bool &is_added);
+    int32_t connect_straight(const mat__circle_t &end, bool is_vertical);
+    int32_t connect_nearest(const mat__circle_t &end);
+    int32_t intersect_rays(const mat__shape_t &a, const mat__shape_t &b);
+    int32_t connect_rays(const mat__shape_t &ray);
+
+    const rout_path_t &path;
+    int32_t max_gap;
+    shapes_t &links;
+    mat__ip_t &ip;
+};
+
+// A line cuts through the body when it crosses the boundary more than once outside the caps of the two free ends.
+int32_t connector_t::add_if_clear(std::initializer_list<mat__line_t> lines, const mat__circle_t &from,
+                                  const mat__circle_t &to, bool &is_added) {
+    is_added = false;
+    const mat__shape_t body = cont_shape(path.body);
+    for (const mat__line_t &line : lines) {
+        const mat__shape_t centre_line = shape_of(line.seg);
+        TRY(mat__int(&centre_line, &body, &ip, 0));
+        const auto crossings = std::count_if(ip.pt, ip.pt + ip.num, [&](const mat__point_t &p) {
+            return padded_dist(p, from.pc) > from.r && padded_dist(p, to.pc) > to.r;
+        });
+        if (crossings > 1) return 0;
+    }
+    for (const mat__line_t &line : lines)
+        links.push_back(shape_of(line));
+    is_added = true;
+    return 0;
+}
+
+int32_t connector_t::connect_straight(const mat__circle_t &end, bool is_vertical) {
+    const mat__limits_t cap = rough_box(end), &all = path.limits;
+    const mat__limits_t box = is_vertical ? mat__limits_t{cap.x_min, all.y_min, cap.x_max, all.y_max}
+                                          : mat__limits_t{all.x_min, cap.y_min, all.x_max, cap.y_max};
+    mat__shape_t strip;
+    TRY(mat__trans_limits2rect(&box, &strip));
+    for (const mat__shape_t &ray : path.rays) {
+        const mat__circle_t other = end_of_ray(ray);
+        const bool is_own = polyline::within(other.pc, end.pc, 1) && std::abs(other.r - end.r) <= 1;
+        if (is_own || !boxes_meet(box, grown_box(rough_box(other), 1))) continue;
+        const mat__shape_t other_cap = shape_of(other);
+        mat__dist_t dist = {};
+        TRY(mat__dist(&strip, &other_cap, &dist, DIST_MODE_INT_ONLY));
+        if (!dist.intersect) continue;
+
+        const mat__point_t to = is_vertical ? mat__point_t{end.pc.x, other.pc.y} : mat__point_t{other.pc.x, end.pc.y};
+        bool is_added;
+        TRY(add_if_clear({{{end.pc, to}, width_of_stroke(end.r, MAT_CAP_SQUARE)}}, end, other, is_added));
+        if (is_added) break;
+    }
+    return 0;
+}
+
+// The nearest end that can be reached straight, or else by an L that starts horizontally or vertically.
+int32_t connector_t::connect_nearest(const mat__circle_t &end) {
+    mat_vector<std::pair<double, size_t>> by_distance;
+    for (size_t j = 0; j < path.rays.size(); ++j) {
+        const double dist = padded_dist(end.pc, ends_of(path.rays[j]).ps);
+        if (dist > end.r && dist < MAT_FAR) by_distance.emplace_back(dist, j);
+    }
+    std::ranges::sort(by_distance);
+
+    const mat__width_t pen = width_of_stroke(end.r, MAT_CAP_SQUARE);
+    for (const auto &candidate : by_distance) {
+        const mat__point_t e = end.pc, f = ends_of(path.rays[candidate.second]).ps;
+        for (const mat__point_t &bend : {polyline::mid_point(e, f), {f.x, e.y}, {e.x, f.y}}) {
+            bool is_added;
+            TRY(add_if_clear({{{bend, f}, pen}, {{e, bend}, pen}}, end, {f, end.r}, is_added));
+            if (is_added) return 0;
+        }
+    }
+    return 0;
+}
+
+int32_t connector_t::intersect_rays(const mat__shape_t &a, const mat__shape_t &b) {
+    const mat__shape_t first = skeleton_of(a), second = skeleton_of(b);
+    TRY(mat__int(&first, &second, &ip, 0));
+    const mat__dpoint_t u = between(ends_of(a).ps, ends_of(a).pe), v = between(ends_of(b).ps, ends_of(b).pe);
+    if (ip.num > 0 || length(u) <= 1 || length(v) <= 1) return 0;
+    return std::fabs(cross(u, v)) / (length(u) * length(v)) < MAX_PARALLEL_SINE ? mat__int(&a, &b, &ip, 0) : 0;
+}
+
+int32_t connector_t::connect_rays(const mat__shape_t &ray) {
+    const mat__circle_t end = end_of_ray(ray);
+    const mat__limits_t box = grown_box(rough_box(ray.s.line), 1);
+    const mat__shape_t *partner = nullptr;
+    mat__point_t corner = {};
+    for (const mat__shape_t &other : path.rays) {
+        if (&other == &ray || !boxes_meet(box, rough_box(other.s.line))) continue;
+        TRY(intersect_rays(ray, other));
+        for (const mat__point_t &p : std::span(ip.pt, ip.num)) {
+            if (partner && point_dist(end.pc, p) >= point_dist(end.pc, corner)) continue;
+            partner = &other;
+            corner = p;
+        }
+    }
+    if (!partner || padded_dist(end.pc, ends_of(*partner).ps) > max_gap) return 0;
+
+    const mat__circle_t other = end_of_ray(*partner);
+    bool is_added;
+    return add_if_clear({{{other.pc, corner}, partner->s.line.w}, {{end.pc, corner}, ray.s.line.w}}, end, other,
+                        is_added);
+}
+
+}  // namespace
+
+int32_t util::mat_util_rout_connect(const rout_path_t &path, const rout_order_t &order, int32_t max_gap,
+                                    mat_cont_holder &united) {
+    mat_ip_static points;
+    mat__ip_t *ip;
+    TRY(points.ready(10, &ip));
+    shapes_t links = path.links;
+    connector_t connector(path, max_gap, links, *ip);
+    for (const mat__shape_t &ray : path.rays) {
+        const size_t before = links.size();
+        for (const rout_rule_t rule : order) {
+            if (links.size() == before) TRY(connector.apply(rule, ray));
+        }
+    }
+    return mat_util_rout_union(links, united);
+}

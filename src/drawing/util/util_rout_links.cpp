@@ -1,0 +1,133 @@
+// The links of a rout path: which of their ends are free, trimming of overshoots, and the rays from the free ends.
+#define MAT_MODULE "mat/mat_util"
+#include "drawing/util/util_rout.h"
+#include "kernel/base/arc.h"
+#include "mat/dist.h"
+#include "mat/int.h"
+
+using namespace util;
+
+namespace {
+
+constexpr int32_t BOX_SLACK = 10;    // units by which rounding may move the boundary of a stroke
+constexpr int32_t RAY_MARGIN = 100;  // units by which a ray leaves the limits of the path
+
+// The links with what is needed to search them.
+struct indexed_links_t {
+    const shapes_t &links;
+    mat_box_index index = {};
+    mat_vector<int32_t> nearby = {};
+    mat_ip_static points = {};
+};
+
+// An end is connected when its cap reaches that of another link, or when it lies inside one.
+int32_t mat_util_rout_end_connected(indexed_links_t &all, int32_t id, const mat__point_t &end, bool &is_connected) {
+    const int32_t r = half_width_of(all.links[id]);
+    TRY(all.index.find(polyline::box_around(end, r), all.nearby));
+    std::erase(all.nearby, id);
+    is_connected = std::ranges::any_of(all.nearby, [&](int32_t k) {
+        const mat__seg_t &other = ends_of(all.links[k]);
+        return std::min(padded_dist(end, other.ps), padded_dist(end, other.pe)) <=
+               1.0 * r + half_width_of(all.links[k]);
+    });
+    for (const int32_t k : all.nearby) {
+        if (!is_connected) TRY(mat_util_rout_covers(all.links[k], shape_of(end), is_connected));
+    }
+    return 0;
+}
+
+// Moves each end back to the nearest crossing with another link, if that is within a third of the link's chord.
+int32_t mat_util_rout_trim(indexed_links_t &all, int32_t id, mat__seg_t &ends) {
+    mat__ip_t *ip;
+    TRY(all.points.ready(10, &ip));
+    ip->num = 0;
+    TRY(all.index.find(all.index[id], all.nearby));
+    const mat__shape_t own = skeleton_of(all.links[id]);
+    for (const int32_t k : all.nearby) {
+        const mat__shape_t other = skeleton_of(all.links[k]);
+        if (k != id) TRY(mat__int(&own, &other, ip, 1));
+    }
+    if (ip->num == 0) return 0;
+
+    const double max_overshoot = padded_dist(ends.ps, ends.pe) / 3;
+    for (mat__point_t *end : {&ends.pe, &ends.ps}) {
+        const mat__point_t crossing = std::ranges::min(std::span(ip->pt, ip->num), {},
+                                                       [&](const mat__point_t &p) { return padded_dist(p, *end); });
+        if (padded_dist(crossing, *end) < max_overshoot) *end = crossing;
+    }
+    return 0;
+}
+
+int32_t trim_overshoots(shapes_t &links) {
+    const shapes_t drawn = links;
+    indexed_links_t all = {drawn};
+    TRY(mat_util_rout_index(drawn, all.index));
+    for (int32_t id = 0; id < std::ssize(links); ++id) {
+        bool is_connected;
+        TRY(mat_util_rout_end_connected(all, id, ends_of(drawn[id]).ps, is_connected));
+        if (is_connected) TRY(mat_util_rout_end_connected(all, id, ends_of(drawn[id]).pe, is_connected));
+        if (!is_connected) TRY(mat_util_rout_trim(all, id, ends_of(links[id])));
+    }
+    return 0;
+}
+
+// Adds the ray that continues a link beyond one end, unless the link has no direction.
+int32_t mat_util_rout_extend_end(const mat__shape_t &link, bool at_start, mat_ip_static &points, rout_path_t &path) {
+    const mat__seg_t &ends = ends_of(link);
+    const mat__point_t from = at_start ? ends.ps : ends.pe;
+    const mat__dpoint_t forward =
+        is_straight(link) ? between(ends.ps, ends.pe) : tangent_at(to_dcurve(link.s.curve), to_dpoint(from));
+    if (length(forward) < 1) return 0;
+
+    const auto reach = static_cast<double>(width_of(path.limits) + height_of(path.limits));
+    const mat__dpoint_t offset = (at_start ? -reach : reach) * forward / length(forward);
+    const mat__seg_t ray = {from, {trunc_i32(from.x + std::trunc(offset.x)), trunc_i32(from.y + std::trunc(offset.y))}};
+    const mat__limits_t border = grown_box(path.limits, RAY_MARGIN);
+    const mat__rect_t rect = {{border.x_min, border.y_min}, sat_i32(width_of(border)), sat_i32(height_of(border))};
+    mat__ip_t *ip;
+    TRY(points.ready(10, &ip));
+    TRY(mat__int_seg2rect(&ray, &rect, ip, 0));
+    CHECK_AS(ip->num > 0, "ip.num > 0");
+    path.rays.push_back(shape_of(mat__line_t{{from, ip->pt[0]}, width_of_stroke(half_width_of(link))}));
+    return 0;
+}
+
+}  // namespace
+
+int32_t util::mat_util_rout_index(const shapes_t &strokes, mat_box_index &index) {
+    mat_vector<mat__limits_t> boxes(strokes.size());
+    for (size_t i = 0; i < strokes.size(); ++i) {
+        TRY(mat__trans_shape_limits(&strokes[i], &boxes[i]));
+        boxes[i] = grown_box(boxes[i], half_width_of(strokes[i]) / 2 + BOX_SLACK);
+    }
+    return index.build(std::move(boxes));
+}
+
+int32_t util::mat_util_rout_covers(const mat__shape_t &stroke, const mat__shape_t &thin, bool &covers) {
+    mat__dist_t dist = {};
+    TRY(mat__dist(&thin, &stroke, &dist, DIST_MODE_FULL));
+    covers = dist.inclusion == MAT_DIST_INC_1_IN_2;
+    return 0;
+}
+
+int32_t util::mat_util_rout_union(const shapes_t &strokes, mat_cont_holder &united) {
+    mat_operands operands;
+    for (const mat__shape_t &stroke : strokes)
+        operands.add(stroke);
+    return operands.combine(united);
+}
+
+int32_t util::mat_util_rout_isolated(rout_path_t &path) {
+    TRY(trim_overshoots(path.links));
+    indexed_links_t all = {path.links};
+    TRY(mat_util_rout_index(path.links, all.index));
+    for (int32_t id = 0; id < std::ssize(path.links); ++id) {
+        const mat__shape_t &link = path.links[id];
+        for (const bool at_start : {true, false}) {
+            bool is_connected;
+            TRY(mat_util_rout_end_connected(all, id, at_start ? ends_of(link).ps : ends_of(link).pe, is_connected));
+            if (!is_connected) TRY(mat_util_rout_extend_end(link, at_start, all.points, path));
+        }
+    }
+    return path.rays.empty() ? 0 : mat_util_rout_union(path.links, path.body);
+}

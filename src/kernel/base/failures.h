@@ -1,0 +1,13 @@
+// Kinds of failure, for callers that try another method after one has failed.
+#pragma once
+
+#include <algorithm>
+
+#include "kernel/base/modules.h"
+
+// Whether a status of any module says that memory ran out.
+inline bool mat_is_out_of_memory(int32_t status) {
+    return std::ranges::any_of(MAT_MODULES, [&](const mat_module_t &module) {
+        return status == module.memory_status && status != module.check_status;
+    });
+}

@@ -1,0 +1,144 @@
+// Outlines of drawings and profiles of rout paths.
+#include <gtest/gtest.h>
+
+#include "drawing/plines.h"
+#include "mat/mat.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/regions.h"
+
+namespace {
+
+using namespace test;
+
+const std::string BOARD = "0,0 0,3000000>1000000,3000000 1000000,4000000 6000000,5000000 6000000,0";
+const std::string SQUARE = square(0, 0, 2000000);
+
+// The region is null when the result has no type.
+mat_cont_holder outline_of(shapes_t shapes, int32_t tol, int32_t rounds, int32_t mode, uint32_t type = MAT_SHAPE_CONT,
+                           bool closed = false) {
+    const auto count = static_cast<int32_t>(shapes.size());
+    if (closed) shapes.emplace_back();
+    mat__shape_t result;
+    EXPECT_EQ(mat__util_shapes_to_outline(shapes.data(), count, tol, closed, rounds, mode, &result), 0);
+    EXPECT_EQ(result.type, type);
+    if (result.type == 0) return {};
+    mat__cont_shape2(&result);
+    return mat_cont_holder(result.s.cont);
+}
+
+shapes_t strokes_of(const mat__cont_rec_t *cont, int32_t r) {
+    shapes_t strokes;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            strokes.push_back(r ? stroke_of(edge, width_of_stroke(r)) : edge_shape(edge));
+    });
+    return strokes;
+}
+
+int32_t profile_of(const shapes_t &path, int32_t max_gap, mat_cont_holder &profile) {
+    return mat__util_rout2prf(path.data(), static_cast<int32_t>(path.size()), max_gap, &profile);
+}
+
+TEST(util_outline, EveryMethodFindsABoard) {
+    std::vector<mat_cont_holder> boards;
+    boards.push_back(contour(BOARD));
+    for (const std::string &name : real_layers({"hub-outline", "card-outline", "kit-outline"})) {
+        shapes_t drawn;
+        for (const mat__cop_shape_t &operand : shapes_of(name))
+            drawn.push_back(operand.shape);
+        boards.push_back(drawn.size() == 1 ? copper_of(name) : outline_of(drawn, 100, 1, 0));
+    }
+    for (const mat_cont_holder &board : boards) {
+        shapes_t edges = strokes_of(board, 0);
+        EXPECT_EQ(mismatch(outline_of(edges, 100, 0, 0), board, 300), "") << "simple polygon";
+        std::swap(edges[0], edges[2]);
+        EXPECT_EQ(mismatch(outline_of(edges, 100, 1, 0), board, 300), "") << "chaining";
+        EXPECT_EQ(mismatch(outline_of(edges, 1000, 3, MAT_OUTLINE_NO_CHAINING), board, 2000), "") << "joining";
+
+        constexpr int32_t R = 20000;
+        shapes_t path = strokes_of(board, R);
+        for (const int32_t gap : {0, 3 * R}) {
+            auto longest = std::ranges::max_element(
+                path, {}, [](const mat__shape_t &s) { return point_dist(s.s.seg.ps, s.s.seg.pe); });
+            mat__util_enlarge_edge(&*longest, 2, -gap, 0);
+            mat_cont_holder profile;
+            ASSERT_EQ(profile_of(path, 10 * R, profile), 0);
+            EXPECT_EQ(mismatch(profile, board, R + 1000), "") << "rout path with a gap of " << gap;
+        }
+    }
+}
+
+TEST(util_outline, FlawedDrawings) {
+    const struct {
+        const char *name, *drawing;
+        int32_t rounds, mode;
+        bool closed;
+        int32_t within;
+    } cases[] = {
+        {"open side", "0,0 0,2000000 2000000,2000000 2000000,0", 0, 0, true, 10},
+        {"overshoots",
+         "0,-90000 0,2090000 | -90000,0 2090000,0 | 2000000,0 2000000,2090000 | 0,2000000 2090000,2000000", 2,
+         MAT_OUTLINE_NO_CHAINING | MAT_OUTLINE_JOIN_ALL | MAT_OUTLINE_WIDE_PEN, false, 30000},
+        {"gap closed by extension", "0,0 0,2000000 2000000,2000000 2000000,0 900000,0 | 895000,0 0,0", 5,
+         MAT_OUTLINE_NO_CHAINING, false, 2000},
+        {"small second chain",
+         "0,0 0,2000000 2000000,2000000 2000000,0 0,0 | 9000,9000 9000,90000 90000,9000 9000,9000", 1,
+         MAT_OUTLINE_LARGEST, false, 10},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder found =
+            outline_of(loose_edges(c.drawing), 1000, c.rounds, c.mode, MAT_SHAPE_CONT, c.closed);
+        EXPECT_EQ(mismatch(found, contour(SQUARE), c.within), "") << c.name;
+    }
+}
+
+TEST(util_outline, DrawingsWithoutAnOutline) {
+    outline_of(loose_edges("0,0 900000,900000 | 0,900000 900000,0"), 100, 3, 0, MAT_SHAPE_RECT);
+    const shapes_t rivals = strokes_of(contour(SQUARE + " | " + square(2100000, 0, 1800000)), 0);
+    outline_of(rivals, 100, 1, MAT_OUTLINE_LARGEST, 0);
+    EXPECT_EQ(area_of(outline_of(rivals, 100, 1, MAT_OUTLINE_ALL_POLYGONS)), 4e12 + 3.24e12);
+
+    const shapes_t eight = loose_edges("0,0 0,4000 6000,1000 6000,3000 0,0");
+    mat__shape_t result = {};
+    EXPECT_EQ(mat__util_create_simple_polygon(eight.data(), 4, 10, 0, &result), MAT_UTIL_ERR_ARGUMENT);
+    mat__cont_free(result.s.cont);
+}
+
+TEST(util_rout, BridgesGapsAndTrimsOvershoots) {
+    const struct {
+        std::string name, path, profile;
+    } cases[] = {
+        {"open corner", "30000,0 2000000,0 2000000,2000000 0,2000000 0,30000", SQUARE},
+        {"vertical gap", "0,900000 0,0 2000000,0 2000000,2000000 0,2000000 0,1100000", SQUARE},
+        {"overshoots",
+         "0,-90000 0,2090000 | -90000,0 2090000,0 | 2000000,0 2000000,2090000 | 0,2000000 2090000,2000000", SQUARE},
+        {"meeting rays", "90000,0 2000000,0 2000000,2000000 0,2000000 0,90000", SQUARE},
+        {"nearest end", "500000,0 2000000,0 2000000,2000000 0,2000000 0,400000",
+         "0,400000 0,2000000 2000000,2000000 2000000,0 500000,0"},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder profile;
+        ASSERT_EQ(profile_of(loose_edges(c.path), 200000, profile), 0) << c.name;
+        EXPECT_EQ(mismatch(profile, contour(c.profile), 6080), "") << c.name;
+    }
+    mat_cont_holder none;
+    EXPECT_EQ(profile_of(loose_edges("0,0 900000,700000"), 0, none), MAT_UTIL_ERR_NO_PROFILE);
+    EXPECT_EQ(profile_of(loose_edges("0,0 900000,700000"), -1, none), MAT_UTIL_ERR_ROUT_ARGUMENT);
+    EXPECT_EQ(profile_of({circle({0, 0}, 900000)}, 0, none), MAT_UTIL_ERR_ARGUMENT);
+}
+
+TEST(util_outline, FailingAllocations) {
+    shapes_t drawing = loose_edges("0,0 0,2000000 | 2000000,0 0,0 | 0,2000000 2000000,500");
+    for (const int32_t level : {1, 3, 6}) {
+        expect_recovers_from_failing_allocations([&] {
+            mat__shape_t result;
+            TRY(mat__util_shapes_to_outline2(drawing.data(), 3, 1000, 1, level, 0, &result));
+            // A method whose failure does not tell of memory gives way to the box of the drawing.
+            EXPECT_TRUE(result.type == MAT_SHAPE_CONT || result.type == MAT_SHAPE_SQUARE);
+            return result.type == MAT_SHAPE_CONT ? mat__cont_free(result.s.cont) : 0;
+        });
+    }
+}
+
+}  // namespace

@@ -1,0 +1,186 @@
+// Shape utilities, dashes and hatches.
+#include <gtest/gtest.h>
+
+#include "drawing/plines.h"
+#include "mat/mat.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/regions.h"
+
+namespace {
+
+using namespace test;
+
+void expect_equal(const mat__shape_t &a, const mat__shape_t &b, const std::string &what = "") {
+    uint8_t equal = 0;
+    mat__query_are_shapes_equal(&a, &b, &equal);
+    EXPECT_TRUE(equal) << what << ": type " << a.type << ", " << a.s.seg.ps.x << ',' << a.s.seg.ps.y << ' '
+                       << a.s.seg.pe.x << ',' << a.s.seg.pe.y;
+}
+
+TEST(util, ThickensEachKindOfShape) {
+    const struct {
+        const char *name;
+        mat__shape_t shape;
+        int32_t w, cap;
+        mat__shape_t thick;
+    } cases[] = {
+        {"point", point({3, 4}), 11, 0, circle({3, 4}, 5)},
+        {"segment", seg({1, 2}, {30, 40}), 10, 1, line({1, 2}, {30, 40}, 5, MAT_CAP_SQUARE)},
+        {"curve", curve({9, 0}, {0, 9}, {0, 0}, false), 4, -1, arc({9, 0}, {0, 9}, {0, 0}, false, 2)},
+        {"line grown", line({1, 2}, {30, 40}, 7), 10, -1, line({1, 2}, {30, 40}, 12)},
+        {"line redrawn", line({1, 2}, {30, 40}, 7), 10, 1, line({1, 2}, {30, 40}, 5)},
+        {"line vanishing", line({1, 2}, {30, 40}, 7), -20, -1, line({1, 2}, {30, 40}, 0)},
+        {"square vanishing", square({1, 2}, 7), -20, 0, square({1, 2}, 0)},
+        {"rectangle", rect({10, 20}, 30, 40), 3, 0, rect({9, 19}, 33, 43)},
+    };
+    for (const auto &c : cases) {
+        mat__shape_t thick = {};
+        ASSERT_EQ(mat__util_thick_edge(&c.shape, &thick, c.w, c.cap), 0);
+        expect_equal(thick, c.thick, c.name);
+    }
+}
+
+TEST(util, SharpensCornersWithinEachPolygon) {
+    mat_cont_holder cont =
+        contour("0,90000>10000,90000 10000,100000 100000,100000 100000,0 0,0 | " + square(500000, 0, 90000));
+    ASSERT_EQ(mat__util_thick_cont_excl_corners(&cont, 20000), 0);
+    const mat_cont_holder sharp = contour(square(0, 0, 100000) + " | " + square(500000, 0, 90000));
+    // The pen follows the sharp corner, which leaves no pocket between itself and the rounded one.
+    EXPECT_EQ(mismatch(cont, pen_offset(sharp, 10000), 100), "");
+}
+
+TEST(util, EditsEdges) {
+    mat__shape_t edge = line({100, 100}, {400, 500}, 9);
+    ASSERT_EQ(mat__util_enlarge_edge(&edge, 1, 50, 0), 0);
+    ASSERT_EQ(mat__util_enlarge_edge(&edge, 2, -100, 0), 0);
+    expect_equal(edge, line({70, 60}, {340, 420}, 9));
+
+    edge = curve({0, 1000}, {1000, 0}, {0, 0}, true);
+    mat__point_t middle;
+    ASSERT_EQ(mat__util_mid_pt_on_curve(&edge.s.curve, &middle), 0);
+    EXPECT_TRUE(same_point(middle, {707, 707}));
+    double *points;
+    int32_t count;
+    ASSERT_EQ(mat__util_break_arc(&edge.s.curve, 720, &points, &count), 0);
+    EXPECT_EQ(count, 2 * 91);
+    ASSERT_EQ(mat__util_enlarge_edge(&edge, 1, 500 * MAT_PI, 0), 0);
+    expect_equal(edge, curve({-1000, 0}, {1000, 0}, {0, 0}, true));
+    ASSERT_EQ(mat__util_enlarge_edge(&edge, 2, 2 * MAT_PI, 1), 0);
+    expect_equal(edge, curve({-1000, 0}, {-1000, 0}, {0, 0}, true));
+
+    mat__point_t centre;
+    ASSERT_EQ(mat__util_find_accurate_arc_center(100, 0, 0, 110, 0, 0, &centre.x, &centre.y), 0);
+    EXPECT_NEAR(point_dist(centre, {100, 0}), 105, 1);
+    EXPECT_NEAR(point_dist(centre, {0, 110}), 105, 1);
+    EXPECT_LT(point_dist(centre, {0, 0}), 10);
+}
+
+TEST(util, SimplifiesShapes) {
+    const std::pair<mat__shape_t, mat__shape_t> cases[] = {{rect({0, 0}, 1000, 1009), square({500, 504}, 502)},
+                                                           {rect({0, 0}, 1000, 1011), rect({0, 0}, 1000, 1011)}};
+    for (auto [shape, simpler] : cases) {
+        ASSERT_EQ(mat__util_simplify_shape(&shape, 100), 0);
+        expect_equal(shape, simpler);
+    }
+    for (const mat__shape_t &simple : {rect({7, 9}, 50000, 30000), circle({70000, 9}, 50000)}) {
+        mat__shape_t shape = simple;
+        ASSERT_EQ(mat__cont_shape2(&shape), 0);
+        ASSERT_EQ(mat__util_simplify_shape(&shape, 100), 0);
+        expect_equal(shape, simple);
+    }
+    const mat__shape_t disc = circle({0, 0}, 5000), box = square({0, 0}, 5000);
+    uint8_t match = 9;
+    ASSERT_EQ(mat__util_compare_tol(&disc, &box, 100, &match), 0);
+    EXPECT_FALSE(match);
+}
+
+int32_t dash(const shapes_t &input, const char *pattern, std::vector<int32_t> lengths, shapes_t &dashes) {
+    mat__shape_t *shapes = NEW_ARRAY(mat__shape_t, input.size());
+    if (!shapes) return MAT_UTIL_ERR_MEMORY;
+    std::ranges::copy(input, shapes);
+    auto count = static_cast<int32_t>(input.size());
+    const int32_t status = mat__util_dash_lines(lengths.data(), 200, pattern, &shapes, &count);
+    dashes.assign(shapes, shapes + count);
+    FREE_ARRAY(shapes);
+    return status;
+}
+
+TEST(util, Dashes) {
+    shapes_t dashes;
+    ASSERT_EQ(dash(loose_edges("0,0 200,0 200,50"), "12", {5, 20, 40}, dashes), 0);
+    const shapes_t wanted = loose_edges("0,0 20,0 | 25,0 65,0 | 70,0 90,0 | 95,0 135,0 | 140,0 160,0 | 165,0 200,0 "
+                                        "200,5 | 200,10 200,30 | 200,35 200,50");
+    ASSERT_EQ(dashes.size(), wanted.size());
+    for (size_t i = 0; i < wanted.size(); ++i)
+        expect_equal(dashes[i], wanted[i]);
+
+    ASSERT_EQ(dash({circle({500, 700}, 10000)}, "1", {1000, 3000}, dashes), 0);
+    double drawn = 0;
+    for (const mat__shape_t &piece : dashes) {
+        double length;
+        mat__query_shape_len(&piece, &length);
+        drawn += length;
+        EXPECT_EQ(uint32_t{piece.s.arc.w.r}, 100u);
+    }
+    EXPECT_NEAR(drawn, 15 * 3000 + 2832, 20);
+
+    EXPECT_EQ(dash(wanted, "1", {0, 0}, dashes), MAT_UTIL_ERR_ARGUMENT);
+    EXPECT_EQ(dash(wanted, "1", {-9, 5}, dashes), MAT_UTIL_ERR_ARGUMENT);
+    EXPECT_EQ(dash(wanted, "1x", {9, 5}, dashes), MAT_UTIL_ERR_ARGUMENT);
+}
+
+int32_t hatch(const mat__shape_t &area, double angle, int32_t spacing, const char *pattern, double &length) {
+    const int32_t lengths[] = {spacing, 3 * spacing};
+    const mat__shape_t pen = line({}, {}, 50);
+    mat__outline_t lines = {};
+    TRY(mat__util_hatch_shape(&area, 2, 0, pattern, pattern, lengths, &angle, {spacing, 0}, &pen, &lines));
+    length = 0;
+    for (const mat__shape_t &piece : std::span(lines.s, lines.num))
+        length += point_dist(piece.s.line.seg.ps, piece.s.line.seg.pe);
+    FREE_ARRAY(lines.s);
+    return 0;
+}
+
+TEST(util, HatchesCoverTheArea) {
+    double length;
+    for (const double angle : {0, 30, 45, 100, 170, 225, 290, -20}) {
+        for (const auto &[pattern, share] : {std::pair{"", 1.0}, {"1", 0.75}}) {
+            ASSERT_EQ(hatch(rect({-70000, 30000}, 900000, 500000), angle, 2000, pattern, length), 0);
+            EXPECT_NEAR(length * 2000 / 45e10, share, 0.01) << angle;
+        }
+    }
+    for (const std::string &name : layers({"card-bottom"})) {
+        const mat_cont_holder copper = copper_of(name);
+        ASSERT_EQ(hatch(cont_shape(copper), 30, 10 * MIL, "", length), 0);
+        EXPECT_NEAR(length * 10 * MIL / area_of(copper), 1, 0.01) << name;
+    }
+}
+
+TEST(util, DrivesAContour) {
+    const mat_cont_holder tool = contour(square(-500, -500, 1000));
+    const mat__shape_t straight = seg({0, 0}, {9000, 0}), bent = curve({5000, 0}, {0, 5000}, {0, 0}, true);
+    mat_cont_holder ends, track;
+    ASSERT_EQ(mat__util_drive(tool, &straight, &ends), 0);
+    EXPECT_EQ(area_of(ends), 2e6);
+    ASSERT_EQ(mat__util_drive(tool, &bent, &track), 0);
+    EXPECT_EQ(box_of(track).x_min, -5500);
+    EXPECT_NEAR(area_of(track), 3e7 + 1e6, 1e6);
+}
+
+TEST(util, FailingAllocations) {
+    const shapes_t disc = {circle({500, 700}, 10000)};
+    expect_survives_failing_allocations([&] {
+        mat__shape_t *shapes = nullptr;
+        int32_t count = 0, capacity = 0;
+        const int32_t lengths[] = {1000, 3000};
+        TRY(mat__util_add_shape(&shapes, &count, &capacity, disc.data()));
+        TRY(mat__util_dash_lines(lengths, 0, "1", &shapes, &count));
+        FREE_ARRAY(shapes);
+        return 0;
+    });
+    double length;
+    expect_survives_failing_allocations([&] { return hatch(rect({0, 0}, 9000, 9000), 30, 2000, "", length); });
+}
+
+}  // namespace
