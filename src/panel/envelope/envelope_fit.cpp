@@ -1,0 +1,109 @@
+// The measures of a board, and the envelopes that are fitted to it.
+#define MAT_MODULE "mat/mat_envelope"
+#include "kernel/base/shapes.h"
+#include "kernel/base/vec2.h"
+#include "mat/cont.h"
+#include "mat/dist.h"
+#include "panel/envelope/envelope.h"
+
+namespace {
+
+constexpr double SLIDE_MARGIN = 10;    // Units: a slide ends this near to the contact, and backs off as far.
+constexpr int32_t MIN_RADIUS = 10160;  // Units; a smaller board gets no circle.
+
+template <class Kind, class... Args>
+void add_envelope(mat_envelopes &envelopes, Args... args) {
+    envelopes.push_back(std::allocate_shared<Kind>(mat_allocator<Kind>(), args...));
+}
+
+// Slides the board's box, by its lower left corner, from a position where it overlaps the board toward one where it is
+// clear. `clear` becomes the first position past the contact, found by bisection.
+int32_t slide(const ContourInfo &info, mat__dpoint_t overlapping, mat__dpoint_t &clear) {
+    const auto sign = [](double v) { return (v > 0) - (v < 0); };
+    const mat__dpoint_t margin = {SLIDE_MARGIN * sign(clear.x - overlapping.x),
+                                  SLIDE_MARGIN * sign(clear.y - overlapping.y)};
+    const mat__shape_t board = cont_shape(info.contour);
+    while (std::max(std::fabs(clear.x - overlapping.x), std::fabs(clear.y - overlapping.y)) >= SLIDE_MARGIN + 1) {
+        const mat__dpoint_t middle = midpoint(overlapping, clear);
+        const mat__shape_t box = shape_of(
+            mat__rect_t{{trunc_i32(middle.x), trunc_i32(middle.y)}, sat_i32(info.limits.w), sat_i32(info.limits.h)});
+        int32_t clearance = 0;
+        TRY(mat__dist_dist(&box, &board, &clearance));
+        (clearance > 0 ? clear : overlapping) = middle;
+    }
+    const mat__dpoint_t end = midpoint(overlapping, clear) + margin;
+    clear = {std::trunc(end.x), std::trunc(end.y)};
+    return 0;
+}
+
+// The elbow is the corner nearest to the centroid. The cut-out is what a copy of the box can cover from the opposite
+// side: it slides in along the diagonal, then along y, then along x.
+void fit_l(const ContourInfo &info, mat_envelopes &envelopes) {
+    const mat_place_rect &box = info.limits;
+    const mat__dpoint_t start = to_dpoint({sat_i32(box.x), sat_i32(box.y)}),
+                        size = to_dpoint({sat_i32(box.w), sat_i32(box.h)});
+    const mat__dpoint_t corners[] = {start, {start.x, start.y + size.y}, start + size, {start.x + size.x, start.y}};
+    const auto distance = [&](const mat__dpoint_t &corner) { return point_dist(corner, to_dpoint(info.centroid)); };
+    const auto elbow = static_cast<LEnvelope::corner_t>(
+        std::min_element(corners, corners + 4,
+                         [&](const auto &a, const auto &b) { return distance(a) < distance(b); }) -
+        corners);
+
+    mat__dpoint_t at = start + mat__dpoint_t{static_cast<double>(LEnvelope::toward_x(elbow) * box.w),
+                                             static_cast<double>(LEnvelope::toward_y(elbow) * box.h)};
+    if (slide(info, start, at) || slide(info, {at.x, start.y}, at) || slide(info, {start.x, at.y}, at)) return;
+
+    // An L with thick arms does not nest into its like, and one without a cut-out is a rectangle.
+    const int64_t arm_w = trunc_i32(std::fabs(at.x - start.x)), arm_h = trunc_i32(std::fabs(at.y - start.y));
+    if (arm_w > 0 && arm_h > 0 && arm_w < box.w / 2 && arm_h < box.h / 2)
+        add_envelope<LEnvelope>(envelopes, box, info.area, elbow, arm_w, arm_h);
+}
+
+void fit_round(const ContourInfo &info, mat_envelopes &envelopes) {
+    int64_t r = 0;
+    for (int32_t i = 0; i < info.simple.num_p; ++i)
+        r = std::max<int64_t>(r, trunc_i32(point_dist(info.simple.p[i], info.centroid)));
+    if (r > MIN_RADIUS)
+        add_envelope<RoundEnvelope>(envelopes, mat_place_rect{info.centroid.x - r, info.centroid.y - r, 2 * r, 2 * r},
+                                    info.area);
+}
+
+}  // namespace
+
+int32_t mat_first_simple::make(const mat__cont_rec_t *cont) {
+    mat__cont_rec_t *poly = nullptr;
+    TRY(mat__cont_get_first_poly(const_cast<mat__cont_rec_t *>(cont), &poly));
+    return mat__poly_cont2simple_tol(poly, this, 1.0);
+}
+
+int32_t ContourInfo::measure(const mat__cont_rec_t *cont) {
+    contour = cont;
+    if (simple.make(cont) != 0 || simple.num_p < 2) return MAT_ENVELOPE_ERR_ARGUMENT;
+    limits = mat_place_poly_bound_rect(simple);
+    area = mat_place_poly_area(simple);
+
+    double perimeter = 0;
+    mat__dpoint_t moment = {};
+    for (int32_t i = 0; i + 1 < simple.num_p; ++i) {
+        const double len = point_dist(simple.p[i], simple.p[i + 1]);
+        perimeter += len;
+        moment = moment + midpoint(to_dpoint(simple.p[i]), to_dpoint(simple.p[i + 1])) * len;
+    }
+    if (perimeter > 0) centroid = round_point(moment / perimeter);
+    return 0;
+}
+
+int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, bool with_self, mat_envelopes &envelopes) {
+    ContourInfo info;
+    TRY(info.measure(cont));
+    if (info.limits.w < 1 || info.limits.h < 1) return 0;
+    CHECK_AS(info.limits.is_usable(), MAT_PLACE_RECT_TEXT("limits"));
+
+    double area = 0;
+    if (with_self && mat__cont_calc_area(cont, &area) == 0 && area > 0)
+        add_envelope<SelfEnvelope>(envelopes, cont, area, info.area);
+    fit_l(info, envelopes);
+    fit_round(info, envelopes);
+    add_envelope<RectEnvelope>(envelopes, info.limits, info.area);
+    return 0;
+}

@@ -1,0 +1,46 @@
+// The packs that rectangles, circles and L shapes offer.
+#define MAT_MODULE "mat/mat_envelope"
+#include "panel/envelope/envelope.h"
+
+namespace {
+
+constexpr int64_t PACK_SLACK = 10;  // Units that a copy may stick out of its pack to the left or below.
+
+}  // namespace
+
+mat_place_sr Envelope::image_at(int32_t quarters, int64_t x, int64_t y) const {
+    return mat_place_sr::at_origin(limits).turned_in_box(quarters, limits).moved(x, y);
+}
+
+Pack Envelope::single() const {
+    return {{image_at(0, 0, 0)}, limits.w, limits.h, board_area};
+}
+
+Pack Envelope::pair(int32_t quarters, int64_t dx, int64_t dy) const {
+    const int64_t x = dx < -PACK_SLACK ? -dx : 0, y = dy < -PACK_SLACK ? -dy : 0;
+    return {{image_at(0, x, y), image_at(quarters, x + dx, y + dy)},
+            limits.w + std::abs(dx),
+            limits.h + std::abs(dy),
+            board_area};
+}
+
+mat_vector<Pack> RectEnvelope::createPacks(bool) const {
+    return {single()};
+}
+
+// The second circle of the pair is a neighbour in a hexagonal layout.
+mat_vector<Pack> RoundEnvelope::createPacks(bool) const {
+    const int64_t r = limits.w / 2;
+    return {single(), pair(0, r, static_cast<int64_t>(std::sqrt(3.0) * static_cast<double>(r)))};
+}
+
+// A pair holds the first copy's vertical arm in the cut-out of the second, or its horizontal arm:
+//
+//     BBBBB        .BBBBB
+//     A...B        A....B
+//     A...B        A....B
+//     A...B        AAAAAB
+//     AAAAA
+mat_vector<Pack> LEnvelope::createPacks(bool) const {
+    return {single(), pair(2, 0, toward_y(corner) * armHeight), pair(2, toward_x(corner) * armWidth, 0)};
+}

@@ -1,0 +1,179 @@
+// The search over the border. It is filled with grids of one pack, or split by a vertical line into two regions, each
+// with its own best pack. Grids are centred in their region, and the two sides of a split are then moved together.
+#define MAT_MODULE "mat/mat_envelope"
+#include <map>
+
+#include "panel/envelope/envelope.h"
+
+namespace {
+
+constexpr double MIN_FILL_RATIO = 0.1;    // An envelope whose packs fill no more of their boxes is not kept,
+constexpr double FILL_RATIO_RANGE = 0.1;  // nor is one that lies this far below the best.
+
+// The splits grow with the square of the columns across the border, while they gain less than one column.
+constexpr int64_t MAX_SPLIT_COLUMNS = 1000;
+
+// A pack, and one or two grids of it side by side; a grid's x and y are those of its box.
+struct SRPack {
+    const Pack *pack = nullptr;
+    mat_place_sr grids[2] = {};
+    int64_t count = 0;  // of boards
+
+    int64_t width() const { return grids[0].nx * grids[0].dx + grids[1].nx * grids[1].dx; }
+    void move(int64_t dx) {
+        for (mat_place_sr &grid : grids)
+            grid.x += dx;
+    }
+};
+
+mat_rotation_mode mat_envelope_rotation_mode(const mat__place_consts_t &consts) {
+    if (!consts.allow_lay == !consts.allow_stand) return mat_rotation_mode::BOTH;
+    return consts.allow_lay ? mat_rotation_mode::UNTURNED : mat_rotation_mode::TURNED;
+}
+
+bool may_nest_itself(const mat__place_consts_t *consts) {
+    const char *setting = vez__unix_getenv("RZ_OPTIMIZED_PANELIZATION");
+    return (!consts || consts->optimized) && !(setting && setting[0] == '0');
+}
+
+// Columns of the unturned pack and, to their right, columns of the turned one.
+SRPack columns_of(const Pack &pack, int64_t unturned, int64_t turned, int64_t w, int64_t h) {
+    const int64_t left = (w - unturned * pack.w - turned * pack.h) / 2;
+    const mat_place_sr first = {left, h % pack.h / 2, unturned, h / pack.h, pack.w, pack.h, 0};
+    const mat_place_sr second = {left + unturned * pack.w, h % pack.w / 2, turned, h / pack.w, pack.h, pack.w, 1};
+    return {&pack, {first, second}, (first.nx * first.ny + second.nx * second.ny) * pack.getShapeCount()};
+}
+
+// The arrangement of one pack in a region of w by h that holds most boards; of equal ones the simplest.
+SRPack mat_envelope_srpack_fill(const Pack &pack, int64_t w, int64_t h, mat_rotation_mode mode) {
+    const int64_t columns = w / pack.w, rows = h / pack.h, turned_rows = h / pack.w;
+    SRPack best;
+    if (columns == 1 && rows == 1) {
+        best = columns_of(pack, 1, 0, w, h);
+        best.count = 0;
+        for (const mat_place_sr &image : pack.images)
+            best.count += image.nx * image.ny;
+    }
+    if (pack.is_repeated) return best;
+
+    const auto consider = [&](int64_t unturned, int64_t turned) {
+        if ((unturned * rows + turned * turned_rows) * pack.getShapeCount() > best.count)
+            best = columns_of(pack, unturned, turned, w, h);
+    };
+    if (mode != mat_rotation_mode::TURNED) consider(columns, 0);
+    if (mode != mat_rotation_mode::UNTURNED) consider(0, w / pack.h);
+    for (int64_t k = 1; mode == mat_rotation_mode::BOTH && k <= columns; ++k)
+        consider(k, (w - k * pack.w) / pack.h);
+    return best;
+}
+
+SRPack mat_envelope_best_srpack(const mat_vector<Pack> &packs, int64_t w, int64_t h, mat_rotation_mode mode) {
+    SRPack best;
+    for (const Pack &pack : packs) {
+        const SRPack filled = mat_envelope_srpack_fill(pack, w, h, mode);
+        if (filled.count > best.count) best = filled;
+    }
+    return best;
+}
+
+// The left and the right side of the best split; the right one is empty when the whole border is best.
+std::pair<SRPack, SRPack> mat_envelope_search_border(const mat_vector<Pack> &packs, const mat_place_rect &border,
+                                                     mat_rotation_mode mode) {
+    std::map<int64_t, SRPack, std::less<>, mat_allocator<std::pair<const int64_t, SRPack>>> by_width;
+    const auto best_in = [&](int64_t w) -> const SRPack & {
+        const auto [entry, is_new] = by_width.try_emplace(w);
+        if (is_new) entry->second = mat_envelope_best_srpack(packs, w, border.h, mode);
+        return entry->second;
+    };
+
+    SRPack left = best_in(border.w), right;
+    const int64_t pw = packs[0].w, ph = packs[0].h;
+    if (border.w / std::min(pw, ph) > MAX_SPLIT_COLUMNS) return {left, right};
+    for (int64_t unturned = 0; unturned < border.w / 2; unturned += pw) {
+        for (int64_t x = unturned; x < border.w; x += ph) {
+            if (best_in(x).count + best_in(border.w - x).count <= left.count + right.count) continue;
+            left = best_in(x);
+            right = best_in(border.w - x);
+            left.move((border.w - x - right.width()) / 2);
+            right.move((x - left.width()) / 2 + left.width());
+        }
+    }
+    return {left, right};
+}
+
+// One record for each copy of the pack and each grid.
+void collectSR(const SRPack &chosen, mat_place_layout &layout) {
+    for (const mat_place_sr &grid : chosen.grids) {
+        if (grid.nx * grid.ny == 0) continue;
+        for (const mat_place_sr &image : chosen.pack->images) {
+            if (chosen.pack->is_repeated)
+                layout.srs.push_back(image.moved(grid.x, grid.y));
+            else if (grid.angle == 0)
+                layout.srs.push_back(
+                    mat_place_sr{image.x, image.y, grid.nx, grid.ny, grid.dx, grid.dy, image.angle}.moved(grid.x,
+                                                                                                          grid.y));
+            else
+                layout.srs.push_back(mat_place_sr{image.y, chosen.pack->w - image.x, grid.nx, grid.ny, grid.dx, grid.dy,
+                                                  (image.angle + 1) % 4}
+                                         .moved(grid.x, grid.y));
+        }
+    }
+}
+
+double best_fill_ratio(const mat_vector<Pack> &packs) {
+    double best = 0;
+    for (const Pack &pack : packs)
+        best = std::max(best, pack.getFillRatio());
+    return best;
+}
+
+}  // namespace
+
+int32_t mat_envelope_place_packs(const mat_pack_lists &lists, const mat_place_rect &border,
+                                 const mat__place_consts_t &consts, mat_place_layout &layout, double &covered) {
+    covered = 0;
+    for (const mat_vector<Pack> &packs : lists) {
+        if (packs.empty()) continue;
+        CHECK((border.w / packs[0].w) * (border.h / packs[0].h) < 0x7fffffff);
+        const auto [left, right] = mat_envelope_search_border(packs, border, mat_envelope_rotation_mode(consts));
+        const double score = static_cast<double>(left.count + right.count) * packs[0].board_area;
+        if (score <= covered) continue;
+        covered = score;
+        layout.srs.clear();
+        collectSR(left, layout);
+        collectSR(right, layout);
+    }
+    layout.move(border.x, border.y);
+    return 0;
+}
+
+int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, const mat_place_rect &border,
+                                const mat__place_consts_t &consts, mat_place_layout &layout, double &covered) {
+    mat_envelopes envelopes;
+    TRY(mat_envelope_fit_all(cont, may_nest_itself(&consts), envelopes));
+    mat_pack_lists lists;
+    for (const auto &envelope : envelopes) {
+        lists.push_back(envelope->createPacks(false));
+        if (auto pattern = envelope->placeInBorder(border, mat_envelope_rotation_mode(consts), consts.compact))
+            lists.back().push_back(std::move(*pattern));
+    }
+    return mat_envelope_place_packs(lists, border, consts, layout, covered);
+}
+
+int32_t mat_envelope_create_packs(const mat__cont_rec_t *cont, const mat_place_rect *border,
+                                  const mat__place_consts_t *consts, mat_pack_lists &lists) {
+    mat_envelopes envelopes;
+    TRY(mat_envelope_fit_all(cont, may_nest_itself(consts), envelopes));
+    double best = 0;
+    for (const auto &envelope : envelopes) {
+        mat_vector<Pack> &packs = lists.emplace_back(envelope->createPacks(!border));
+        auto pattern = border ? envelope->placeInBorder(*border, mat_envelope_rotation_mode(*consts), consts->compact)
+                              : std::nullopt;
+        if (pattern && pattern->getFillRatio() > best_fill_ratio(packs)) packs.push_back(std::move(*pattern));
+        best = std::max(best, best_fill_ratio(packs));
+    }
+    std::erase_if(lists, [&](const mat_vector<Pack> &packs) {
+        return best_fill_ratio(packs) <= std::max(MIN_FILL_RATIO, best - FILL_RATIO_RANGE);
+    });
+    return 0;
+}

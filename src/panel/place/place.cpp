@@ -1,0 +1,216 @@
+// The exports of panel placement. A fixed angle or a given envelope leads to place_internal.h, any orientation to
+// envelope/envelope.h.
+#define MAT_MODULE "mat/mat_place"
+#include "mat/cont.h"
+#include "mat/cont_offset.h"
+#include "mat/fitcont.h"
+#include "panel/envelope/envelope.h"
+#include "panel/fitcontsp.h"
+
+namespace {
+
+constexpr double DEFAULT_STEP_MILS = 25;
+constexpr double DEFAULT_DENSITY_RATIO = 2;  // An outline with more times the expected samples is smoothed.
+constexpr int32_t MAX_PACK_DIMENSIONS = 10;
+
+// The five results of a placement.
+struct results_t {
+    mat__place_pack_t **pack_p;
+    int32_t *num_pack_p;
+    mat__place_sr_t **sr_p;
+    int32_t *num_sr_p;
+    double *util_p;
+
+    int32_t check() const {
+        CHECK(IS_PTR(pack_p) && IS_PTR(num_pack_p) && IS_PTR(sr_p) && IS_PTR(num_sr_p) && IS_PTR(util_p));
+        return 0;
+    }
+
+    int32_t set(const mat_place_layout &layout, double utilisation) const {
+        TRY(layout.hand_over(pack_p, num_pack_p, sr_p, num_sr_p));
+        *util_p = utilisation;
+        return 0;
+    }
+};
+
+int32_t configured(const char *key, double fallback, double &value) {
+    uint8_t found = 0;
+    TRY(vez__cfg_get(key, &value, &found));
+    if (!found) value = fallback;
+    return 0;
+}
+
+// The board and the border, both enlarged by half the larger gap, so that copies may touch each other and the border.
+struct enlarged_t {
+    mat_cont_holder copy;
+    const mat__cont_rec_t *board = nullptr;
+    mat_place_rect border = {};
+    double utilisation_per_area = 0;  // What a square unit of enlarged boards adds to the utilisation.
+
+    int32_t make(const mat__cont_rec_t *cont, const mat__rect_t &panel, const mat__place_consts_t &consts) {
+        board = cont;
+        border = place_rect_of(panel);
+        CHECK_AS(border.is_usable(), MAT_PLACE_RECT_TEXT("&border->border"));
+        utilisation_per_area = 1 / (static_cast<double>(panel.w) * panel.h);
+        const int32_t d = std::max(consts.poly_dist_x, consts.poly_dist_y);
+        if (d <= 0) return 0;
+
+        border = {border.x - d / 2, border.y - d / 2, border.w + d, border.h + d};
+        uint8_t ok = 0;
+        TRY(mat__cont_dup_fn(cont, &copy, MAT_MODULE, __LINE__));
+        TRY(mat__cont_enlarge(&copy, d / 2, &ok));
+        if (!ok) return MAT_PLACE_ERR_ARGUMENT;
+        mat__cont_rec_t *first = nullptr;
+        TRY(mat__cont_get_first_poly(copy, &first));
+        board = first;
+
+        mat_first_simple before, after;
+        TRY(before.make(cont));
+        TRY(after.make(board));
+        if (const double area = mat_place_poly_area(after); area > 0)
+            utilisation_per_area *= mat_place_poly_area(before) / area;
+        return 0;
+    }
+};
+
+// Places the contour, or else packs that were made of it before.
+int32_t place_any_way(const mat__cont_rec_t *cont, const mat_pack_lists *packs, const mat__place_border_t &border,
+                      const mat__place_consts_t &consts, const results_t &results) {
+    return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
+        enlarged_t enlarged;
+        mat_place_layout layout;
+        double covered = 0;
+        TRY(enlarged.make(cont, border.border, consts));
+        TRY(packs ? mat_envelope_place_packs(*packs, enlarged.border, consts, layout, covered)
+                  : mat_envelope_place_cont(enlarged.board, enlarged.border, consts, layout, covered));
+        return results.set(layout, covered * enlarged.utilisation_per_area);
+    });
+}
+
+// Every edge gives a sample, so an outline of many short edges has far more samples than its length suggests.
+int32_t mat_place_outline_check(const mat__cont_rec_t *cont, int32_t step, bool &is_too_dense) {
+    double ratio = 0, circumference = 0;
+    mat_outline_holder outline;
+    TRY(configured("points_num_ratio", DEFAULT_DENSITY_RATIO, ratio));
+    TRY(mat__cont_calc_circumference(cont, &circumference));
+    if (mat__fitcontsp_get_outline(cont, step, &outline) != 0) return MAT_PLACE_ERR_ARGUMENT;
+    const int32_t expected = round_i32(circumference / step);
+    is_too_dense = expected > 0 && outline.num / expected > ratio;
+    return 0;
+}
+
+int32_t create_packs(const mat__cont_rec_t *cont, const mat__place_border_t *border, const mat__place_consts_t *consts,
+                     mat_pack_lists &lists) {
+    int32_t step = 0;
+    bool is_too_dense = false;
+    mat_cont_holder smoothed;
+    TRY(mat__place_get_pnl_step_size(&step));
+    TRY(mat_place_outline_check(cont, step, is_too_dense));
+    if (is_too_dense && mat__fitcont_smooth_cont(cont, step, &smoothed) != 0) return MAT_FITCONT_ERR_ARGUMENT;
+
+    const mat__cont_rec_t *board = is_too_dense ? smoothed.cont : cont;
+    if (!border || !consts) return mat_envelope_create_packs(board, nullptr, nullptr, lists);
+    const mat_place_rect panel = place_rect_of(border->border);
+    return mat_envelope_create_packs(board, &panel, consts, lists);
+}
+
+mat_pack_lists *lists_of(const mat__place_packs_t *packs) {
+    return IS_PTR(packs) && packs->count > 0 && IS_PTR(packs->packs) ? static_cast<mat_pack_lists *>(packs->packs)
+                                                                     : nullptr;
+}
+
+}  // namespace
+
+int32_t mat__place(const mat__cont_rec_t *cont, const mat__place_border_t *border, const mat__place_consts_t *consts,
+                   mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p, int32_t *num_sr_p,
+                   double *util_p) {
+    const results_t results = {pack_p, num_pack_p, sr_p, num_sr_p, util_p};
+    CHECK(IS_PTR(cont) && IS_PTR(border) && IS_PTR(consts));
+    TRY(results.check());
+
+    if (consts->angle == -1) return place_any_way(cont, nullptr, *border, *consts, results);
+    mat_first_simple poly;
+    TRY(poly.make(cont));
+    return mat__place_for_env(&poly, nullptr, border, consts, pack_p, num_pack_p, sr_p, num_sr_p, util_p);
+}
+
+int32_t mat__place_for_env(const mat__simple_t *poly, const mat__place_env_t *env, const mat__place_border_t *border,
+                           const mat__place_consts_t *consts, mat__place_pack_t **pack_p, int32_t *num_pack_p,
+                           mat__place_sr_t **sr_p, int32_t *num_sr_p, double *util_p) {
+    const results_t results = {pack_p, num_pack_p, sr_p, num_sr_p, util_p};
+    CHECK(IS_PTR(poly) && IS_PTR(border) && IS_PTR(consts));
+    TRY(results.check());
+
+    return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
+        mat_place_layout layout;
+        double utilisation = 0;
+        TRY(results.set(layout, utilisation));  // A failure leaves empty results.
+        TRY(mat_place_core(*poly, IS_PTR(env) ? env : nullptr, *border, *consts, layout, utilisation));
+        return results.set(layout, utilisation);
+    });
+}
+
+int32_t mat__place_for_packs(const mat__cont_rec_t *cont, const mat__place_packs_t *packs,
+                             const mat__place_border_t *border, const mat__place_consts_t *consts,
+                             mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p, int32_t *num_sr_p,
+                             double *util_p) {
+    const results_t results = {pack_p, num_pack_p, sr_p, num_sr_p, util_p};
+    TRY(results.check());
+    CHECK(IS_PTR(border) && IS_PTR(consts));
+
+    if (const mat_pack_lists *lists = lists_of(packs)) return place_any_way(cont, lists, *border, *consts, results);
+    return mat__place(cont, border, consts, pack_p, num_pack_p, sr_p, num_sr_p, util_p);
+}
+
+int32_t mat__place_get_pnl_step_size(int32_t *step_p) {
+    CHECK(IS_PTR(step_p));
+
+    double mils = 0;
+    TRY(configured("contour_points_resolution", DEFAULT_STEP_MILS, mils));
+    *step_p = round_i32(mils / 1000 * 10160000);
+    return 0;
+}
+
+int32_t mat__place_create_packs(const mat__cont_rec_t *cont, const mat__place_border_t *border,
+                                const mat__place_consts_t *consts, mat__place_packs_t *packs_p) {
+    CHECK(IS_PTR(packs_p));
+
+    return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
+        mat_pack_lists lists;
+        TRY(create_packs(cont, border, consts, lists));
+        const auto count = static_cast<int32_t>(lists.size());
+        *packs_p = {count, count == 0
+                               ? nullptr
+                               : std::construct_at(mat_allocator<mat_pack_lists>().allocate(1), std::move(lists))};
+        return 0;
+    });
+}
+
+void mat__place_delete_packs(const mat__place_packs_t *packs) {
+    mat_pack_lists *lists = lists_of(packs);
+    if (!lists) return;
+    std::destroy_at(lists);
+    mat_allocator<mat_pack_lists>().deallocate(lists, 1);
+}
+
+int32_t mat__place_create_pack_dimesions(const mat__cont_rec_t *poly, mat__rect_t *rects, int32_t *numImg,
+                                         int32_t *num_packs) {
+    CHECK(IS_PTR(poly));
+    CHECK(IS_PTR(rects));
+    CHECK(IS_PTR(numImg));
+    CHECK(IS_PTR(num_packs));
+
+    return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
+        mat_pack_lists lists;
+        TRY(create_packs(poly, nullptr, nullptr, lists));
+        *num_packs = 0;
+        for (const mat_vector<Pack> &packs : lists) {
+            for (const Pack &pack : packs) {
+                if (*num_packs == MAX_PACK_DIMENSIONS) return 0;
+                rects[*num_packs] = {{0, 0}, sat_i32(pack.w), sat_i32(pack.h)};
+                numImg[(*num_packs)++] = sat_i32(pack.getShapeCount());
+            }
+        }
+        return 0;
+    });
+}

@@ -1,0 +1,114 @@
+// Arrangements of L shapes. Two of them, one turned by a half turn, nest into a pair that is laid like a rectangle.
+//
+//     +-----------+
+//     +-----+     |        +--+--------+        A standing pair has one member above the other, a laying pair has
+//     |     |     |        |  +-----+  |        them side by side. Where an arm is thicker than the cut-out that takes
+//     |     +-----+        +--------+--+        it, the members are shifted against each other by the excess.
+//     +-----------+
+//       standing              laying
+#define MAT_MODULE "mat/mat_place"
+#include "panel/place/place_internal.h"
+
+namespace {
+
+enum pair_t {
+    STANDING,
+    LAYING
+};
+
+// The box of a pair in the coordinates of its unturned member, with a margin of s below and above.
+mat_place_rect pair_box(const mat_place_l &l, pair_t pair, int64_t s) {
+    const int64_t wider = pair == LAYING ? l.box.w - l.cut.w : std::max<int64_t>(l.box.w - 2 * l.cut.w, 0);
+    const int64_t higher = pair == STANDING ? l.box.h - l.cut.h : std::max<int64_t>(l.box.h - 2 * l.cut.h, 0);
+    const mat_place_rect box = {l.box.x - (l.is_cut_right() ? 0 : wider), l.box.y - (l.is_cut_top() ? 0 : higher),
+                                l.box.w + wider, l.box.h + higher};
+    return box.grown(0, s);
+}
+
+// The lower or left member comes first.
+mat_vector<mat_place_sr> mat_place_l_pair_pack(const mat_place_l &l, pair_t pair, const mat_place_rect &box) {
+    const mat_place_sr unturned = {0, 0, 1, 1, box.w, box.h}, turned = unturned.turned_in_box(2, box);
+    if (pair == STANDING ? l.is_cut_top() : l.is_cut_right()) return {unturned, turned};
+    return {turned, unturned};
+}
+
+// Rows of pairs. With unequal gaps a pair that is turned needs them the other way round, and so a pack of its own.
+int32_t mat_place_pair_pack_rows(const mat_place_l &l, pair_t pair, const mat_place_rect &border, int64_t s,
+                                 const mat_place_rules &rules, mat_place_layout &layout) {
+    const mat_place_l members[2] = {l.grown(0, s), l.grown(s, 0)};
+    if (!members[0].has_two_arms() || !members[1].has_two_arms()) return MAT_PLACE_ERR_ARGUMENT;
+    const mat_place_rect boxes[2] = {pair_box(members[0], pair, 0), pair_box(members[1], pair, 0)};
+    if (border.h + 2 * s < 2) return 0;
+
+    TRY(mat_place_two_rect_rows(boxes[0], boxes[1], border.grown(0, s), 0, rules, layout));
+    layout.move(0, -s);
+    for (int32_t i = 0; i < (s == 0 ? 1 : 2); ++i)
+        layout.packs.push_back(mat_place_l_pair_pack(members[i], pair, boxes[i]));
+    for (mat_place_sr &sr : layout.srs)
+        sr.sr_num = s == 0 ? 0 : sr.angle;
+    return 0;
+}
+
+// The unturned members of a row of pairs line the bottom edge, and the others are lifted toward the top edge.
+int32_t mat_place_l_pack_rows(const mat_place_l &l, pair_t pair, const mat_place_rect &border, int32_t angle, int64_t s,
+                              bool is_compact, mat_place_layout &layout) {
+    const mat_place_rect box = pair_box(l, pair, s);
+    CHECK_AS(box.is_usable(), MAT_PLACE_RECT_TEXT("rect"));
+    const int64_t side = mat_place_row_height(box, angle);
+    const mat_place_sr row = mat_place_sr_row(box, border.w, angle, is_compact);
+    if (border.h < side || row.nx < 1) return 0;
+
+    // Members that lie side by side in the row can slide only as far as the cut-out is wider than the arm.
+    int64_t lift = is_compact ? 0 : border.h - side;
+    const bool are_side_by_side = (pair == STANDING) == (angle % 2 == 0);
+    const int64_t play = pair == STANDING ? 2 * l.cut.w - l.box.w : 2 * l.cut.h - l.box.h;
+    if (are_side_by_side && border.h < 2 * side) lift = std::min(lift, std::max<int64_t>(play, 0));
+    layout.srs = {row, row.turned_in_box(2, box).moved(0, lift)};
+    return 0;
+}
+
+// Whether the turned member would lie below the other one in a row, so that lifting it would push them together.
+bool is_upside_down(const mat_place_l &l, pair_t pair, int32_t angle) {
+    return angle == (pair == STANDING ? (l.is_cut_top() ? 3 : 1) : (l.is_cut_right() ? 0 : 2));
+}
+
+}  // namespace
+
+mat_place_l mat_place_l::grown(int64_t dx, int64_t dy) const {
+    return {type,
+            box.grown(dx, dy),
+            {cut.x + (is_cut_right() ? dx : -dx), cut.y + (is_cut_top() ? dy : -dy), cut.w, cut.h}};
+}
+
+int32_t mat_place_l_any(const mat_place_l &l, const mat_place_rect &border, int64_t s, const mat_place_rules &rules,
+                        mat_place_layout &layout) {
+    const mat_place_rect one = l.box.grown(0, s), frame = border.grown(0, s);
+    if ((one.w > frame.w || one.h > frame.h) && (one.h > frame.w || one.w > frame.h)) return 0;
+
+    TRY(mat_place_rect_rows(l.box, border, s, rules, layout));
+    for (const pair_t pair : {STANDING, LAYING}) {
+        mat_place_layout pairs;
+        if (pair == STANDING ? rules.allow_stand : rules.allow_lay)
+            TRY(mat_place_pair_pack_rows(l, pair, border, s, rules, pairs));
+        layout.keep_better(std::move(pairs));
+    }
+    return 0;
+}
+
+int32_t mat_place_l_fixed(const mat_place_l &l, const mat_place_rect &border, int32_t angle, int64_t s,
+                          const mat_place_rules &rules, mat_place_layout &layout) {
+    for (const pair_t pair : {STANDING, LAYING}) {
+        if (is_upside_down(l, pair, angle)) continue;
+        mat_place_layout rows, columns;
+        if (rules.allow_lay) TRY(mat_place_l_pack_rows(l, pair, border, angle, s, rules.is_compact, rows));
+        if (rules.allow_stand)
+            TRY(mat_place_l_pack_rows(l, pair, border.transposed(), angle, s, rules.is_compact, columns));
+        columns.transpose_back(border.h);
+        layout.keep_better(std::move(rows));
+        layout.keep_better(std::move(columns));
+    }
+    mat_place_layout boxes;
+    TRY(mat_place_rect_face_rows(l.box, border, angle, s, rules, boxes));
+    layout.keep_better(std::move(boxes));
+    return 0;
+}
