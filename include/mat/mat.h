@@ -25,6 +25,7 @@
 #include "mat/records.h"
 #include "mat/sip.h"
 #include "mat/sort.h"
+#include "mat/sliver.h"
 #include "mat/status.h"
 #include "mat/trans.h"
 #include "mat/tsp.h"

@@ -1,0 +1,249 @@
+// Slivers and bottlenecks: the places where copper leaves a gap, or has a neck, narrower than a width.
+//
+// Each such place is a local minimum of the distance between two edges. Opening or closing a whole layer would find
+// them too, but without their widths, and with every sharp corner among them. So near edges are found by cell tables
+// over islands, polygons and edges, and only the few candidates that pass the cheap tests are verified by a closing.
+// sliver_internal.h lists the stages.
+#define MAT_MODULE "mat/mat_sliver"
+#include "analysis/sliver/sliver_internal.h"
+#include "contour/cont/cont_point_index.h"
+#include "kernel/base/progress.h"
+#include "kernel/base/rough_box.h"
+#include "kernel/base/vec2.h"
+#include "mat/int.h"
+
+namespace {
+
+constexpr const char *TEXT_DETECTION = "@$@#mat_sliver@$@#GENERAL@$@#86@$@#Local Minimum Detection";
+constexpr const char *TEXT_PREPROCESS = "@$@#mat_sliver@$@#GENERAL@$@#144@$@#Local Minimum - preprocess";
+constexpr const char *TEXT_SEARCH = "@$@#mat_sliver@$@#GENERAL@$@#345@$@#Local Minimum - search";
+
+constexpr int32_t MIN_EDGE = 10;          // units; two shorter edges are rounding noise
+constexpr double END_CLEARANCE = 10;      // units by which a candidate is shortened, so that its own edges do not count
+constexpr double MIN_CROSSED_LENGTH = 25;  // units; a shorter candidate is not tested for crossings
+
+// Runs work(i) for i from 0 to n - 1 in a progress frame.
+template <class Work>
+int32_t for_each_with_progress(const char *text, int32_t n, Work &&work) {
+    mat_progress progress(text, 0);
+    progress.open(50);
+    for (int32_t i = 0; i < n; ++i) {
+        if (i % std::max(n / 100, 1) == 0) progress.advance(1);
+        TRY(work(i));
+    }
+    return 0;
+}
+
+// ---- Within one polygon ----
+
+class polygon_search {
+public:
+    polygon_search(mat_sliver_search_t &of, mat_sliver_poly &in) : search(of), poly(in), is_hole(!is_island(in.poly)), bands(in.poly) {}
+
+    int32_t run() {
+        const mat__sliver_param_t &param = search.param;
+        if (!(param.dist2sliver_min > 0)) return 0;
+        search.slivers.begin_polygon();
+        search.report.begin_polygon();
+        mat_vector<int32_t> partners;
+        for (int32_t i = 0; i < poly.nedge; ++i) {
+            TRY(poly.find_edges(grown_box(poly.edge[i].lim, int64_t{param.width} + MAT_SLIVER_BOX_SLACK), partners));
+            for (const int32_t j : partners) {
+                if (j > i) TRY(test_pair(poly.edge[i], poly.edge[j]));
+            }
+        }
+        return 0;
+    }
+
+private:
+    mat_sliver_search_t &search;
+    mat_sliver_poly &poly;
+    const bool is_hole;
+    mat_poly_bands bands;
+    mat_cont_holder clockwise;  // a copy of the polygon for boolean operations, made when it is first needed
+    mat_ip_static crossings;
+
+    int32_t test_pair(const mat__dedge_t &edge1, const mat__dedge_t &edge2) {
+        const mat__sliver_param_t &param = search.param;
+        const double forward = edge2.cum_len - edge1.cum_len - edge1.len;
+        const double backward = poly.total_len - edge2.cum_len - edge2.len + edge1.cum_len;
+        // The long sides of a narrow slot are close along its outline, and still make a sliver.
+        const bool is_slot = is_hole && 2.0 * std::min(edge1.len, edge2.len) >= param.perim_min;
+        if (param.perim_min > 2 * std::min(forward, backward) && !is_slot) return 0;
+        if (edge1.len < MIN_EDGE && edge2.len < MIN_EDGE) return 0;
+
+        mat__dist_t gap;
+        TRY(mat_sliver_measure(edge1, edge2, param.width, gap));
+        const int32_t rounding = 1 + (edge1.type == MAT_SHAPE_CURVE) + (edge2.type == MAT_SHAPE_CURVE);
+        if (gap.dist <= rounding || gap.dist > param.width) return 0;
+
+        const mat__sliver_perim_t perim = {&poly, &edge1, &edge2, std::min(forward, backward), forward <= backward, is_hole};
+        mat_sliver_place place;
+        int32_t inside;
+        bool crosses;
+        TRY(bands.holds(centre_of(rough_box(mat__seg_t{gap.ps, gap.pe})), &inside));
+        const bool is_in_copper = (inside != 0) != is_hole;
+        if (is_in_copper != search.seeks_necks()) return 0;
+        TRY(crosses_outline({gap.ps, gap.pe}, crosses));
+        if (crosses) return 0;
+        TRY(mat_sliver_perim_test(gap, perim, param, place));
+        if (!place.is_accepted) return 0;
+
+        if (search.seeks_necks()) return search.report.add_segment(gap, &perim, param);
+        if (!clockwise) {
+            TRY(mat__cont_dup_fn(poly.poly, &clockwise, MAT_MODULE, __LINE__));
+            if (is_hole) TRY(mat__poly_change_dir(clockwise));
+        }
+        return mat_sliver_verify_poly(search, clockwise, gap, perim);
+    }
+
+    // A candidate that runs along the end of a slot is moved one unit into it.
+    void move_off_limits(mat__seg_t &seg) const {
+        if (seg.ps.x == seg.pe.x) seg.ps.x = seg.pe.x += (seg.ps.x == poly.lim.x_min) - (seg.ps.x == poly.lim.x_max);
+        if (seg.ps.y == seg.pe.y) seg.ps.y = seg.pe.y += (seg.ps.y == poly.lim.y_min) - (seg.ps.y == poly.lim.y_max);
+    }
+
+    int32_t crosses_outline(const mat__seg_t &candidate, bool &crosses) {
+        crosses = false;
+        if (point_dist(candidate.ps, candidate.pe) < MIN_CROSSED_LENGTH) return 0;
+        const auto [dx, dy] = between(candidate.ps, candidate.pe);
+        const mat__dpoint_t step = unit_dir(dx, dy) * END_CLEARANCE;
+        const int32_t step_x = trunc_i32(step.x), step_y = trunc_i32(step.y);
+        mat__cont_rec_t inner = seg_rec({candidate.ps.x + step_x, candidate.ps.y + step_y}, {candidate.pe.x - step_x, candidate.pe.y - step_y});
+        if (is_hole) move_off_limits(inner.e.seg);
+
+        mat__ip_t *ip;
+        mat_vector<int32_t> near_edges;
+        TRY(crossings.ready(4, &ip));
+        TRY(poly.find_edges(grown_box(rough_box(inner.e.seg), MAT_SLIVER_BOX_SLACK), near_edges));
+        for (size_t i = 0; i < near_edges.size() && !crosses; ++i) {
+            TRY(mat__int_edge2edge(poly.poly + 2 + near_edges[i], &inner, ip, 0, 1));
+            crosses = ip->num > 0;
+        }
+        return 0;
+    }
+};
+
+// ---- Between polygons ----
+//
+// Each side gives one gap for each of its near edges. The side with more of them describes the place in more detail.
+
+int32_t search_necks_between(mat_sliver_search_t &search, mat_sliver_poly &hole, mat_sliver_poly &other) {
+    mat_sliver_gaps from_other, from_hole;
+    TRY(mat_sliver_near_edges(other, hole, search.param.width, from_other));
+    TRY(mat_sliver_near_edges(hole, other, search.param.width, from_hole));
+    for (const mat__dist_t &gap : from_hole.size() >= from_other.size() ? from_hole : from_other)
+        TRY(search.report.add_segment(gap, nullptr, search.param));
+    return 0;
+}
+
+int32_t search_gaps_between(mat_sliver_search_t &search, mat__dicont_t &first, mat__dicont_t &second) {
+    const mat__sliver_param_t &param = search.param;
+    mat_sliver_gaps from_first, from_second;
+    TRY(mat_sliver_near_edges(second, first, param.width, mat_sliver_keep::NEAREST_POLY, from_second));
+    TRY(mat_sliver_near_edges(first, second, param.width, mat_sliver_keep::NEAREST_POLY, from_first));
+    for (const mat__dist_t &gap : from_second.size() >= from_first.size() ? from_second : from_first) {
+        if (param.diff_net_mode == MAT_SLIVER_DIFF_NET_MEASURE) {
+            TRY(search.report.add_segment(gap, nullptr, param));
+            continue;
+        }
+        CHECK_AS(!search.seeks_necks(), "param_p->mode != MAT_SLIVER_FIND_BOTTLENECKS && param_p->diff_net_mode != MAT_SLIVER_DIFF_NET_IGNORE");
+        TRY(mat_sliver_verify_islands(search, first.island, second.island, gap));
+    }
+    return 0;
+}
+
+int32_t mat_sliver_dicont_self(mat_sliver_search_t &search, mat__dicont_t &island) {
+    mat_vector<int32_t> near_polys;
+    for (int32_t k = 1; k < std::ssize(island.polys); ++k) {
+        mat_sliver_poly &hole = island.polys[k];
+        if (search.seeks_necks()) TRY(island.find_polys(grown_box(hole.lim, int64_t{search.param.width} + MAT_SLIVER_BOX_SLACK), near_polys));
+        for (const int32_t j : near_polys) {
+            if (j == 0 || j > k) TRY(search_necks_between(search, hole, island.polys[j]));
+        }
+        TRY(polygon_search(search, hole).run());
+    }
+    return island.polys.empty() ? 0 : polygon_search(search, island.polys[0]).run();
+}
+
+int32_t mat_sliver_search(mat_sliver_search_t &search, mat_sliver_islands &islands) {
+    const int32_t n = static_cast<int32_t>(islands.size());
+    mat_cell_table table;
+    mat_ind_list near_islands;
+    TRY(table.create(n));
+    for (int32_t i = 0; i < n; ++i)
+        TRY(table.enter(cells_of(box_of(islands[i].island)), i));
+
+    return for_each_with_progress(TEXT_SEARCH, n, [&](int32_t i) {
+        if (search.param.diff_net_mode != MAT_SLIVER_DIFF_NET_IGNORE) TRY(table.find(cells_of(grown_box(box_of(islands[i].island), std::max(search.param.width, 0))), near_islands));
+        for (const int32_t j : near_islands) {
+            if (j > i) TRY(search_gaps_between(search, islands[i], islands[j]));
+        }
+        return mat_sliver_dicont_self(search, islands[i]);
+    });
+}
+
+// ---- Two shapes ----
+
+int32_t list_minima(const mat__shape_t &shape1, const mat__shape_t &shape2, int32_t dist, mat_sliver_gaps &minima) {
+    mat_cont_holder cont1, cont2;
+    mat_sliver_islands islands;
+    TRY(mat__cont_shape(&shape1, &cont1));
+    TRY(mat__cont_shape(&shape2, &cont2));
+    TRY(mat_sliver_add_islands(&cont1, islands));
+    const size_t of_first = islands.size();
+    TRY(mat_sliver_add_islands(&cont2, islands));
+    if (of_first != 1 || islands.size() != 2) return 0;
+
+    const size_t walked = rec_count(cont2) > rec_count(cont1);
+    TRY(mat_sliver_near_edges(islands[walked], islands[1 - walked], dist, mat_sliver_keep::EACH_POLY, minima));
+    std::ranges::stable_sort(minima, {}, &mat__dist_t::dist);
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__sliver(mat__cont_rec_t **cont_p_arr, int32_t n, mat__sliver_param_t *param_p, mat__sliver_list_t *slivers_p, mat__sliver_list_t *report_p) {
+    CHECK(IS_PTR(cont_p_arr));
+    CHECK(IS_PTR(param_p));
+
+    param_p->probe_half = round_i32(1.2 * param_p->length_min);
+    if (IS_PTR(slivers_p)) *slivers_p = {};
+    if (IS_PTR(report_p)) *report_p = {};
+    CHECK_AS(n >= 1, "((ullong)(dicont_arr) > 1000)");
+
+    return mat_no_throw(MAT_SLIVER_ERR_MEMORY, [&] {
+        vez__com_progress_display_enable(1);
+        mat_progress progress(TEXT_DETECTION, 0);
+        progress.open(100);
+        mat_sliver_islands islands;
+        mat_sliver_search_t search = {*param_p, {}, {}};
+        const auto add_islands = [&](int32_t i) { return mat_sliver_add_islands(&cont_p_arr[i], islands); };
+        TRY(progress.step(50, [&] { return for_each_with_progress(TEXT_PREPROCESS, n, add_islands); }));
+        TRY(progress.step(50, [&] { return mat_sliver_search(search, islands); }));
+        mat_sliver_results::hand_over(search.slivers, slivers_p, search.report, report_p);
+        return 0;
+    });
+}
+
+int32_t mat__sliver_list(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t dist, uint8_t all, const mat__dist_t **dist_list_p, int32_t *n_list_p) {
+    CHECK(IS_PTR(shape1), MAT_DIST_ERR_ARGUMENT);
+    CHECK(IS_PTR(shape2), MAT_DIST_ERR_ARGUMENT);
+    CHECK(IS_PTR(dist_list_p), MAT_DIST_ERR_ARGUMENT);
+    CHECK(IS_PTR(n_list_p), MAT_DIST_ERR_ARGUMENT);
+
+    *dist_list_p = nullptr;
+    *n_list_p = 0;
+    return mat_no_throw(MAT_SLIVER_ERR_MEMORY, [&] {
+        static mat_sliver_gaps minima;  // The host reads them until the next call.
+        minima.clear();
+        mat__dist_t whole = {};
+        whole.dist = dist;
+        TRY(mat__dist(shape1, shape2, &whole, DIST_MODE_BOUNDED));
+        if (all || (!whole.intersect && !whole.inclusion)) TRY(list_minima(*shape1, *shape2, dist, minima));
+        if (minima.empty()) minima.push_back(whole);
+        *dist_list_p = minima.data();
+        *n_list_p = static_cast<int32_t>(minima.size());
+        return 0;
+    });
+}

@@ -1,0 +1,114 @@
+// Slivers and bottlenecks: the records and the stages. All stages throw when there is no memory.
+//
+//     sliver_islands.cpp    the contours become islands with indexed polygons, which find the edges near each other
+//     sliver.cpp            proposes the closest points of near edges as candidates; the exports
+//     sliver_perimeter.cpp  a candidate within one polygon is left only where a long outline lies between its ends
+//     sliver_verify.cpp     a gap is left only where closing the copper around it gives a long enough region
+//     sliver_results.cpp    the place is added to a list, unless a narrower segment there describes it already
+#pragma once
+
+#include <deque>
+
+#include "contour/dipoly.h"
+#include "kernel/base/holders.h"
+#include "mat/sliver.h"
+
+// ---- Islands ----
+
+constexpr int32_t MAT_SLIVER_BOX_SLACK = 4;  // units by which a rounded distance may be shorter than that of the boxes
+
+using mat_sliver_gaps = mat_vector<mat__dist_t>;
+
+struct mat_sliver_poly : mat__dipoly_t, mat_no_copy {
+    mat_sliver_poly() : mat__dipoly_t() {}
+    ~mat_sliver_poly() { mat_dipoly_free(this); }
+
+    // The edges whose boxes meet a box, ascending.
+    int32_t find_edges(const mat__limits_t &box, mat_vector<int32_t> &found);
+};
+
+// An island with its holes; polygon 0 is the outline.
+struct mat__dicont_t {
+    mat_cont_holder island;
+    mat_vector<mat_sliver_poly> polys;
+    mat_cell_table table;  // of the polygons, where there are several
+
+    // The polygons whose boxes meet a box, ascending.
+    int32_t find_polys(const mat__limits_t &box, mat_vector<int32_t> &found);
+
+private:
+    mat_ind_list candidates;
+};
+
+using mat_sliver_islands = std::deque<mat__dicont_t, mat_allocator<mat__dicont_t>>;
+
+// Puts a contour into inherited order and appends its islands.
+int32_t mat_sliver_add_islands(mat__cont_rec_t **cont_p, mat_sliver_islands &islands);
+
+// The closest points of two edges; `dist` is above the bound when they are farther apart.
+int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2, int32_t bound, mat__dist_t &gap);
+
+enum class mat_sliver_keep { NEAREST_POLY, EACH_POLY };
+
+// Appends, for each edge of `walked` that is 1 to `width` units from `other`, its closest points. `ps` is on the edge.
+int32_t mat_sliver_near_edges(mat_sliver_poly &walked, mat_sliver_poly &other, int32_t width, mat_sliver_gaps &gaps);
+int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep, mat_sliver_gaps &gaps);
+
+// ---- Candidates within one polygon ----
+
+// Two edges of a polygon, and the shorter of the two stretches of outline between them.
+struct mat__sliver_perim_t {
+    const mat__dipoly_t *dipoly;
+    const mat__dedge_t *edge1, *edge2;  // in the polygon's order
+    double approx_perim_dist;           // the length of the edges strictly between them
+    bool runs_forward;                  // The stretch leads from the end of edge1 to the start of edge2.
+    bool is_hole;
+};
+
+// What the perimeter test makes of a candidate segment.
+struct mat_sliver_place {
+    bool is_accepted;
+    mat__seg_t seg;             // the candidate, or the middle of the gap between two parallel edges of a hole
+    mat__dedge_t foot_edges[2];  // the parts of the two edges that belong to the stretch
+};
+
+int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t &perim, const mat__sliver_param_t &param, mat_sliver_place &place);
+
+// Whether a segment, prolonged by a few units, meets an edge.
+int32_t mat_sliver_meets_edge(const mat__seg_t &seg, const mat__dedge_t &edge, bool &meets);
+
+// The direction from the end of a segment to its start, in radians from 0 to below 2 pi.
+double mat_sliver_direction(const mat__dpoint_t &ps, const mat__dpoint_t &pe);
+
+// ---- Results ----
+
+class mat_sliver_results {
+public:
+    // Segments that are added from now on are compared only with each other.
+    void begin_polygon() { first_of_polygon = shapes.size(); }
+
+    // `perim` is null between different polygons; otherwise the segment must pass the perimeter test.
+    int32_t add_segment(const mat__dist_t &gap, const mat__sliver_perim_t *perim, const mat__sliver_param_t &param);
+    void add(const mat__shape_t &shape, int32_t dist);
+    void add(mat_cont_holder region, int32_t dist);
+
+    // Gives both lists to the host, or neither.
+    static void hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second, mat__sliver_list_t *second_p);
+
+private:
+    mat_vector<mat__shape_t> shapes;
+    mat_vector<int32_t> dists;
+    mat_vector<mat_cont_holder> regions;
+    size_t first_of_polygon = 0;
+};
+
+struct mat_sliver_search_t {
+    const mat__sliver_param_t &param;
+    mat_sliver_results slivers, report;
+
+    bool seeks_necks() const { return param.mode == MAT_SLIVER_FIND_BOTTLENECKS; }
+};
+
+// `outline` is the polygon of the perimeter record, running clockwise even when it is a hole.
+int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *outline, const mat__dist_t &gap, const mat__sliver_perim_t &perim);
+int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *island1, mat__cont_rec_t *island2, const mat__dist_t &gap);

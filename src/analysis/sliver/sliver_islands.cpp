@@ -1,0 +1,117 @@
+// Islands prepared for the search of narrow places, and the edges of one that lie near another.
+#define MAT_MODULE "mat/mat_sliver"
+#include <numeric>
+#include <optional>
+
+#include "analysis/sliver/sliver_internal.h"
+
+namespace {
+
+int32_t build_island(mat__cont_rec_t *cont, int32_t number, mat__dicont_t &island) {
+    TRY(mat__cont_get_island(cont, number, &island.island));
+    mat_vector<const mat__cont_rec_t *> polys;
+    each_poly(island.island.cont, [&](const mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
+
+    const int32_t n = static_cast<int32_t>(polys.size());
+    island.polys = mat_vector<mat_sliver_poly>(n);
+    if (n > 1) TRY(island.table.create(n));
+    for (int32_t i = 0; i < n; ++i) {
+        TRY(mat_dipoly_build(&island.polys[i], polys[i]));
+        if (n > 1) TRY(island.table.enter(cells_of(box_of(polys[i])), i));
+    }
+    return 0;
+}
+
+void all_below(int32_t n, mat_vector<int32_t> &found) {
+    found.resize(n);
+    std::iota(found.begin(), found.end(), 0);
+}
+
+mat__limits_t reach_of(const mat__limits_t &box, int32_t width) {
+    return grown_box(box, int64_t{width} + MAT_SLIVER_BOX_SLACK);
+}
+
+// Replaces `best` by the gap between an edge and a polygon where that is narrower.
+int32_t approach(const mat__dedge_t &edge, mat_sliver_poly &other, int32_t width, std::optional<mat__dist_t> &best) {
+    mat_vector<int32_t> near_edges;
+    TRY(other.find_edges(reach_of(edge.lim, width), near_edges));
+    for (const int32_t j : near_edges) {
+        mat__dist_t gap;
+        TRY(mat_sliver_measure(edge, other.edge[j], sat_i32(int64_t{width} + 1), gap));
+        if (gap.dist >= 1 && gap.dist <= width && (!best || gap.dist < best->dist)) best = gap;
+    }
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_sliver_poly::find_edges(const mat__limits_t &box, mat_vector<int32_t> &found) {
+    if (index_id) {
+        TRY(mat_dipoly_find_edge(this, &box));
+        found.assign(cand.ind, cand.ind + cand.num);
+    } else {
+        all_below(nedge, found);
+    }
+    std::erase_if(found, [&](int32_t i) { return !boxes_meet(edge[i].lim, box); });
+    return 0;
+}
+
+int32_t mat__dicont_t::find_polys(const mat__limits_t &box, mat_vector<int32_t> &found) {
+    if (polys.size() > 1) {
+        TRY(table.find(cells_of(box), candidates));
+        found.assign(candidates.begin(), candidates.end());
+    } else {
+        all_below(static_cast<int32_t>(polys.size()), found);
+    }
+    std::erase_if(found, [&](int32_t i) { return !boxes_meet(polys[i].lim, box); });
+    return 0;
+}
+
+int32_t mat_sliver_add_islands(mat__cont_rec_t **cont_p, mat_sliver_islands &islands) {
+    uint32_t count;
+    TRY(mat__cont_make_inh(cont_p));
+    TRY(mat__cont_get_nislands(*cont_p, &count));
+    for (uint32_t i = 0; i < count; ++i)
+        TRY(build_island(*cont_p, static_cast<int32_t>(i), islands.emplace_back()));
+    return 0;
+}
+
+int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2, int32_t bound, mat__dist_t &gap) {
+    mat__shape_t shape1, shape2;
+    TRY(mat_dipoly_edge2shape(&edge1, &shape1));
+    TRY(mat_dipoly_edge2shape(&edge2, &shape2));
+    gap = {};
+    gap.dist = bound;
+    return mat__dist(&shape1, &shape2, &gap, DIST_MODE_BOUNDED);
+}
+
+int32_t mat_sliver_near_edges(mat_sliver_poly &walked, mat_sliver_poly &other, int32_t width, mat_sliver_gaps &gaps) {
+    mat_vector<int32_t> edges;
+    TRY(walked.find_edges(reach_of(other.lim, width), edges));
+    for (const int32_t i : edges) {
+        std::optional<mat__dist_t> best;
+        TRY(approach(walked.edge[i], other, width, best));
+        if (best) gaps.push_back(*best);
+    }
+    return 0;
+}
+
+int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep, mat_sliver_gaps &gaps) {
+    const mat__limits_t reach = reach_of(box_of(other.island), width);
+    mat_vector<int32_t> polys, edges, near_polys;
+    TRY(walked.find_polys(reach, polys));
+    for (const int32_t k : polys) {
+        TRY(walked.polys[k].find_edges(reach, edges));
+        for (const int32_t i : edges) {
+            const mat__dedge_t &edge = walked.polys[k].edge[i];
+            std::optional<mat__dist_t> best;
+            TRY(other.find_polys(reach_of(edge.lim, width), near_polys));
+            for (const int32_t j : near_polys) {
+                TRY(approach(edge, other.polys[j], width, best));
+                if (best && keep == mat_sliver_keep::EACH_POLY) gaps.push_back(*std::exchange(best, std::nullopt));
+            }
+            if (best) gaps.push_back(*best);
+        }
+    }
+    return 0;
+}

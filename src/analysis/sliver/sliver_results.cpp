@@ -1,0 +1,95 @@
+// The result lists. Several pairs of edges find the same narrow place of a polygon, of which the narrowest is kept.
+#define MAT_MODULE "mat/mat_sliver"
+#include "analysis/sliver/sliver_internal.h"
+#include "kernel/base/rough_box.h"
+#include "kernel/base/shapes.h"
+#include "kernel/base/vec2.h"
+
+namespace {
+
+constexpr int32_t SAME_PLACE = 100;  // units between two segments
+
+double closest_ends(const mat__seg_t &a, const mat__seg_t &b) {
+    return std::min({point_dist(a.ps, b.ps), point_dist(a.ps, b.pe), point_dist(a.pe, b.ps), point_dist(a.pe, b.pe)});
+}
+
+// Two necks may start at one vertex and run in different directions; they are one only when they cross properly.
+bool are_different_necks(const mat__seg_t &a, const mat__seg_t &b, bool intersect) {
+    constexpr double MIN_LENGTH = 1.001, SHARED_END = 1.000001;  // units
+    if (point_dist(a.ps, a.pe) <= MIN_LENGTH || point_dist(b.ps, b.pe) <= MIN_LENGTH) return true;
+    const double turn = std::fabs(mat_sliver_direction(to_dpoint(a.ps), to_dpoint(a.pe)) - mat_sliver_direction(to_dpoint(b.ps), to_dpoint(b.pe)));
+    return turn > MAT_PI / 4 && turn < 7 * MAT_PI / 4 && !(intersect && closest_ends(a, b) >= SHARED_END);
+}
+
+int32_t is_same_place(const mat__seg_t &stored, const mat_sliver_place &place, const mat__sliver_perim_t &perim, bool seeks_necks, bool &is_same) {
+    is_same = false;
+    const mat__limits_t around = grown_box(rough_box(stored), 2 * SAME_PLACE);
+    if (!boxes_meet(around, perim.edge1->lim) && !boxes_meet(around, perim.edge2->lim) && !boxes_meet(around, rough_box(place.seg))) return 0;
+
+    for (const mat__dedge_t &part : place.foot_edges) {
+        if (!is_same && !seeks_necks) TRY(mat_sliver_meets_edge(stored, part, is_same));
+    }
+    if (is_same) return 0;
+    TRY(mat_sliver_meets_edge(stored, *perim.edge1, is_same));
+    if (is_same) TRY(mat_sliver_meets_edge(stored, *perim.edge2, is_same));
+    if (is_same) return 0;
+
+    const mat__shape_t shape1 = shape_of(place.seg), shape2 = shape_of(stored);
+    mat__dist_t apart = {};
+    apart.dist = SAME_PLACE + 1;
+    TRY(mat__dist(&shape1, &shape2, &apart, DIST_MODE_BOUNDED));
+    if (!apart.intersect && apart.dist > SAME_PLACE) return 0;
+    if (seeks_necks && are_different_necks(place.seg, stored, apart.intersect)) return 0;
+    is_same = apart.intersect || closest_ends(place.seg, stored) < SAME_PLACE - MAT_SAME;
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_sliver_results::add_segment(const mat__dist_t &gap, const mat__sliver_perim_t *perim, const mat__sliver_param_t &param) {
+    mat_sliver_place place = {true, {gap.ps, gap.pe}, {}};
+    if (perim) TRY(mat_sliver_perim_test(gap, *perim, param, place));
+    if (!place.is_accepted) return 0;
+
+    for (size_t i = first_of_polygon; perim && i < shapes.size(); ++i) {
+        assert(shapes[i].type == MAT_SHAPE_SEG);
+        bool is_same;
+        TRY(is_same_place(shapes[i].s.seg, place, *perim, param.mode == MAT_SLIVER_FIND_BOTTLENECKS, is_same));
+        if (!is_same) continue;
+        if (gap.dist < dists[i]) {
+            shapes[i].s.seg = place.seg;
+            dists[i] = gap.dist;
+        }
+        return 0;
+    }
+    add(shape_of(place.seg), gap.dist);
+    return 0;
+}
+
+void mat_sliver_results::add(const mat__shape_t &shape, int32_t dist) {
+    shapes.push_back(shape);
+    dists.push_back(dist);
+}
+
+void mat_sliver_results::add(mat_cont_holder region, int32_t dist) {
+    regions.push_back(std::move(region));
+    add(cont_shape(regions.back()), dist);
+}
+
+void mat_sliver_results::hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second, mat__sliver_list_t *second_p) {
+    mat_sliver_results *const lists[2] = {&first, &second};
+    mat__sliver_list_t *const targets[2] = {first_p, second_p};
+    mat_array<mat__shape_t> shapes[2];
+    mat_array<int32_t> dists[2];
+    for (int32_t i = 0; i < 2; ++i) {
+        if (!IS_PTR(targets[i])) continue;
+        shapes[i].reset(host_array_of(lists[i]->shapes));
+        dists[i].reset(host_array_of(lists[i]->dists));
+    }
+    for (int32_t i = 0; i < 2; ++i) {
+        if (!IS_PTR(targets[i])) continue;
+        *targets[i] = {shapes[i].release(), dists[i].release(), nullptr, static_cast<int32_t>(lists[i]->shapes.size())};
+        for (mat_cont_holder &region : lists[i]->regions)
+            region.release();
+    }
+}
