@@ -18,7 +18,8 @@ static void slivers_in_a_plane(benchmark::State &state) {
     mat__cont_add_phys_cont(pads, &plane);
     mat__cont_make_inh(&plane);
 
-    mat__sliver_param_t param = {MAT_SLIVER_FIND_SEGS, MAT_SLIVER_DIFF_NET_VERIFY, 5 * MIL, 10 * MIL, 10 * MIL, 0, 0, 3};
+    mat__sliver_param_t param = {
+        MAT_SLIVER_FIND_SEGS, MAT_SLIVER_DIFF_NET_VERIFY, 5 * MIL, 10 * MIL, 10 * MIL, 0, 0, 3};
     for (auto _ : state) {
         mat__sliver_list_t slivers;
         if (mat__sliver(&plane, 1, &param, &slivers, nullptr)) state.SkipWithError("the search failed");

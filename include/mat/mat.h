@@ -26,6 +26,7 @@
 #include "mat/sip.h"
 #include "mat/sort.h"
 #include "mat/sliver.h"
+#include "mat/sort.h"
 #include "mat/status.h"
 #include "mat/trans.h"
 #include "mat/tsp.h"

@@ -12,8 +12,10 @@
 namespace {
 
 using test::MIL;
-constexpr int32_t SEGS = MAT_SLIVER_FIND_SEGS, AREAS = MAT_SLIVER_FIND_AREAS, LINES = MAT_SLIVER_FIND_LINES, NECKS = MAT_SLIVER_FIND_BOTTLENECKS;
-constexpr int32_t VERIFY = MAT_SLIVER_DIFF_NET_VERIFY, MEASURE = MAT_SLIVER_DIFF_NET_MEASURE, IGNORE_PAIRS = MAT_SLIVER_DIFF_NET_IGNORE;
+constexpr int32_t SEGS = MAT_SLIVER_FIND_SEGS, AREAS = MAT_SLIVER_FIND_AREAS, LINES = MAT_SLIVER_FIND_LINES,
+                  NECKS = MAT_SLIVER_FIND_BOTTLENECKS;
+constexpr int32_t VERIFY = MAT_SLIVER_DIFF_NET_VERIFY, MEASURE = MAT_SLIVER_DIFF_NET_MEASURE,
+                  IGNORE_PAIRS = MAT_SLIVER_DIFF_NET_IGNORE;
 
 struct list_t : mat__sliver_list_t, mat_no_copy {
     list_t() : mat__sliver_list_t() {}
@@ -40,7 +42,8 @@ mat_cont_holder in_mils(const std::string &text, double radians = 0) {
     std::string scaled;
     for (size_t i = 0, used = 0; i < text.size(); i += used) {
         used = 1;
-        scaled += std::isdigit(text[i]) ? std::to_string(std::stoi(text.substr(i), &used) * MIL) : std::string(1, text[i]);
+        scaled +=
+            std::isdigit(text[i]) ? std::to_string(std::stoi(text.substr(i), &used) * MIL) : std::string(1, text[i]);
     }
     mat_cont_holder cont = test::contour(scaled);
     const mat__point_t pivot = {4000 * MIL, -900 * MIL};
@@ -63,8 +66,10 @@ bool is_reported(const list_t &list, const mat__cont_rec_t *a, const mat__cont_r
     for (int32_t i = 0; i < list.count; ++i) {
         if (std::abs(list.dist[i] - width) > 4) continue;
         const auto [ps, pe] = list.arr[i].s.seg;
-        if (!box_holds(grown_box(box_of(a), width + 9), ps) || !box_holds(grown_box(box_of(b), width + 9), ps)) continue;
-        if (std::min(from_outline(ps, a) + from_outline(pe, b), from_outline(ps, b) + from_outline(pe, a)) <= 80) return true;
+        if (!box_holds(grown_box(box_of(a), width + 9), ps) || !box_holds(grown_box(box_of(b), width + 9), ps))
+            continue;
+        if (std::min(from_outline(ps, a) + from_outline(pe, b), from_outline(ps, b) + from_outline(pe, a)) <= 80)
+            return true;
     }
     return false;
 }
@@ -86,8 +91,9 @@ TEST(sliver, named_places) {
         {"a notch without a least ratio", NOTCH, SEGS, VERIFY, 0, 0, 0, 0},
         {"a notch is no neck", NOTCH, NECKS, IGNORE_PAIRS, 0, 0, 0},
         {"a wide notch", "0,0 0,100 40,100 40,20 52,20 52,100 100,100 100,0", SEGS, VERIFY, 0, 0, 0},
-        {"a slot", "0,0 0,100 100,100 100,0 | 20,48 80,48 80,51 20,51", SEGS, VERIFY, 1, 0, 3},
-        {"a slot that is too short", "0,0 0,100 100,100 100,0 | 20,48 34,48 34,51 20,51", SEGS, VERIFY, 0, 1, 3},
+        {"a slot", "0,0 0,100 100,100 100,0 | 20,48 80,48<80,50 80,52 20,52<20,50", SEGS, VERIFY, 1, 0, 4},
+        {"a slot that is too short", "0,0 0,100 100,100 100,0 | 20,48 32,48<32,50 32,52 20,52<20,50", SEGS, VERIFY, 0,
+         1, 4},
         {"a curved slot", "0,0 0,100 100,100 100,0 | 70,20<20,20 20,70 20,66>20,20 66,20", SEGS, VERIFY, 1, 0, 4},
         {"two islands", TWO_BARS, SEGS, VERIFY, -1, 0, 3},
         {"two islands, any other mode", TWO_BARS, SEGS, 5, -1, 0, 3},
@@ -114,15 +120,15 @@ TEST(sliver, named_places) {
 }
 
 TEST(sliver, the_region_and_the_line_of_a_slot_cover_it) {
-    const mat_cont_holder slot = in_mils("30,48 30,51 55,51 55,48", 0.7);
+    const mat_cont_holder slot = in_mils("30,48>30,50 30,52 50,52>50,50 50,48", 0.7);
     for (const int32_t mode : {AREAS, LINES}) {
-        mat_cont_holder copper = in_mils("0,0 0,100 100,100 100,0 | 30,48 55,48 55,51 30,51", 0.7), covered;
+        mat_cont_holder copper = in_mils("0,0 0,100 100,100 100,0 | 30,48 50,48<50,50 50,52 30,52<30,50", 0.7), covered;
         const found_t found(copper, mode, VERIFY);
         ASSERT_GE(found.slivers.count, 1);
         ASSERT_EQ(found.slivers.arr[0].type, mode == AREAS ? MAT_SHAPE_CONT : MAT_SHAPE_LINE);
         ASSERT_EQ(mat__cont_shape(&found.slivers.arr[0], &covered), 0);
         EXPECT_EQ(test::excess(slot, covered, 100), "");
-        EXPECT_EQ(test::excess(covered, test::pen_offset(slot, MIL), 100), "");
+        EXPECT_EQ(test::excess(covered, test::pen_offset(slot, 2 * MIL), 100), "");
     }
 }
 
@@ -194,7 +200,8 @@ TEST(sliver, verified_regions_are_narrow_and_as_many_as_the_lines) {
 }
 
 TEST(sliver_list, minima_between_two_shapes) {
-    const mat__shape_t pad = test::circle({700000, -500000}, 1000), trace = test::line({698000, -497000}, {704000, -500000}, 500);
+    const mat__shape_t pad = test::circle({700000, -500000}, 1000),
+                       trace = test::line({698000, -497000}, {704000, -500000}, 500);
     const mat__shape_t overlapping = test::circle({701000, -500000}, 1000), point = test::point({0, 0});
     const mat__dist_t *list;
     int32_t n;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int32_t STEP = 254000;
 
-TEST(Fitting, SamplesAndOverlapOfASquare) {
+TEST(fitting, samples_and_overlap_of_a_square) {
     const mat_cont_holder square = test::contour(test::square(0, 0, 10 * STEP));
     mat_outline_holder outline, overlap;
     EXPECT_EQ(mat__fitcontsp_get_outline(square, 0, &outline), MAT_FITCONTSP_ERR_ARGUMENT);
@@ -41,7 +41,7 @@ TEST(Fitting, SamplesAndOverlapOfASquare) {
     });
 }
 
-TEST(Fitting, ASquareRollsAroundItsLike) {
+TEST(fitting, a_square_rolls_around_its_like) {
     const mat_cont_holder square = test::contour(test::square(0, 0, 10 * STEP));
     const double area = test::area_of(square);
     std::vector<mat__fitcont_place_t> found(1000);
@@ -73,13 +73,13 @@ int32_t pack(int32_t w, int32_t h, const std::vector<int32_t> &sizes) {
     return mat__multiplace_init(w, h, sizes.data(), static_cast<int32_t>(sizes.size() / 3), note, 500, -700);
 }
 
-TEST(StripPacker, StacksPiecesThatFillAStrip) {
+TEST(strip_packer, stacks_pieces_that_fill_a_strip) {
     ASSERT_EQ(pack(30, 100, {20, 100, 1, 10, 60, 1, 10, 40, 1, 0, 5, 9, 200, 200, 1}), 0);
     ASSERT_EQ(pieces.size(), 3u);
     EXPECT_EQ(std::tuple(pieces[1].x_min, pieces[1].y_max, pieces[2].y_max), std::tuple(520, -660, -600));
 }
 
-TEST(StripPacker, PiecesAreInsideApartAndOrdered) {
+TEST(strip_packer, pieces_are_inside_apart_and_ordered) {
     std::mt19937 random(4);
     for (int32_t round = 0; round < 300; ++round) {
         std::vector<int32_t> sizes;

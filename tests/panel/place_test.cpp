@@ -142,7 +142,7 @@ std::string text_of(const mat__cont_rec_t *board, const mat__place_consts_t &c) 
 
 const std::string TRIANGLE = points({{0, 0}, {0, 2 * INCH}, {3 * INCH, 0}});
 
-TEST(Place, RowsOfOneEnvelopeKeepGapAndBorder) {
+TEST(place, rows_of_one_envelope_keep_gap_and_border) {
     std::mt19937 random(1);
     for (int32_t i = 0; i < 1500 && !HasFailure(); ++i) {
         const mat_cont_holder board = random_board(random, i % 3);
@@ -154,7 +154,7 @@ TEST(Place, RowsOfOneEnvelopeKeepGapAndBorder) {
     }
 }
 
-TEST(Place, RectanglesKeepUnequalGaps) {
+TEST(place, rectangles_keep_unequal_gaps) {
     std::mt19937 random(2);
     for (int32_t i = 0; i < 1000 && !HasFailure(); ++i) {
         const mat_cont_holder board = random_board(random, 0);
@@ -174,7 +174,7 @@ TEST(Place, RectanglesKeepUnequalGaps) {
     }
 }
 
-TEST(Place, AnyOrientationIsLegalAndNoWorseThanAGrid) {
+TEST(place, any_orientation_is_legal_and_no_worse_than_a_grid) {
     std::mt19937 random(3);
     for (int32_t i = 0; i < 900 && !HasFailure(); ++i) {
         const mat_cont_holder board = random_board(random, i % 3);
@@ -192,7 +192,7 @@ TEST(Place, AnyOrientationIsLegalAndNoWorseThanAGrid) {
     }
 }
 
-TEST(Place, TrianglesNestAlsoFromKeptPacks) {
+TEST(place, triangles_nest_also_from_kept_packs) {
     const mat_cont_holder board = test::contour(TRIANGLE);
     const mat__place_consts_t nesting = consts_of(-1, 0, true);
     const placed_t plain(board, PANEL, consts_of(-1, 0)), nested(board, PANEL, nesting);
@@ -212,7 +212,7 @@ TEST(Place, TrianglesNestAlsoFromKeptPacks) {
     EXPECT_EQ(boards[1], 2);
 }
 
-TEST(Place, RealOutlines) {
+TEST(place, real_outlines) {
     for (const std::string &name : test::real_layers({"hub-outline", "card-outline"})) {
         mat_operands strokes;  // The board is what a thin pen along its edge encloses.
         for (const mat__cop_shape_t &edge : test::shapes_of(name)) {
@@ -233,7 +233,7 @@ TEST(Place, RealOutlines) {
     }
 }
 
-TEST(Place, RefusesWhatCannotBeLaidOut) {
+TEST(place, refuses_what_cannot_be_laid_out) {
     const mat_cont_holder board = test::contour(test::square(0, 0, INCH));
     EXPECT_EQ(placed_t(board, PANEL, consts_of(4, 0)).status, MAT_PLACE_ERR_ARGUMENT);
     EXPECT_EQ(placed_t(board, {}, consts_of(-1, 0)).status, MAT_PLACE_ERR_ARGUMENT);
@@ -241,10 +241,16 @@ TEST(Place, RefusesWhatCannotBeLaidOut) {
     EXPECT_EQ(std::pair(too_large.status, too_large.num_sr), std::pair(0, 0));
 }
 
-TEST(Place, SurvivesFailingAllocations) {
+TEST(place, survives_failing_allocations) {
     const mat_cont_holder board = test::contour(test::square(0, 0, 7 * INCH));
     test::expect_survives_failing_allocations([&] { return placed_t(board, PANEL, consts_of(0, MIL)).status; });
-    test::expect_survives_failing_allocations([&] { return placed_t(board, PANEL, consts_of(-1, 0)).status; });
+
+    // An envelope that cannot be fitted is left out, and the others go on.
+    test::expect_recovers_from_failing_allocations([&] {
+        const placed_t placed(board, PANEL, consts_of(-1, 0));
+        EXPECT_EQ(placed.count(), placed.status == 0 ? 6 : 0);
+        return placed.status;
+    });
 }
 
 }  // namespace

@@ -18,8 +18,8 @@ constexpr const char *TEXT_DETECTION = "@$@#mat_sliver@$@#GENERAL@$@#86@$@#Local
 constexpr const char *TEXT_PREPROCESS = "@$@#mat_sliver@$@#GENERAL@$@#144@$@#Local Minimum - preprocess";
 constexpr const char *TEXT_SEARCH = "@$@#mat_sliver@$@#GENERAL@$@#345@$@#Local Minimum - search";
 
-constexpr int32_t MIN_EDGE = 10;          // units; two shorter edges are rounding noise
-constexpr double END_CLEARANCE = 10;      // units by which a candidate is shortened, so that its own edges do not count
+constexpr int32_t MIN_EDGE = 10;      // units; two shorter edges are rounding noise
+constexpr double END_CLEARANCE = 10;  // units by which a candidate is shortened, so that its own edges do not count
 constexpr double MIN_CROSSED_LENGTH = 25;  // units; a shorter candidate is not tested for crossings
 
 // Runs work(i) for i from 0 to n - 1 in a progress frame.
@@ -38,7 +38,8 @@ int32_t for_each_with_progress(const char *text, int32_t n, Work &&work) {
 
 class polygon_search {
 public:
-    polygon_search(mat_sliver_search_t &of, mat_sliver_poly &in) : search(of), poly(in), is_hole(!is_island(in.poly)), bands(in.poly) {}
+    polygon_search(mat_sliver_search_t &of, mat_sliver_poly &in)
+        : search(of), poly(in), is_hole(!is_island(in.poly)), bands(in.poly) {}
 
     int32_t run() {
         const mat__sliver_param_t &param = search.param;
@@ -77,7 +78,8 @@ private:
         const int32_t rounding = 1 + (edge1.type == MAT_SHAPE_CURVE) + (edge2.type == MAT_SHAPE_CURVE);
         if (gap.dist <= rounding || gap.dist > param.width) return 0;
 
-        const mat__sliver_perim_t perim = {&poly, &edge1, &edge2, std::min(forward, backward), forward <= backward, is_hole};
+        const mat__sliver_perim_t perim = {&poly,  &edge1, &edge2, std::min(forward, backward), forward <= backward,
+                                           is_hole};
         mat_sliver_place place;
         int32_t inside;
         bool crosses;
@@ -109,7 +111,8 @@ private:
         const auto [dx, dy] = between(candidate.ps, candidate.pe);
         const mat__dpoint_t step = unit_dir(dx, dy) * END_CLEARANCE;
         const int32_t step_x = trunc_i32(step.x), step_y = trunc_i32(step.y);
-        mat__cont_rec_t inner = seg_rec({candidate.ps.x + step_x, candidate.ps.y + step_y}, {candidate.pe.x - step_x, candidate.pe.y - step_y});
+        mat__cont_rec_t inner = seg_rec({candidate.ps.x + step_x, candidate.ps.y + step_y},
+                                        {candidate.pe.x - step_x, candidate.pe.y - step_y});
         if (is_hole) move_off_limits(inner.e.seg);
 
         mat__ip_t *ip;
@@ -157,7 +160,8 @@ int32_t mat_sliver_dicont_self(mat_sliver_search_t &search, mat__dicont_t &islan
     mat_vector<int32_t> near_polys;
     for (int32_t k = 1; k < std::ssize(island.polys); ++k) {
         mat_sliver_poly &hole = island.polys[k];
-        if (search.seeks_necks()) TRY(island.find_polys(grown_box(hole.lim, int64_t{search.param.width} + MAT_SLIVER_BOX_SLACK), near_polys));
+        if (search.seeks_necks())
+            TRY(island.find_polys(grown_box(hole.lim, int64_t{search.param.width} + MAT_SLIVER_BOX_SLACK), near_polys));
         for (const int32_t j : near_polys) {
             if (j == 0 || j > k) TRY(search_necks_between(search, hole, island.polys[j]));
         }
@@ -175,7 +179,9 @@ int32_t mat_sliver_search(mat_sliver_search_t &search, mat_sliver_islands &islan
         TRY(table.enter(cells_of(box_of(islands[i].island)), i));
 
     return for_each_with_progress(TEXT_SEARCH, n, [&](int32_t i) {
-        if (search.param.diff_net_mode != MAT_SLIVER_DIFF_NET_IGNORE) TRY(table.find(cells_of(grown_box(box_of(islands[i].island), std::max(search.param.width, 0))), near_islands));
+        if (search.param.diff_net_mode != MAT_SLIVER_DIFF_NET_IGNORE)
+            TRY(table.find(cells_of(grown_box(box_of(islands[i].island), std::max(search.param.width, 0))),
+                           near_islands));
         for (const int32_t j : near_islands) {
             if (j > i) TRY(search_gaps_between(search, islands[i], islands[j]));
         }
@@ -203,7 +209,8 @@ int32_t list_minima(const mat__shape_t &shape1, const mat__shape_t &shape2, int3
 
 }  // namespace
 
-int32_t mat__sliver(mat__cont_rec_t **cont_p_arr, int32_t n, mat__sliver_param_t *param_p, mat__sliver_list_t *slivers_p, mat__sliver_list_t *report_p) {
+int32_t mat__sliver(mat__cont_rec_t **cont_p_arr, int32_t n, mat__sliver_param_t *param_p,
+                    mat__sliver_list_t *slivers_p, mat__sliver_list_t *report_p) {
     CHECK(IS_PTR(cont_p_arr));
     CHECK(IS_PTR(param_p));
 
@@ -226,7 +233,8 @@ int32_t mat__sliver(mat__cont_rec_t **cont_p_arr, int32_t n, mat__sliver_param_t
     });
 }
 
-int32_t mat__sliver_list(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t dist, uint8_t all, const mat__dist_t **dist_list_p, int32_t *n_list_p) {
+int32_t mat__sliver_list(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t dist, uint8_t all,
+                         const mat__dist_t **dist_list_p, int32_t *n_list_p) {
     CHECK(IS_PTR(shape1), MAT_DIST_ERR_ARGUMENT);
     CHECK(IS_PTR(shape2), MAT_DIST_ERR_ARGUMENT);
     CHECK(IS_PTR(dist_list_p), MAT_DIST_ERR_ARGUMENT);

@@ -48,11 +48,15 @@ int32_t mat_sliver_add_islands(mat__cont_rec_t **cont_p, mat_sliver_islands &isl
 // The closest points of two edges; `dist` is above the bound when they are farther apart.
 int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2, int32_t bound, mat__dist_t &gap);
 
-enum class mat_sliver_keep { NEAREST_POLY, EACH_POLY };
+enum class mat_sliver_keep {
+    NEAREST_POLY,
+    EACH_POLY
+};
 
 // Appends, for each edge of `walked` that is 1 to `width` units from `other`, its closest points. `ps` is on the edge.
 int32_t mat_sliver_near_edges(mat_sliver_poly &walked, mat_sliver_poly &other, int32_t width, mat_sliver_gaps &gaps);
-int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep, mat_sliver_gaps &gaps);
+int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep,
+                              mat_sliver_gaps &gaps);
 
 // ---- Candidates within one polygon ----
 
@@ -68,11 +72,12 @@ struct mat__sliver_perim_t {
 // What the perimeter test makes of a candidate segment.
 struct mat_sliver_place {
     bool is_accepted;
-    mat__seg_t seg;             // the candidate, or the middle of the gap between two parallel edges of a hole
+    mat__seg_t seg;              // the candidate, or the middle of the gap between two parallel edges of a hole
     mat__dedge_t foot_edges[2];  // the parts of the two edges that belong to the stretch
 };
 
-int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t &perim, const mat__sliver_param_t &param, mat_sliver_place &place);
+int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t &perim,
+                              const mat__sliver_param_t &param, mat_sliver_place &place);
 
 // Whether a segment, prolonged by a few units, meets an edge.
 int32_t mat_sliver_meets_edge(const mat__seg_t &seg, const mat__dedge_t &edge, bool &meets);
@@ -93,7 +98,8 @@ public:
     void add(mat_cont_holder region, int32_t dist);
 
     // Gives both lists to the host, or neither.
-    static void hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second, mat__sliver_list_t *second_p);
+    static void hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second,
+                          mat__sliver_list_t *second_p);
 
 private:
     mat_vector<mat__shape_t> shapes;
@@ -110,5 +116,7 @@ struct mat_sliver_search_t {
 };
 
 // `outline` is the polygon of the perimeter record, running clockwise even when it is a hole.
-int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *outline, const mat__dist_t &gap, const mat__sliver_perim_t &perim);
-int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *island1, mat__cont_rec_t *island2, const mat__dist_t &gap);
+int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *outline, const mat__dist_t &gap,
+                               const mat__sliver_perim_t &perim);
+int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *island1, mat__cont_rec_t *island2,
+                                  const mat__dist_t &gap);

@@ -96,7 +96,8 @@ int32_t mat_sliver_near_edges(mat_sliver_poly &walked, mat_sliver_poly &other, i
     return 0;
 }
 
-int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep, mat_sliver_gaps &gaps) {
+int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep,
+                              mat_sliver_gaps &gaps) {
     const mat__limits_t reach = reach_of(box_of(other.island), width);
     mat_vector<int32_t> polys, edges, near_polys;
     TRY(walked.find_polys(reach, polys));

@@ -15,19 +15,28 @@
 
 namespace {
 
-constexpr double AT_VERTEX = 9.999999;       // units; a foot this close to a vertex is the vertex
-constexpr double PROLONG = 10;               // units; rounded closest points may fall short of their edges
-constexpr double STUB_LENGTH = 20;           // units of an edge that stand for it when the foot is its near end
-constexpr double MIN_DIRECTED = 1016;        // units; a shorter segment or radius has no reliable direction
-constexpr double PARALLEL = 0.005;           // radians
+constexpr double AT_VERTEX = 9.999999;  // units; a foot this close to a vertex is the vertex
+constexpr double PROLONG = 10;          // units; rounded closest points may fall short of their edges
+constexpr double STUB_LENGTH = 20;      // units of an edge that stand for it when the foot is its near end
+constexpr double MIN_DIRECTED = 1016;   // units; a shorter segment or radius has no reliable direction
+constexpr double PARALLEL = 0.005;      // radians
 constexpr double NEARLY_PARALLEL = MAT_PI / 18;
-constexpr double CONCENTRIC = 10;            // units between the centres
-constexpr double SHADOW_REACH = 10160000;    // units (1 inch) by which a candidate is prolonged into a line
-constexpr double MIN_SHADOW_SHARE = 0.95;    // of a neck's width
-constexpr double MIN_TAPER = MAT_PI / 36;    // radians by which the sides of a neck must part
+constexpr double CONCENTRIC = 10;          // units between the centres
+constexpr double SHADOW_REACH = 10160000;  // units (1 inch) by which a candidate is prolonged into a line
+constexpr double MIN_SHADOW_SHARE = 0.95;  // of a neck's width
+constexpr double MIN_TAPER = MAT_PI / 36;  // radians by which the sides of a neck must part
 
-enum class foot_t { NONE, AT_START, AT_END, INSIDE };
-enum class parallel_t { NO, EXACTLY, NEARLY };
+enum class foot_t {
+    NONE,
+    AT_START,
+    AT_END,
+    INSIDE
+};
+enum class parallel_t {
+    NO,
+    EXACTLY,
+    NEARLY
+};
 
 bool is_arc(const mat__dedge_t &edge) {
     return edge.type == MAT_SHAPE_CURVE;
@@ -78,7 +87,9 @@ bool has_end_within(const mat__seg_t &seg, const mat__dpoint_t &p, double reach)
 // ---- Feet, and the parts of edges beside them ----
 
 int32_t mat_sliver_edge_foot(const mat__seg_t &seg, const mat__dedge_t &edge, foot_t &kind, mat__dpoint_t &foot) {
-    kind = has_end_within(seg, edge.ps, AT_VERTEX) ? foot_t::AT_START : has_end_within(seg, edge.pe, AT_VERTEX) ? foot_t::AT_END : foot_t::NONE;
+    kind = has_end_within(seg, edge.ps, AT_VERTEX)   ? foot_t::AT_START
+           : has_end_within(seg, edge.pe, AT_VERTEX) ? foot_t::AT_END
+                                                     : foot_t::NONE;
     if (kind != foot_t::NONE || same_point(seg.ps, seg.pe)) return 0;
 
     mat__ip_t *ip;
@@ -153,14 +164,16 @@ int32_t middle_of_arcs(const mat__dedge_t *const (&edges)[2], mat__seg_t &middle
 }
 
 // Between exactly parallel edges the closest points are arbitrary; `middle` then crosses the middle of their overlap.
-int32_t mat_sliver_parallel_pair(const mat__seg_t &seg, const mat__dedge_t &edge1, const mat__dedge_t &edge2, parallel_t &kind, mat__seg_t &middle) {
+int32_t mat_sliver_parallel_pair(const mat__seg_t &seg, const mat__dedge_t &edge1, const mat__dedge_t &edge2,
+                                 parallel_t &kind, mat__seg_t &middle) {
     mat__point_t on1 = seg.ps, on2 = seg.pe, closest;
     int32_t off;
     TRY(closest_point(edge1, to_dpoint(on1), closest, off));
     if (off > 1) std::swap(on1, on2);
     double direction1, direction2;
     kind = parallel_t::NO;
-    if (direction_at(edge1, on1, direction1) && direction_at(edge2, on2, direction2)) kind = classify(direction1, direction2);
+    if (direction_at(edge1, on1, direction1) && direction_at(edge2, on2, direction2))
+        kind = classify(direction1, direction2);
     if (kind != parallel_t::EXACTLY) return 0;
 
     if (!is_arc(edge1) && !is_arc(edge2)) {
@@ -168,7 +181,8 @@ int32_t mat_sliver_parallel_pair(const mat__seg_t &seg, const mat__dedge_t &edge
         TRY(project_ends(edge2, edge1, feet1));
         TRY(project_ends(edge1, edge2, feet2));
         middle = {centre_of(rough_box(feet1)), centre_of(rough_box(feet2))};
-    } else if (is_arc(edge1) && is_arc(edge2) && edge1.u.arc.flags.cw != edge2.u.arc.flags.cw && point_dist(edge1.u.arc.pc, edge2.u.arc.pc) <= CONCENTRIC) {
+    } else if (is_arc(edge1) && is_arc(edge2) && edge1.u.arc.flags.cw != edge2.u.arc.flags.cw &&
+               point_dist(edge1.u.arc.pc, edge2.u.arc.pc) <= CONCENTRIC) {
         bool is_found;
         TRY(middle_of_arcs({&edge1, &edge2}, middle, is_found));
         if (!is_found) kind = parallel_t::NO;
@@ -246,7 +260,8 @@ int32_t mat_sliver_meets_edge(const mat__seg_t &seg, const mat__dedge_t &edge, b
     return 0;
 }
 
-int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t &perim, const mat__sliver_param_t &param, mat_sliver_place &place) {
+int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t &perim,
+                              const mat__sliver_param_t &param, mat_sliver_place &place) {
     assert(perim.edge1 < perim.edge2 && param.dist2sliver_min > 0);
     const mat__dipoly_t &poly = *perim.dipoly;
     const bool seeks_necks = param.mode == MAT_SLIVER_FIND_BOTTLENECKS;
@@ -259,7 +274,8 @@ int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t 
     const mat__dedge_t *const edges[2] = {perim.edge1, perim.edge2};
     const bool leaves[2] = {perim.runs_forward, !perim.runs_forward};
     const int32_t apart = static_cast<int32_t>(perim.edge2 - perim.edge1);
-    inner_edges_t inner = {static_cast<int32_t>(edges[leaves[1]] - poly.edge) + 1, (perim.runs_forward ? apart : poly.nedge - apart) - 1};
+    inner_edges_t inner = {static_cast<int32_t>(edges[leaves[1]] - poly.edge) + 1,
+                           (perim.runs_forward ? apart : poly.nedge - apart) - 1};
     double len = perim.approx_perim_dist;
     bool has_feet = true;
     for (int32_t i = 0; i < 2; ++i) {
@@ -285,7 +301,8 @@ int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t 
     if (perim.is_hole && !seeks_necks) TRY(mat_sliver_parallel_pair(place.seg, *edges[0], *edges[1], parallel, middle));
     if (parallel == parallel_t::EXACTLY) {
         mat__dedge_t part1, part2;
-        const double to_middle = perim.approx_perim_dist + mat_sliver_edge_cut(*edges[0], to_dpoint(middle.ps), leaves[0], part1) +
+        const double to_middle = perim.approx_perim_dist +
+                                 mat_sliver_edge_cut(*edges[0], to_dpoint(middle.ps), leaves[0], part1) +
                                  mat_sliver_edge_cut(*edges[1], to_dpoint(middle.pe), leaves[1], part2);
         if (is_long(to_middle)) {
             place = {false, middle, {part1, part2}};
@@ -297,7 +314,8 @@ int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t 
     const int32_t total = trunc_i32(poly.total_len);
     if (!has_feet || (total > 0 && len > total / 2 && !is_slender(total - len))) return 0;
     // The closest points of a slot with four edges may lie at its end, so the other way round it counts too.
-    place.is_accepted = is_long(len) || (parallel != parallel_t::NO && poly.nedge <= 4 && is_long(poly.total_len - len));
+    place.is_accepted =
+        is_long(len) || (parallel != parallel_t::NO && poly.nedge <= 4 && is_long(poly.total_len - len));
     if (place.is_accepted && seeks_necks) TRY(spans_neck(poly, inner, place.seg, gap.dist, place.is_accepted));
     return 0;
 }

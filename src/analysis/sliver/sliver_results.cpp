@@ -17,14 +17,18 @@ double closest_ends(const mat__seg_t &a, const mat__seg_t &b) {
 bool are_different_necks(const mat__seg_t &a, const mat__seg_t &b, bool intersect) {
     constexpr double MIN_LENGTH = 1.001, SHARED_END = 1.000001;  // units
     if (point_dist(a.ps, a.pe) <= MIN_LENGTH || point_dist(b.ps, b.pe) <= MIN_LENGTH) return true;
-    const double turn = std::fabs(mat_sliver_direction(to_dpoint(a.ps), to_dpoint(a.pe)) - mat_sliver_direction(to_dpoint(b.ps), to_dpoint(b.pe)));
+    const double turn = std::fabs(mat_sliver_direction(to_dpoint(a.ps), to_dpoint(a.pe)) -
+                                  mat_sliver_direction(to_dpoint(b.ps), to_dpoint(b.pe)));
     return turn > MAT_PI / 4 && turn < 7 * MAT_PI / 4 && !(intersect && closest_ends(a, b) >= SHARED_END);
 }
 
-int32_t is_same_place(const mat__seg_t &stored, const mat_sliver_place &place, const mat__sliver_perim_t &perim, bool seeks_necks, bool &is_same) {
+int32_t is_same_place(const mat__seg_t &stored, const mat_sliver_place &place, const mat__sliver_perim_t &perim,
+                      bool seeks_necks, bool &is_same) {
     is_same = false;
     const mat__limits_t around = grown_box(rough_box(stored), 2 * SAME_PLACE);
-    if (!boxes_meet(around, perim.edge1->lim) && !boxes_meet(around, perim.edge2->lim) && !boxes_meet(around, rough_box(place.seg))) return 0;
+    if (!boxes_meet(around, perim.edge1->lim) && !boxes_meet(around, perim.edge2->lim) &&
+        !boxes_meet(around, rough_box(place.seg)))
+        return 0;
 
     for (const mat__dedge_t &part : place.foot_edges) {
         if (!is_same && !seeks_necks) TRY(mat_sliver_meets_edge(stored, part, is_same));
@@ -46,7 +50,8 @@ int32_t is_same_place(const mat__seg_t &stored, const mat_sliver_place &place, c
 
 }  // namespace
 
-int32_t mat_sliver_results::add_segment(const mat__dist_t &gap, const mat__sliver_perim_t *perim, const mat__sliver_param_t &param) {
+int32_t mat_sliver_results::add_segment(const mat__dist_t &gap, const mat__sliver_perim_t *perim,
+                                        const mat__sliver_param_t &param) {
     mat_sliver_place place = {true, {gap.ps, gap.pe}, {}};
     if (perim) TRY(mat_sliver_perim_test(gap, *perim, param, place));
     if (!place.is_accepted) return 0;
@@ -76,7 +81,8 @@ void mat_sliver_results::add(mat_cont_holder region, int32_t dist) {
     add(cont_shape(regions.back()), dist);
 }
 
-void mat_sliver_results::hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second, mat__sliver_list_t *second_p) {
+void mat_sliver_results::hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second,
+                                   mat__sliver_list_t *second_p) {
     mat_sliver_results *const lists[2] = {&first, &second};
     mat__sliver_list_t *const targets[2] = {first_p, second_p};
     mat_array<mat__shape_t> shapes[2];

@@ -45,12 +45,14 @@ int32_t enlarged(const mat__cont_rec_t *cont, int32_t by, mat_cont_holder &resul
 mat__line_t line_over(const mat__limits_t &box, int32_t margin) {
     const int64_t r = std::min(width_of(box), height_of(box)) / 2;
     const mat__point_t ps = {sat_i32(box.x_min + r), sat_i32(box.y_min + r)};
-    const mat__point_t pe = width_of(box) < height_of(box) ? mat__point_t{ps.x, sat_i32(box.y_max - r)} : mat__point_t{sat_i32(box.x_max - r), ps.y};
+    const mat__point_t pe = width_of(box) < height_of(box) ? mat__point_t{ps.x, sat_i32(box.y_max - r)}
+                                                           : mat__point_t{sat_i32(box.x_max - r), ps.y};
     return {{ps, pe}, width_of_stroke(std::max(sat_i32(r + margin), 0), MAT_CAP_SQUARE)};
 }
 
 // Adds a region to the slivers if it is long enough. Its length is that of its smallest covering rectangle.
-int32_t add_region(mat_sliver_search_t &search, mat_cont_holder region, const mat__dist_t &gap, const mat__sliver_perim_t *perim, bool &is_added) {
+int32_t add_region(mat_sliver_search_t &search, mat_cont_holder region, const mat__dist_t &gap,
+                   const mat__sliver_perim_t *perim, bool &is_added) {
     const mat__sliver_param_t &param = search.param;
     mat__trans_t frame;
     double filled;
@@ -78,7 +80,8 @@ int32_t add_region(mat_sliver_search_t &search, mat_cont_holder region, const ma
 }
 
 // Reports the islands of a residual that lie at the gap and have no holes; if all are too short, the gap as measured.
-int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, const mat__dist_t &gap, const mat__sliver_perim_t *perim) {
+int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, const mat__dist_t &gap,
+                       const mat__sliver_perim_t *perim) {
     uint32_t count;
     TRY(mat__cont_make_inh(&residual));
     TRY(mat__cont_get_nislands(residual, &count));
@@ -104,7 +107,8 @@ int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, c
 
 }  // namespace
 
-int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *outline, const mat__dist_t &gap, const mat__sliver_perim_t &perim) {
+int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *outline, const mat__dist_t &gap,
+                               const mat__sliver_perim_t &perim) {
     const mat_progress_freeze freeze;  // The enlargements must not report a stop.
     const int32_t half = search.param.width / 2;
     mat_cont_holder probe, copper, closed, residual;
@@ -120,7 +124,8 @@ int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *out
     return search.report.add_segment(gap, &as_outline, search.param);
 }
 
-int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *island1, mat__cont_rec_t *island2, const mat__dist_t &gap) {
+int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *island1, mat__cont_rec_t *island2,
+                                  const mat__dist_t &gap) {
     const mat_progress_freeze freeze;  // The enlargements must not report a stop.
     const int32_t half = search.param.width / 2;
     mat_cont_holder probe, copper1, copper2, grown1, grown2, residual;
