@@ -52,6 +52,7 @@ constexpr struct {
     {"mat__sip_fix_by_enlarge2", 1u << 2},
     {"mat__sip_fix_simple", 1u << 1 | 1u << 2},
     {"mat__sip_fix_suit", 1u << 1 | 1u << 2 | 1u << 3},
+    {"mat__sliver", 1u << 3 | 1u << 4},
     {"mat__trans_angle_axis", 1u << 0},
     {"mat__trans_outline_merge", 1u << 0 | 1u << 1},
     {"mat__util_get_edge_pse", 1u << 1 | 1u << 2},
