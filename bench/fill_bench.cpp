@@ -34,6 +34,17 @@ void fill_plate(benchmark::State &state, mat__fill_method_t method) {
 }
 BENCHMARK_CAPTURE(fill_plate, default, MAT_FILL_METHOD_QUELM)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
 
+void decompose_plate(benchmark::State &state) {
+    const mat_cont_holder plate = plate_for(state);
+    for (auto _ : state) {
+        mat__fill_poly_list_t pieces = {};
+        if (mat__fill_decompose(plate, 0, 0, &pieces)) state.SkipWithError("the decomposition failed");
+        state.counters["pieces"] = pieces.num;
+        mat__fill_free_poly_list(&pieces, 1);
+    }
+}
+BENCHMARK(decompose_plate)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+
 void measure_clip(benchmark::State &state, const std::vector<mat__shape_t> &shapes, const mat__cont_rec_t *plate,
                   int32_t mode) {
     const mat__shape_t clipper = cont_shape(plate);

@@ -120,6 +120,33 @@ MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_line
 MAT_API int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,
                                 const mat__fill_setup_t *fill_setup);
 
+/* Cuts a contour or a closed polygon, which is not changed, into pieces by horizontal cuts from every vertex and from
+ * the top and bottom of every arc. A piece has at most four edges, but for rounding; arcs stay arcs. Pieces that are
+ * under 80 units both wide and high are left out.
+ *
+ * Each polygon is first offset on its own, as by mat__poly_enlarge and mat__poly_shrink: a positive `island_offset`
+ * grows the islands, and a positive `hole_offset` shrinks the holes. The offsets must not make polygons cross.
+ *
+ * `poly_list` must be empty (a zeroed record will do), and is empty after a failure. It receives the pieces as bare
+ * polygons; release it with mat__fill_free_poly_list.
+ *
+ * Where the cutting fails it is tried on rotated copies, so the cuts may run in another direction. When all eight
+ * attempts fail, the status is 0 all the same, the list is empty, and the contour is written to /tmp/mat_fill. */
+MAT_API int32_t mat__fill_decompose(const mat__cont_rec_t *contour, int32_t island_offset, int32_t hole_offset,
+                                    mat__fill_poly_list_t *poly_list);
+
+/* The same as mat__fill_decompose when `controlled` is 0. Otherwise the cuts start only at the top and the bottom of
+ * each polygon, which gives fewer pieces, without holes and with any number of edges. These follow the contour less
+ * closely: vertices of a hole that lie within 2032 units of its top or bottom may move to that height, and a vertex
+ * between two segments is dropped when the second ends within 1000 units of the first. */
+MAT_API int32_t mat__fill_decompose_controlled(const mat__cont_rec_t *contour, int32_t island_offset,
+                                               int32_t hole_offset, uint8_t controlled,
+                                               mat__fill_poly_list_t *poly_list);
+
+/* Frees the array of a list that a decomposition has filled, and leaves the list empty; it may be called again. With
+ * `free_polys` not 0 the polygons are freed too; otherwise the caller frees each with mat__poly_free. */
+MAT_API int32_t mat__fill_free_poly_list(mat__fill_poly_list_t *poly_list, uint8_t free_polys);
+
 #ifdef __cplusplus
 }
 MAT_LAYOUT(sizeof(mat__fill_setup_t) == 60 && offsetof(mat__fill_setup_t, overlap) == 24);

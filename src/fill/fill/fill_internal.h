@@ -38,6 +38,9 @@ int32_t mat_fill_aperture_quantise_cur(int32_t *r, int32_t dir, int32_t value, i
 int32_t mat_fill_aperture_min(int32_t *r, int32_t cap);
 int32_t mat_fill_aperture_max(int32_t *r, int32_t cap);
 
+// The smallest aperture of any setup.
+int32_t mat_fill_aperture_min_setup(int32_t *r, int32_t cap, const mat__fill_setup_t *setup);
+
 // The smallest aperture, or the one nearest to the overlap where that is larger.
 int32_t mat_fill_aperture_min_overlap(int32_t *r, int32_t cap);
 

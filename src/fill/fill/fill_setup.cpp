@@ -121,6 +121,10 @@ int32_t mat_fill_aperture_quantise_cur(int32_t *r, int32_t dir, int32_t value, i
 }
 
 int32_t mat_fill_aperture_min(int32_t *r, int32_t cap) {
+    return mat_fill_aperture_min_setup(r, cap, fill_setup);
+}
+
+int32_t mat_fill_aperture_min_setup(int32_t *r, int32_t cap, const mat__fill_setup_t *fill_setup) {
     CHECK(IS_PTR(r));
     CHECK_AS(cap == MAT_CAP_ROUND || cap == MAT_CAP_SQUARE, "cap != cap");
     if (cap == MAT_CAP_ROUND) CHECK(fill_setup->round.min > 0);

@@ -1,0 +1,62 @@
+// The partition of a region by horizontal cuts. A cut runs from a partition point through the region to the nearest
+// boundary on its left or right. Where every vertex is such a point, a piece has at most two sides that are not level.
+//
+//        .-----------.           The stages, and what is true after each:
+//       /.....a.......\          1. mat_fill_copy_edge      The boundary consists of edges that only rise or only fall.
+//      /     / \       \         2. mat_fill_partition      Each cut is there once in each direction, and the boundary
+//     /.....b---c.......\                                   is split where a cut ends.
+//     '-----------------'        3. mat_fill_trace_pieces   Each face is a polygon.
+//
+// All stages throw when there is no memory. Where rounding defeats them they fail a soft check, and the caller tries
+// again with a rotated copy.
+#pragma once
+
+#include <set>
+
+#include "fill/fill/fill_region.h"
+
+// The heights to which a controlled partition limits the partition points of one polygon.
+struct mat_fill_levels_t {
+    int32_t top, bottom;
+};
+
+// Points in the order of their arrival, each once.
+class mat_fill_point_list {
+public:
+    void add(const mat__dpoint_t &p) {
+        if (known.emplace(std::llround(p.x / MAT_SAME), std::llround(p.y / MAT_SAME)).second) points.push_back(p);
+    }
+    auto begin() const { return points.begin(); }
+    auto end() const { return points.end(); }
+
+private:
+    using key_t = std::pair<int64_t, int64_t>;
+    std::set<key_t, std::less<>, mat_allocator<key_t>> known;
+    mat_vector<mat__dpoint_t> points;
+};
+
+struct mat_fill_graph_t {
+    mat__cop_le_control_t store;
+    mat__cop_gcont_t g_cont{store};  // the boundary
+    mat__cop_gcont_t cuts{store};    // Cuts stop no ray, so they are kept out of the chain that rays search.
+    mat_fill_point_list partition_points;
+};
+
+// Adds a SEG or CURVE record to the boundary, an arc split at its top and bottom. The ends become partition points;
+// where `levels` are given, only those that lie at one of them.
+int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, const std::optional<mat_fill_levels_t> &levels,
+                           mat_fill_graph_t &graph);
+
+// Cuts at every partition point. `check_duplicates` is needed when not every vertex is one.
+int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates);
+
+// The faces from left to right, as closed polygons. Left out are those without area and those that are at most
+// `min_size` both wide and high.
+int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, int32_t min_size, mat_vector<mat_cont_holder> &pieces);
+
+// Drops the vertex between two segments where the second ends less than 1000 units from the first. The first and the
+// last vertex stay. After a failure the polygon is as it was.
+int32_t mat_fill_poly_drop_vertices(mat_cont_holder &poly);
+
+// Writes a setup and a contour that could not be partitioned to /tmp/mat_fill, for a report of the fault.
+void mat_fill_dump(const mat__cont_rec_t *cont, const mat__fill_setup_t &setup);
