@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
 #include <random>
 
 #include "support/alloc_failure.h"
@@ -145,6 +146,15 @@ TEST(cop_sweep, random_lists_agree_with_the_default_engine) {
     EXPECT_LE(failed, LISTS / 100);
     EXPECT_LE(different, LISTS / 100);
     EXPECT_LE(retried, LISTS / 20);  // The retries must not hide a broken stage.
+}
+
+// An arc whose centre was rounded leaves a cusp a little on the wrong side of the edge that it touches. The turn rule
+// alone then takes an edge backwards, and an island comes out as a hole.
+TEST(cop_sweep, cusps_keep_their_islands) {
+    const mat_cont_holder cusps = test::contour("285000,413229 285000,420000 300000,420000<300000,400000 |"
+                                                "300000,420000 335000,420000 335000,400000 320000,400000<300000,400000");
+    const operands_t operands = {{cont_shape(cusps), ADD}, {circle({0, 0}, 9000), ADD}};
+    EXPECT_EQ(test::mismatch(swept(operands), judged(operands), 10), "");
 }
 
 TEST(cop_sweep, layers_agree_with_the_default_engine) {
@@ -302,6 +312,48 @@ TEST(cop_sweep, ten_failures_leave_the_operands_as_they_were) {
     EXPECT_EQ(
         test::mismatch(result, judged({{rect({0, 0}, 90000, 90000), ADD}, {circle({90000, 0}, 30000), ADD}}), 5000),
         "");
+}
+
+TEST(cop_sweep, the_tenth_try_takes_the_same_operands_as_the_others) {
+    mat_cont_holder open = test::contour(test::square(0, 0, 90000));
+    open[4].e.seg.ps.x += 50;
+    const mat__shape_t everything = rect({-9000, -9000}, 200000, 200000), disc = circle({90000, 0}, 30000);
+    mat__cop_setup_t setup = sweep_setup();
+    setup.first_op = 2;
+    setup.last_op = 3;
+    const log_t log;
+    const mat_cont_holder result =
+        swept({{cont_shape(open), CUT}, {everything, ADD}, {disc, ADD}, {everything, CUT}}, setup);
+    EXPECT_TRUE(log.has("params: #9"));
+    EXPECT_EQ(test::mismatch(result, judged({{rect({0, 0}, 90000, 90000), ADD}, {disc, ADD}}), 5000), "");
+}
+
+TEST(cop_sweep, reports_for_debugging) {
+    operands_t operands = {{rect({0, 0}, 900, 900), ADD}, {rect({600, 600}, 900, 900), ADD}};
+    mat__cop_setup_t setup = sweep_setup();
+    setup.log_index = 1;
+    const log_t log;
+    setenv("MAT_COP_ERR_DEBUG", "TANGENT_INACCURACY", 1);
+    swept(operands, setup);
+    unsetenv("MAT_COP_ERR_DEBUG");
+    EXPECT_TRUE(log.has("  1\t")) << log.text;
+
+    const size_t name = log.text.find("/tmp/tangent-report");
+    ASSERT_NE(name, std::string::npos) << log.text;
+    const std::string path = log.text.substr(name, log.text.find_first_of(" \n", name) - name);
+    std::ifstream report(path);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(report), {}),
+              "Iteration 0 succeeded\nNo tangent intersection calculated by new algorithm\n");
+    std::remove(path.c_str());
+
+    // Through the gap in this outline, the second square's corners get marks that no crossing explains.
+    mat_cont_holder open = test::contour(test::square(0, 0, 90000)),
+                    other = test::contour(test::square(-500, 39000, 1000));
+    open[6].e.seg.ps.y = 39500;
+    setup.dump_on_error = 1;
+    mat_cont_holder result;
+    EXPECT_EQ(mat__cop_union(open, other, &result, &setup), MAT_COP_ERR_ARGUMENT);
+    EXPECT_TRUE(log.has(" c1 (") && log.has(" c2 (") && log.has("GLOBAL : alloc")) << log.text;
 }
 
 TEST(cop_sweep, retries_survive_failing_allocations) {

@@ -152,8 +152,9 @@ bool window_t::cut_step() {
     return after.is_mid && shape_bump(graph.points[graph.next({at[0].point, seg_before}).point], after);
 }
 
-// A bump or a notch, between the points A and P4. Where these slope toward it, its sides take their slopes. Where they
-// are upright it stays a rectangle, and in any other case it is flattened.
+// A bump or a notch, between the points A and P4. It stays a rectangle where both neighbouring stretches are upright.
+// Where neither A nor P4 lies ahead of its foot in the direction of the top, the sides lean inward by the slopes of those
+// stretches. In any other case, that of the drawing included, the bump is flattened.
 bool window_t::shape_bump(const point_t &before, const point_t &after) {
     const auto [run_in, rise_in] = p(0) - before;
     const auto [run_out, rise_out] = after - p(3);

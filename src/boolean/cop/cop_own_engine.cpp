@@ -35,6 +35,7 @@ private:
     int32_t copy_operands();
     int32_t change_operands(int32_t try_number);
     int32_t shake();
+    int32_t run_raster_engine(mat_cont_holder &result) const;
     int32_t run_engine(int32_t try_number, mat_cont_holder &result);
     int32_t check_islands(const mat__cont_rec_t *result) const;
     void note_failure();
@@ -90,10 +91,22 @@ int32_t tries_t::change_operands(int32_t try_number) {
     return shake();
 }
 
+// The raster engine knows neither the setup's range nor that the first operand starts the result even when it erases.
+int32_t tries_t::run_raster_engine(mat_cont_holder &result) const {
+    const size_t first = list.first_used();
+    const mat_cop_range_t merged = mat_cop_merged_range(list, setup);
+    mat_operands taken;
+    for (size_t i = 0; i < list.size(); ++i) {
+        const auto &[shape, op] = list.operands[i];
+        if (i > first && !merged.holds(i)) continue;
+        taken.add(shape, i == first && op == MAT_COP_OP_DIFF ? int16_t{MAT_COP_OP_UNION} : op);
+    }
+    return mat__blaze_do(taken.data(), taken.size(), &result, &setup);
+}
+
 int32_t tries_t::run_engine(int32_t try_number, mat_cont_holder &result) {
     result.reset();
-    if (try_number == MAX_TRIES - 1)
-        return mat__blaze_do(list.operands.data(), static_cast<int32_t>(list.size()), &result, &setup);
+    if (try_number == MAX_TRIES - 1) return run_raster_engine(result);
 
     const bool reports_tangents = debug.collects || mat_cop_env_is(ERROR_DEBUG, "TANGENT_INACCURACY");
     if (reports_tangents) mat__int_debug_reset_tangent_info();

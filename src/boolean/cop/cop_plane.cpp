@@ -63,7 +63,7 @@ int32_t measure(const mat__cont_rec_t *cont, const mat__shape_t &shape, int32_t 
     return mat__dist(&region, &shape, &dist, DIST_MODE_BOUNDED);
 }
 
-int32_t lies_in_the_clear(const mat__cont_rec_t *plane, const mat__shape_t &shape, bool *is_clear) {
+int32_t is_clear_of_boundaries(const mat__cont_rec_t *plane, const mat__shape_t &shape, bool *is_clear) {
     *is_clear = false;
     mat__dist_t dist;
     TRY(measure(plane, shape, 1, dist));
@@ -87,7 +87,7 @@ int32_t lies_in_the_clear(const mat__cont_rec_t *plane, const mat__shape_t &shap
 int32_t mat_cop_indinh_hole(mat__cont_rec_t *plane, const mat__shape_t &shape, mat__cont_rec_t **res_cont_p) {
     if (shape.type == MAT_SHAPE_CONT && !(IS_POLY(shape.s.cont) && is_island(shape.s.cont))) return 0;
     bool is_clear;
-    TRY(lies_in_the_clear(plane, shape, &is_clear));
+    TRY(is_clear_of_boundaries(plane, shape, &is_clear));
     if (!is_clear) return 0;
 
     mat_cont_holder outline, result;

@@ -70,14 +70,14 @@ float turn_between(const mat__cop_cp_t &back, const mat__cop_cp_t &on) {
 }
 
 // The unused point by which a loop leaves the location at which it has arrived; MAT_COP_NONE when there is none.
-int32_t mat_cop_next_point(const mat_cop_points_t &points, int32_t arrival) {
+int32_t sharpest_right_turn(const mat_cop_points_t &points, int32_t arrival, bool only_starts) {
     const mat__cop_cp_t &back = points[arrival];
     int32_t best = MAT_COP_NONE;
     float best_turn = 0;
     for (const int32_t step : {-1, 1}) {
         for (int32_t np = arrival + step; np >= 0 && np < points.size() && same_dpoint(points[np].p, back.p);
              np += step) {
-            if (points[np].nt == 0) continue;
+            if (points[np].nt == 0 || (only_starts && !points[np].is_start)) continue;
             const float turn = turn_between(back, points[np]);
             const bool is_tie = best != MAT_COP_NONE && std::fabs(turn - best_turn) < SAME_HOURS;
             if (is_tie && points[np].bend() != points[best].bend()) {
@@ -90,6 +90,13 @@ int32_t mat_cop_next_point(const mat_cop_points_t &points, int32_t arrival) {
         }
     }
     return best;
+}
+
+// At a cusp the rounding of an arc's centre can swap two directions. The sharpest turn may then lead backwards along an
+// edge and turn an island into a hole, so directed edges are followed forwards wherever one starts.
+int32_t mat_cop_next_point(const mat__cop_state_t &run, int32_t arrival) {
+    const int32_t forwards = run.has_directed_edges ? sharpest_right_turn(run.points, arrival, true) : MAT_COP_NONE;
+    return forwards != MAT_COP_NONE ? forwards : sharpest_right_turn(run.points, arrival, false);
 }
 
 // Adds the edge that leaves by a point to the loop, unless rounding leaves nothing of it.
@@ -122,7 +129,7 @@ int32_t mat_cop_trace_poly(mat__cop_state_t &run, int32_t start) {
         use_point(points, arrival);
         emit_edge(run, np, round_point(position), round_point(points[arrival].p));
         position = points[arrival].p;
-        np = identical(position, origin) ? MAT_COP_NONE : mat_cop_next_point(points, arrival);
+        np = identical(position, origin) ? MAT_COP_NONE : mat_cop_next_point(run, arrival);
         if (np != MAT_COP_NONE || same_dpoint(position, origin)) continue;
 
         if (run.debug.logs_failures) {
@@ -204,6 +211,7 @@ int32_t mat_cop_edges2cont(const mat__cont_rec_t *edges, int32_t n, mat__cont_re
         TRY(mat__cop_default_setup(&setup));
         mat_cop_debug_t debug;
         mat__cop_state_t run(setup, debug);
+        run.has_directed_edges = false;
         for (int32_t i = 0; i < n; ++i)
             TRY(mat_cop_rec_edge(edges[i], run.result, false, MAT_COP_BV_OUTSIDE));
         for (const int32_t id : mat_cop_all_edges(run.result))
