@@ -151,8 +151,9 @@ TEST(cop_sweep, random_lists_agree_with_the_default_engine) {
 // An arc whose centre was rounded leaves a cusp a little on the wrong side of the edge that it touches. The turn rule
 // alone then takes an edge backwards, and an island comes out as a hole.
 TEST(cop_sweep, cusps_keep_their_islands) {
-    const mat_cont_holder cusps = test::contour("285000,413229 285000,420000 300000,420000<300000,400000 |"
-                                                "300000,420000 335000,420000 335000,400000 320000,400000<300000,400000");
+    const mat_cont_holder cusps =
+        test::contour("285000,413229 285000,420000 300000,420000<300000,400000 |"
+                      "300000,420000 335000,420000 335000,400000 320000,400000<300000,400000");
     const operands_t operands = {{cont_shape(cusps), ADD}, {circle({0, 0}, 9000), ADD}};
     EXPECT_EQ(test::mismatch(swept(operands), judged(operands), 10), "");
 }
