@@ -112,6 +112,10 @@ int32_t mat_dcont_boolean_dup(int32_t dcd1, int32_t dcd2, int32_t op, int32_t &d
 int32_t mat_dcont_contourize(const mat__cop_shape_t *operands, int32_t num, mat_cont_holder &cont,
                              const mat__cop_setup_t *setup);
 
+// Replaces a contour in inherited order when it has holes that meet other polygons in exactly two points, both on one
+// edge: these holes are subtracted from their islands. A contour in another order gives MAT_CONT_ERR_ARGUMENT.
+int32_t mat_dcont_fix_bad_holes(mat_cont_holder &cont);
+
 // ---- Intersections and relations ----
 
 // Appends the points where edges of the two meet; with first_only it stops as soon as the set holds a point.

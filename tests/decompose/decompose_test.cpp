@@ -1,0 +1,215 @@
+// Regions split into pieces: the pieces are islands that cover the region.
+#include <span>
+
+#include "decompose/dconts.h"
+#include "decompose/decompositions.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/picture.h"
+#include "support/planes.h"
+#include "support/regions.h"
+
+namespace {
+
+using test::decomposition_t;
+
+const std::string FRAME = test::square(0, 0, 90000) + " | " + test::hole(30000, 30000, 30000);
+
+struct pieces_t : mat_poly_list_holder {
+    pieces_t(const decomposition_t &way, const mat__cont_rec_t *region) { EXPECT_EQ(way.run(region, this), 0); }
+    std::span<mat__cont_rec_t *> all() const { return {polys, static_cast<size_t>(num)}; }
+    double area() const {
+        double sum = 0;
+        for (const mat__cont_rec_t *piece : all())
+            sum += test::area_of(piece);
+        return sum;
+    }
+};
+
+void expect_cover(const decomposition_t &way, const pieces_t &pieces, const mat__cont_rec_t *region) {
+    SCOPED_TRACE(way.name);
+    mat_operands operands;
+    for (const mat__cont_rec_t *piece : pieces.all()) {
+        ASSERT_TRUE(IS_CHECKED_POLY(piece) && is_island(piece));
+        operands.add_borrowed(piece);
+    }
+    mat_cont_holder united;
+    ASSERT_EQ(operands.combine(united), 0);
+    EXPECT_EQ(test::mismatch(united, region, way.thickness), "") << test::picture_of({region, united});
+    if (way.area_error > 0) {
+        EXPECT_NEAR(pieces.area() / test::area_of(region), 1, way.area_error);
+    }
+}
+
+void expect_all_cover(const mat__cont_rec_t *region) {
+    const std::string before = test::records_of(region);
+    for (const decomposition_t &way : test::DECOMPOSITIONS)
+        expect_cover(way, pieces_t(way, region), region);
+    EXPECT_EQ(test::records_of(region), before);
+}
+
+TEST(decompose, a_frame_is_cut_as_each_mode_says) {
+    const mat_cont_holder frame = test::contour(FRAME);
+    EXPECT_EQ(pieces_t(test::PLAIN, frame).num, 4);
+    EXPECT_EQ(pieces_t(test::SELECTED, frame).num, 2);
+    EXPECT_EQ(pieces_t(test::MONOTONE, frame).num, 4);
+    EXPECT_NEAR(pieces_t(test::GROWN, frame).area(), test::area_of(frame) + 2 * 30000.0 * 20000, 1e6);
+    for (const int32_t mode : {MAT_DECOMPOSE_PARTITION, 7}) {
+        mat_poly_list_holder list;
+        EXPECT_EQ(mat__decompose_convex(frame, 0, mode, &list), 0);
+        EXPECT_EQ(list.num, 4);
+    }
+}
+
+TEST(decompose, pieces_cover_named_regions) {
+    const std::string plate = test::square(0, 0, 900000) + " | ";
+    const std::pair<const char *, std::string> cases[] = {
+        {"ring", "700000,-300000>500000,-300000 | 600000,-300000<500000,-300000"},
+        {"holes in a row", plate + "300000,400000<200000,400000 | 700000,400000<600000,400000"},
+        {"holes with a common vertex",
+         plate + test::hole(100000, 100000, 200000) + " | " + test::hole(300000, 300000, 200000)},
+        {"hole on the left side", plate + "0,400000 200000,300000 200000,500000"},
+        {"hole on the right side", plate + "900000,400000 700000,500000 700000,300000"},
+        {"hole on the bottom", plate + "400000,0 500000,200000 300000,200000"},
+        {"round hole on the side", plate + "200000,400000<100000,400000"},
+        {"island in a hole", plate + test::hole(100000, 100000, 700000) + " | " + test::square(300000, 300000, 99999)},
+        {"nearly full arc that ends at its top", "2000,99980>1970,-20 -1000,99936"},
+        {"hole with a cusp", test::square(10300000, 5300000, 200000) +
+                                 " | 10398529,5410200 10408920,5410200 10408920,5445760>10342880,5445760"},
+        {"trace beside a plane", plate + test::hole(9000, 9000, 9000) + " | 0,-6000 0,-2000 900000,-2000 900000,-6000"},
+        {"trace around a plane",
+         test::square(0, 0, 900000) + " | -6000,-6000 -6000,900000 -2000,900000 -2000,-2000 900000,-2000 900000,-6000"},
+    };
+    for (const auto &[name, text] : cases) {
+        SCOPED_TRACE(name);
+        expect_all_cover(test::contour(text));
+    }
+    expect_all_cover(test::polygon("1000000,0 1200000,700000 1900000,100000 1300000,200000"));
+}
+
+TEST(decompose, pieces_cover_random_planes) {
+    std::mt19937 random(5);
+    for (int32_t round = 0; round < 25; ++round) {
+        mat_cont_holder plane;
+        test::append(plane, test::star({700000, -300000}, 1000000, 30, true, random));
+        for (int32_t i = 0; i < 9; ++i)
+            test::append(plane,
+                         test::star({300000 + i % 3 * 400000, -700000 + i / 3 * 400000}, 80000, 9, false, random));
+        SCOPED_TRACE(test::text_of(plane));
+        expect_all_cover(plane);
+    }
+}
+
+TEST(decompose, pieces_cover_layers) {
+    for (const std::string &name : test::layers({"hub-top", "kit-top", "cpu-ground", "battery-plane", "painted-top"})) {
+        SCOPED_TRACE(name);
+        const mat_cont_holder copper = test::copper_of(name);
+        expect_all_cover(copper);
+
+        const pieces_t plain(test::PLAIN, copper);
+        EXPECT_GE(std::ranges::count_if(plain.all(), [](auto *piece) { return piece->e.poly.nedge <= 4; }),
+                  0.95 * plain.num);
+        int32_t holes, islands;
+        ASSERT_EQ(mat__cont_holes_isls(copper, &holes, &islands, nullptr), 0);
+        EXPECT_LE(pieces_t(test::SELECTED, copper).num, 1.25 * (holes + islands));
+    }
+}
+
+TEST(decompose, slivers_are_left_out) {
+    const struct {
+        const decomposition_t &way;
+        int32_t width, height, pieces;
+    } cases[] = {{test::PLAIN, 5000, 10, 0}, {test::PLAIN, 5000, 11, 1},     {test::PLAIN, 39, 39, 0},
+                 {test::PLAIN, 40, 39, 1},   {test::SELECTED, 5000, 100, 0}, {test::SELECTED, 5000, 101, 1}};
+    for (const auto &c : cases) {
+        mat_cont_holder region;
+        test::append(region, test::box({0, 0, c.width, c.height}));
+        EXPECT_EQ(pieces_t(c.way, region).num, c.pieces) << c.width << " by " << c.height;
+    }
+}
+
+TEST(decompose, a_large_island_is_cut_into_strips_unless_it_is_narrow) {
+    const mat_cont_holder plane = test::plane(1300, 500000, 150000);
+    const pieces_t pieces(test::PLAIN, plane);
+    expect_cover(test::PLAIN, pieces, plane);
+    EXPECT_GT(pieces.area(), test::area_of(plane) * 1.00001);
+
+    test::edges_t saw = {seg_rec({1000, 0}, {})};
+    for (int32_t i = 0; i <= 5000; ++i)
+        saw.push_back(seg_rec({i % 2 * 300, i * 1000}, {}));
+    saw.push_back(seg_rec({1000, 5000000}, {}));
+    mat_cont_holder narrow;
+    test::append(narrow, saw);
+    EXPECT_EQ(pieces_t(test::PLAIN, narrow).num, 5000);
+}
+
+TEST(decompose, extreme_arguments_return) {
+    const std::string huge =
+        "-2147483647,-2147483647 -2147483647,2147483647 2147483647,2147483000 2147483647,-2147483647";
+    for (const std::string &text : {FRAME, huge + " | 2000000000,5<0,0"}) {
+        for (const int32_t size : {INT32_MIN, 1, INT32_MAX}) {
+            mat_poly_list_holder plain, grown, monotone;
+            EXPECT_EQ(mat__decompose_controlled(test::contour(text), size, 0, 0, size, &plain), 0);
+            EXPECT_EQ(mat__decompose_convex(test::contour(text), size, size, &monotone), 0);
+            const int32_t status = mat__decompose_controlled(test::contour(text), size, 0, 1, size, &grown);
+            EXPECT_TRUE(plain.num > 0 && monotone.num > 0 && (status == 0) == (grown.num > 0));
+        }
+    }
+}
+
+TEST(decompose, empty_input_a_used_list_and_a_stop) {
+    const mat_cont_holder frame = test::contour(FRAME);
+    mat_cont_holder empty;
+    ASSERT_EQ(mat__cont_create_fn(2, &empty, __FILE__, __LINE__), 0);
+    for (const decomposition_t &way : test::DECOMPOSITIONS) {
+        EXPECT_EQ(pieces_t(way, empty).num, 0);
+        pieces_t used(way, frame);
+        const int32_t count = used.num;
+        EXPECT_EQ(way.run(frame, &used), MAT_DECOMPOSE_ERR_ARGUMENT);
+        EXPECT_EQ(used.num, count);
+
+        mat_poly_list_holder list;
+        vez__com_set_display([](void *, const char *, double) -> int32_t { return 1; }, nullptr);
+        EXPECT_EQ(way.run(frame, &list), MAT_DECOMPOSE_ERR_STOPPED);
+        vez__com_set_display(nullptr, nullptr);
+        EXPECT_EQ(list.polys, nullptr);
+    }
+}
+
+// A try that fails for lack of memory is followed by the next rotation.
+TEST(decompose, recovers_from_failing_allocations) {
+    const mat_cont_holder frame = test::contour(FRAME);
+    for (const decomposition_t &way : test::DECOMPOSITIONS) {
+        SCOPED_TRACE(way.name);
+        test::expect_recovers_from_failing_allocations([&] {
+            mat_poly_list_holder list;
+            const int32_t status = way.run(frame, &list);
+            EXPECT_TRUE(status ? list.num == 0 : list.num >= 2);
+            return status;
+        });
+    }
+}
+
+TEST(dcont_holes, a_hole_with_two_points_on_one_edge_is_opened) {
+    const std::pair<std::string, int32_t> cases[] = {
+        {test::hole(30000, 30000, 30000), 1},
+        {"0,40000 20000,30000 20000,50000", 1},
+        {"0,30000 30000,0 40000,40000", 1},
+        {test::hole(0, 30000, 30000), 0},
+        {"0,30000 30000,30000 30000,60000 0,60000 10000,45000", 0},
+        {test::hole(0, 30000, 40000) + " | " + test::square(10000, 40000, 9000), 0},
+    };
+    for (const auto &[hole, holes_left] : cases) {
+        mat_cont_holder region = test::contour(test::square(0, 0, 90000) + " | " + hole);
+        const double area = test::area_of(region);
+        EXPECT_EQ(mat_dcont_fix_bad_holes(region), MAT_CONT_ERR_ARGUMENT);
+        ASSERT_EQ(mat__cont_make_inh(&region), 0);
+        ASSERT_EQ(mat_dcont_fix_bad_holes(region), 0);
+        int32_t holes;
+        ASSERT_EQ(mat__cont_holes_isls(region, &holes, nullptr, nullptr), 0);
+        EXPECT_EQ(holes, holes_left) << hole;
+        EXPECT_NEAR(test::area_of(region), area, 1e6) << hole;
+    }
+}
+
+}  // namespace
