@@ -30,6 +30,7 @@ constexpr struct {
     {"mat__cont_free", 1u << 0},
     {"mat__cont_holes_isls", 1u << 1 | 1u << 2 | 1u << 3},
     {"mat__cont_order_poly_to_cont", 1u << 0 | 1u << 2},
+    {"mat__cont_symmetry_axis", 1u << 2},
     {"mat__cop_do", 1u << 0},
     {"mat__cop_free", 1u << 2},
     {"mat__dist_pt2limits", 1u << 4},

@@ -1,15 +1,14 @@
 // Contours enlarged and shrunk, islands and holes together.
 //
-// Each polygon is offset on its own, a hole as the island that would fill it. The holes of an island are subtracted from
-// that island alone, because another island may lie in one of them or grow into it. At last all islands are united.
+// Each polygon is offset on its own, a hole as the island that would fill it; cont_reshape.h combines the results.
 #define MAT_MODULE "mat/mat_cont"
 #include "mat/cont_offset.h"
 
-#include "kernel/base/progress.h"
 #include "kernel/base/shapes.h"
 #include "mat/poly.h"
 #include "mat/sip.h"
 #include "mat/util.h"
+#include "offset/cont/cont_reshape.h"
 #include "offset/vec/vec_offset.h"
 
 namespace {
@@ -26,24 +25,6 @@ struct enlargement_t {
     bool is_round = true;
     bool simplify = true;  // Only a bare polygon is ever offset without simplifying.
 };
-
-int32_t check_arguments(mat__cont_rec_t **cont_p, uint8_t *ok_p) {
-    CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p) && IS_PTR(ok_p));
-
-    *ok_p = 0;
-    return 0;
-}
-
-void replace(mat__cont_rec_t *&cont, mat_cont_holder &by) {
-    mat__cont_free(std::exchange(cont, by.release()));
-}
-
-// The polygons of a contour in record order.
-mat_vector<mat__cont_rec_t *> polys_of(mat__cont_rec_t *cont) {
-    mat_vector<mat__cont_rec_t *> polys;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
-    return polys;
-}
 
 // ---- One polygon ----
 
@@ -81,8 +62,7 @@ int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_
         TRY(resize_island(poly, growth, how.is_round, true, region));
     } else {
         mat_cont_holder reversed;
-        TRY(mat__cont_dup_fn(poly, &reversed, MAT_MODULE, __LINE__));
-        TRY(mat__poly_change_dir(reversed));
+        TRY(copy_as_island(poly, reversed));
         TRY(resize_island(reversed, -growth, how.is_round, true, region));
     }
     return region ? mat__sip_fix_simple(&region, nullptr, nullptr) : 0;
@@ -90,66 +70,21 @@ int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_
 
 // ---- A whole contour ----
 
-// `polys` is an island followed by its holes. The result is null when the island vanishes.
-int32_t mat_cont_enlarge_island(std::span<mat__cont_rec_t *const> polys, const enlargement_t &how,
-                                mat_cont_holder &result) {
-    mat_progress progress(PROGRESS_TEXT, MAT_CONT_ERR_STOPPED);
-    TRY(progress.open(std::ssize(polys)));
-    mat_cont_holder island;
-    mat_operands operands;
-    for (mat__cont_rec_t *poly : polys) {
-        mat_cont_holder region;
-        TRY(progress.step(1, [&] { return offset_region(poly, how, region); }));
-        if (is_island(poly)) {
-            island = std::move(region);
-        } else if (island && region) {
-            if (operands.empty()) operands.add_borrowed(island);
-            operands.add_owned(std::move(region), MAT_COP_OP_DIFF);
-        }
-    }
-    if (!operands.empty()) TRY(operands.combine(island));
-    result = std::move(island);
-    return progress.close();
-}
-
 int32_t enlarge_contour(mat__cont_rec_t *&cont, const enlargement_t &how, uint8_t &ok) {
-    TRY(mat__cont_make_inh(&cont));
-    const mat_vector<mat__cont_rec_t *> polys = polys_of(cont);
-    mat_operands islands;
-    for (auto first = polys.begin(); first != polys.end();) {
-        const auto next = std::find_if(first + 1, polys.end(), is_island);
-        mat_cont_holder enlarged;
-        TRY(mat_cont_enlarge_island({first, next}, how, enlarged));
-        if (enlarged) islands.add_owned(std::move(enlarged));
-        first = next;
-    }
-    if (islands.empty()) return 0;
-
-    mat_cont_holder united, result;
-    TRY(islands.combine(united));
-    if (IS_CONT(united.cont)) {
-        result = std::move(united);
-    } else {
-        TRY(mat__cont_add_phys_cont(united, &result));
-    }
-    TRY(mat__cont_make_inh(&result));
-    replace(cont, result);
-    ok = 1;
-    return 0;
+    return mat_cont_reshape(cont, PROGRESS_TEXT, ok, [&](mat__cont_rec_t *poly, mat_cont_holder &region) {
+        return offset_region(poly, how, region);
+    });
 }
 
 int32_t enlarge_bare_poly(mat__cont_rec_t *&poly, const enlargement_t &how, uint8_t &ok) {
     if (how.d_isl == 0) return 0;
     mat_cont_holder result;
     TRY(resize_island(poly, how.d_isl, how.is_round, how.simplify, result));
-    ok = result != nullptr;
-    if (!result) TRY(mat__cont_create_fn(2, &result, MAT_MODULE, __LINE__));
-    replace(poly, result);
-    return 0;
+    return mat_cont_replace_bare_poly(poly, result, ok);
 }
 
 int32_t mat_cont_enlarge_core(mat__cont_rec_t **cont_p, const enlargement_t &how, uint8_t *ok_p) {
-    TRY(check_arguments(cont_p, ok_p));
+    TRY(mat_cont_check_reshape(cont_p, ok_p));
 
     if (how.d_isl == 0 && how.d_hole == 0 && !how.filter) {
         *ok_p = 1;
@@ -216,18 +151,18 @@ int32_t mat__cont_enlarge_with_corner_ctrl(mat__cont_rec_t **cont_p, int32_t d, 
 }
 
 int32_t mat__cont_enlarge_old(mat__cont_rec_t **cont_p, int32_t d, uint8_t *ok_p) {
-    TRY(check_arguments(cont_p, ok_p));
+    TRY(mat_cont_check_reshape(cont_p, ok_p));
 
     if (d == 0) return 0;
     mat_cont_holder result;
     TRY(mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return offset_each_poly(*cont_p, d, result); }));
     *ok_p = result != nullptr;
-    if (result) replace(*cont_p, result);
+    if (result) replace_cont(*cont_p, result);
     return 0;
 }
 
 int32_t mat__cont_enlarge_by_expand_edges(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole, uint8_t *ok_p) {
-    TRY(check_arguments(cont_p, ok_p));
+    TRY(mat_cont_check_reshape(cont_p, ok_p));
 
     *ok_p = d_isl == 0 && d_hole == 0;
     if (*ok_p || d_isl < 0 || d_hole < 0) return 0;
@@ -235,7 +170,7 @@ int32_t mat__cont_enlarge_by_expand_edges(mat__cont_rec_t **cont_p, int32_t d_is
     mat_cont_holder result;
     TRY(mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return unite_with_thick_edges(*cont_p, d_isl, d_hole, result); }));
     *ok_p = result != nullptr;
-    if (result) replace(*cont_p, result);
+    if (result) replace_cont(*cont_p, result);
     return 0;
 }
 
