@@ -30,7 +30,8 @@ typedef struct mat__fitcont_places_t {
 /* Rolls c2 once around c1, sample by sample, and appends a place for each step. The boxes of both must start at the
  * origin and be larger than the step, else the status is MAT_FITCONT_ERR_NO_ROLL. Only samples of c1 are kept out of
  * c2, so a corner of c2 may reach into c1: check a place before it is used. When the roll gets stuck, or there are more
- * than 7500 samples, it is tried on smoothed contours; MAT_FITCONT_ERR_ARGUMENT follows `depth` failed tries. */
+ * than 7500 samples, it is tried on smoothed contours; MAT_FITCONT_ERR_ARGUMENT follows `depth` failed tries, or 16
+ * at most. `area1` and `area2` are the contours' areas in square units, which only enter the scores. */
 MAT_API int32_t mat__fitcont_combine_two_contours(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, double area1,
                                                   double area2, const mat__fitcont_setup_t *setup,
                                                   mat__fitcont_places_t *places, int32_t depth);

@@ -93,7 +93,11 @@ MAT_API int32_t mat__place(const mat__cont_rec_t *cont, const mat__place_border_
                            mat__place_sr_t **sr_p, int32_t *num_sr_p, double *util_p);
 
 /* Places copies of a closed list of points by an envelope. When `env` is null or of no known type, the one of
- * mat__place_calc_env is taken. With consts->angle -1, pairs of L shapes may come back as packs. */
+ * mat__place_calc_env is taken. With consts->angle -1, pairs of L shapes may come back as packs.
+ *
+ * Rectangles keep both gaps and border_dist exactly. With unequal gaps, L shapes and circles keep the smaller one, and
+ * may lose half the difference from border_dist, but stay on the panel. A negative gap lets copies overlap. A border
+ * with zones gives a logged error and an empty layout. After a failure the results are empty. */
 MAT_API int32_t mat__place_for_env(const mat__simple_t *poly, const mat__place_env_t *env,
                                    const mat__place_border_t *border, const mat__place_consts_t *consts,
                                    mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p,
@@ -119,7 +123,10 @@ MAT_API int32_t mat__place_get_pnl_step_size(int32_t *step_p);
 MAT_API int32_t mat__place_create_packs(const mat__cont_rec_t *cont, const mat__place_border_t *border,
                                         const mat__place_consts_t *consts, mat__place_packs_t *packs_p);
 
-/* mat__place with angle -1 for packs that were made before. With a null or empty handle it is mat__place itself. */
+/* mat__place with angle -1 for packs that were made before. With a null or empty handle it is mat__place itself.
+ * The packs are laid edge to edge in the border enlarged by half the larger gap. So with a gap they MUST have been made
+ * from an outline enlarged by as much, or boards touch and overhang the panel. `cont` is the outline as it is, and
+ * serves for the utilisation. The handle stays the caller's. */
 MAT_API int32_t mat__place_for_packs(const mat__cont_rec_t *cont, const mat__place_packs_t *packs,
                                      const mat__place_border_t *border, const mat__place_consts_t *consts,
                                      mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p,

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int32_t MAX_STEPS_QTY = 15000;
 constexpr int32_t MAX_CORRECTION_ROUNDS = 10;
+constexpr int32_t MAX_DEPTH = 16;  // Smoothing an outline again changes next to nothing, so more tries would be in vain.
 constexpr int32_t MIN_STEPS_AROUND = 8;  // Before that many steps the contour has not yet left its start.
 
 // A contour's samples, and the one in which it touches the other contour.
@@ -188,7 +189,7 @@ int32_t mat__fitcont_combine_two_contours(const mat__cont_rec_t *c1, const mat__
 
     return mat_no_throw(MAT_FITCONT_ERR_ARGUMENT, [&]() -> int32_t {
         mat_vector<mat__fitcont_place_t> found;
-        TRY(combine(c1, c2, area1 + area2, setup->step, depth, found));
+        TRY(combine(c1, c2, area1 + area2, setup->step, std::min(depth, MAX_DEPTH), found));
         for (const mat__fitcont_place_t &place : found) {
             if (places->count < places->capacity) places->places[places->count++] = place;
         }

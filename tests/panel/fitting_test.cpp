@@ -41,6 +41,34 @@ TEST(fitting, samples_and_overlap_of_a_square) {
     });
 }
 
+TEST(fitting, samples_follow_arcs_of_both_directions) {
+    // The upper edge bulges outward and the lower one inward.
+    const mat_cont_holder board = test::contour("-3000000,0>0,0 3000000,0 2000000,0<0,0 -2000000,0");
+    mat_outline_holder outline;
+    ASSERT_EQ(mat__fitcontsp_get_outline(board, STEP, &outline), 0);
+    EXPECT_NEAR(outline.num, (5 * MAT_PI + 2) * 1000000 / STEP, 3);
+    for (int32_t i = 0; i < outline.num; ++i) {
+        EXPECT_GE(outline.pts[i].y, 0) << i;
+        EXPECT_LT(point_dist(point_of(outline.pts[i]), point_of(outline.pts[(i + 1) % outline.num])), 2.5 * STEP) << i;
+    }
+}
+
+TEST(fitting, survives_failing_allocations) {
+    const mat_cont_holder square = test::contour(test::square(0, 0, 3 * STEP));
+    test::expect_recovers_from_failing_allocations([&] {
+        mat__fitcont_place_t found[100];
+        mat__fitcont_places_t places = {100, 0, found};
+        const mat__fitcont_setup_t setup = {STEP, 0, 0, 0, 0, 0};
+        const int32_t status = mat__fitcont_combine_two_contours(square, square, 1, 1, &setup, &places, 2);
+        EXPECT_EQ(places.count > 0, status == 0);
+        return status;
+    });
+    test::expect_recovers_from_failing_allocations([&] {
+        mat_cont_holder smooth;
+        return mat__fitcont_smooth_cont(square, STEP, &smooth);
+    });
+}
+
 TEST(fitting, a_square_rolls_around_its_like) {
     const mat_cont_holder square = test::contour(test::square(0, 0, 10 * STEP));
     const double area = test::area_of(square);
@@ -58,8 +86,8 @@ TEST(fitting, a_square_rolls_around_its_like) {
     setup.step = 11 * STEP;
     EXPECT_EQ(mat__fitcont_combine_two_contours(square, square, area, area, &setup, &places, 2),
               MAT_FITCONT_ERR_NO_ROLL);
-    setup.step = 1000;  // There are too many samples at every depth.
-    EXPECT_EQ(mat__fitcont_combine_two_contours(square, square, area, area, &setup, &places, 2),
+    setup.step = 2500;  // There are too many samples at every depth.
+    EXPECT_EQ(mat__fitcont_combine_two_contours(square, square, area, area, &setup, &places, INT32_MAX),
               MAT_FITCONT_ERR_ARGUMENT);
 }
 

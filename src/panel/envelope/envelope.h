@@ -50,7 +50,7 @@ struct ContourInfo {
 struct Pack {
     mat_vector<mat_place_sr> images;  // Single copies; or, in a repeated pack, grids that fill a border.
     int64_t w = 0, h = 0;
-    double board_area = 0;  // What each copy covers; 0 when its envelope is not usable.
+    double board_area = 0;  // What each copy covers.
     bool is_repeated = false;
 
     int64_t getShapeCount() const { return is_repeated ? 1 : std::ssize(images); }

@@ -71,6 +71,7 @@ std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect &border, m
 // border only, so the pack may be too large to be used.
 std::optional<Pack> LEnvelope::placeInBorder(const mat_place_rect &border, mat_rotation_mode mode, bool) const {
     if (border.h < limits.h || border.w < limits.w) return {};
+    if (std::max(border.w / armWidth, border.h / armHeight) > MAX_CHAIN_COPIES) return {};
     const bool is_turned = mode == mat_rotation_mode::TURNED;
     const int32_t quarters = !is_turned                                      ? (corner <= UPPER_LEFT ? 0 : 2)
                              : corner == LOWER_LEFT || corner == LOWER_RIGHT ? 1

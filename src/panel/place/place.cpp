@@ -126,9 +126,11 @@ int32_t mat__place(const mat__cont_rec_t *cont, const mat__place_border_t *borde
                    double *util_p) {
     const results_t results = {pack_p, num_pack_p, sr_p, num_sr_p, util_p};
     CHECK(IS_PTR(cont) && IS_PTR(border) && IS_PTR(consts));
-    TRY(results.check());
 
-    if (consts->angle == -1) return place_any_way(cont, nullptr, *border, *consts, results);
+    if (consts->angle == -1) {
+        TRY(results.check());
+        return place_any_way(cont, nullptr, *border, *consts, results);
+    }
     mat_first_simple poly;
     TRY(poly.make(cont));
     return mat__place_for_env(&poly, nullptr, border, consts, pack_p, num_pack_p, sr_p, num_sr_p, util_p);
@@ -138,8 +140,14 @@ int32_t mat__place_for_env(const mat__simple_t *poly, const mat__place_env_t *en
                            const mat__place_consts_t *consts, mat__place_pack_t **pack_p, int32_t *num_pack_p,
                            mat__place_sr_t **sr_p, int32_t *num_sr_p, double *util_p) {
     const results_t results = {pack_p, num_pack_p, sr_p, num_sr_p, util_p};
-    CHECK(IS_PTR(poly) && IS_PTR(border) && IS_PTR(consts));
-    TRY(results.check());
+    CHECK(IS_PTR(poly));
+    CHECK(IS_PTR(border));
+    CHECK_AS(IS_PTR(consts), "((ullong)(cont) > 1000)");
+    CHECK(IS_PTR(pack_p));
+    CHECK(IS_PTR(num_pack_p));
+    CHECK(IS_PTR(sr_p));
+    CHECK(IS_PTR(num_sr_p));
+    CHECK(IS_PTR(util_p));
 
     return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
         mat_place_layout layout;

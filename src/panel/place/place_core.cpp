@@ -19,6 +19,8 @@ constexpr const char *NO_ZONES_FIXED_RECT =
 constexpr const char *NO_ZONES_FIXED_L =
     "@$@#mat_place@$@#GENERAL@$@#2818@$@#Place l touching border currently not implemented ";
 
+constexpr int64_t ROUNDING_SLACK = 4;  // Units by which truncated radii and halves may let a board overhang.
+
 struct job_t {
     mat_place_rect board, inner;
     int64_t half_x, half_y;  // of the gaps
@@ -85,6 +87,26 @@ int32_t arrange(const job_t &job, const mat__simple_t &poly, const mat__place_en
     return arrange_l(job, env, layout);
 }
 
+// Arranges the copies and moves them into the inner border.
+int32_t lay_out(const job_t &job, const mat__simple_t &poly, const mat__place_env_t *env, mat_place_layout &layout) {
+    layout = {};
+    TRY(arrange(job, poly, env, layout));
+    CHECK_AS(layout.count() <= INT32_MAX, "(float)sr[i].nx* sr[i].ny+(*num)<(float)0x7fffffff");
+    if (job.rules.is_compact && !layout.srs.empty()) {
+        const mat_place_rect extent = layout.extent(job.board);
+        layout.move((job.inner.w - extent.w) / 2 - extent.x, (job.inner.h - extent.h) / 2 - extent.y);
+    }
+    layout.move(job.inner.x, job.inner.y);
+    return 0;
+}
+
+bool leaves_panel(const mat_place_layout &layout, const mat_place_rect &board, const mat_place_rect &panel) {
+    if (layout.srs.empty()) return false;
+    const mat_place_rect all = layout.extent(board), allowed = panel.grown(ROUNDING_SLACK, ROUNDING_SLACK);
+    return all.x < allowed.x || all.y < allowed.y || all.x + all.w > allowed.x + allowed.w ||
+           all.y + all.h > allowed.y + allowed.h;
+}
+
 // With a negative gap, boards overlap each other and the inner border by up to that gap.
 int32_t check_containment(const mat_place_rect &extent, const mat_place_rect &inner,
                           const mat__place_consts_t &consts) {
@@ -123,15 +145,14 @@ int32_t mat_place_core(const mat__simple_t &poly, const mat__place_env_t *env, c
     if (std::max(job.board.x + job.board.w, job.board.y + job.board.h) > INT32_MAX / 2) return MAT_PLACE_ERR_ARGUMENT;
     if (job.inner.w < 1 || job.inner.h < 1) return MAT_PLACE_ERR_ARGUMENT;
 
-    TRY(arrange(job, poly, env, layout));
-    CHECK_AS(layout.count() <= INT32_MAX, "(float)sr[i].nx* sr[i].ny+(*num)<(float)0x7fffffff");
-    utilisation = static_cast<double>(layout.count()) * area / border.border.w / border.border.h;
-    if (layout.srs.empty()) return 0;
+    TRY(lay_out(job, poly, env, layout));
 
-    if (job.rules.is_compact) {
-        const mat_place_rect extent = layout.extent(job.board);
-        layout.move((job.inner.w - extent.w) / 2 - extent.x, (job.inner.h - extent.h) / 2 - extent.y);
+    // Grids of circles, and L shapes at a fixed angle, lose up to half the difference of the gaps from their margin when
+    // the gap across y is the smaller one. Where that takes a board off the panel, the gap across x is used for both.
+    if (job.s() < 0 && job.half_x > 0 && consts.border_dist >= 0 && leaves_panel(layout, job.board, panel)) {
+        job.half_y = job.half_x;
+        TRY(lay_out(job, poly, env, layout));
     }
-    layout.move(job.inner.x, job.inner.y);
-    return check_containment(layout.extent(job.board), job.inner, consts);
+    utilisation = static_cast<double>(layout.count()) * area / border.border.w / border.border.h;
+    return layout.srs.empty() ? 0 : check_containment(layout.extent(job.board), job.inner, consts);
 }
