@@ -6,6 +6,8 @@
  * is the area of all copies over that of the whole border rectangle. Only the first polygon of a contour is placed.
  * Coordinates, sizes and distances must be below 2^30 in magnitude. Bad arguments, and lack of memory while a layout
  * is made, give MAT_PLACE_ERR_ARGUMENT.
+ *
+ * Arcs are measured as chords of half a degree, so an arc may come nearer than asked by 1/100000 of its radius.
  */
 #ifndef MAT_PLACE_H
 #define MAT_PLACE_H

@@ -13,7 +13,8 @@ namespace {
 
 constexpr int32_t MAX_STEPS_QTY = 15000;
 constexpr int32_t MAX_CORRECTION_ROUNDS = 10;
-constexpr int32_t MAX_DEPTH = 16;  // Smoothing an outline again changes next to nothing, so more tries would be in vain.
+constexpr int32_t MAX_DEPTH =
+    16;  // Smoothing an outline again changes next to nothing, so more tries would be in vain.
 constexpr int32_t MIN_STEPS_AROUND = 8;  // Before that many steps the contour has not yet left its start.
 
 // A contour's samples, and the one in which it touches the other contour.

@@ -272,15 +272,28 @@ TEST(place, records_of_small_layouts) {
         int32_t w, h, angle;
         records_t records;
     } cases[] = {
-        {"the first of equal splits", "0,0 0,300 100,300 100,0", 700, 300, -1,
+        {"the first of equal splits",
+         "0,0 0,300 100,300 100,0",
+         700,
+         300,
+         -1,
          {{0, 0, 1, 1, 100, 300, 0}, {100, 100, 2, 3, 300, 100, 1}}},
-        {"rows along two edges", "0,0 0,40 100,40 100,0", 480, 250, 0,
+        {"rows along two edges",
+         "0,0 0,40 100,40 100,0",
+         480,
+         250,
+         0,
          {{0, 100, 12, 1, 40, 100, 1}, {40, 150, 12, 1, 40, 100, 3}}},
-        {"columns along two edges", "0,0 0,40 100,40 100,0", 250, 480, 0,
+        {"columns along two edges",
+         "0,0 0,40 100,40 100,0",
+         250,
+         480,
+         0,
          {{100, 40, 1, 12, 100, 40, 2}, {150, 0, 1, 12, 100, 40, 0}}},
     };
     for (const auto &c : cases) {
-        const placed_t placed(test::contour(c.board), {{{0, 0}, c.w, c.h}, nullptr, nullptr}, consts_of(c.angle, 0), true);
+        const placed_t placed(test::contour(c.board), {{{0, 0}, c.w, c.h}, nullptr, nullptr}, consts_of(c.angle, 0),
+                              true);
         records_t records;
         for (const mat__place_sr_t &r : std::span(placed.sr, placed.num_sr))
             records.push_back({r.x, r.y, r.nx, r.ny, r.dx, r.dy, r.angle});
@@ -348,7 +361,8 @@ TEST(place, survives_failing_allocations) {
     });
 
     // Pairs of this L come back as packs, two of them with unequal gaps.
-    const mat_cont_holder l = test::contour(points({{0, 0}, {0, 4 * INCH}, {INCH, 4 * INCH}, {INCH, INCH}, {4 * INCH, INCH}, {4 * INCH, 0}}));
+    const mat_cont_holder l =
+        test::contour(points({{0, 0}, {0, 4 * INCH}, {INCH, 4 * INCH}, {INCH, INCH}, {4 * INCH, INCH}, {4 * INCH, 0}}));
     mat__place_consts_t unequal = consts_of(-1, 0);
     unequal.poly_dist_y = MIL;
     ASSERT_EQ(placed_t(l, PANEL, unequal, true).num_pack, 2);
