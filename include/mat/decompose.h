@@ -28,6 +28,12 @@ extern "C" {
 MAT_API int32_t mat__decompose_controlled(const mat__cont_rec_t *cont, int32_t grow, int32_t reserved, uint8_t selected,
                                           int32_t accuracy, mat__poly_list_t *poly_list);
 
+/* The pieces of mat__decompose_controlled with `selected` and without growth. With `overlap` above 0, those of each
+ * island are followed by the outlines of round strokes of that half width, in units, which cover the cuts as far as they
+ * fit into the region. `accuracy` has no effect. */
+MAT_API int32_t mat__decompose_overlap(const mat__cont_rec_t *cont, int32_t overlap, int32_t accuracy,
+                                       mat__poly_list_t *poly_list);
+
 /* Pieces that every horizontal line meets in one stretch, smoothed by 800 units. They need not be convex. They have about
  * max_edges edges at most, though the cuts of neighbours can add some; below 1 there is no limit.
  * With `mode` MAT_DECOMPOSE_PARTITION the result is instead that of mat__decompose_controlled without `selected`. Any

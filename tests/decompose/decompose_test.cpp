@@ -54,6 +54,9 @@ TEST(decompose, a_frame_is_cut_as_each_mode_says) {
     EXPECT_EQ(pieces_t(test::SELECTED, frame).num, 2);
     EXPECT_EQ(pieces_t(test::MONOTONE, frame).num, 4);
     EXPECT_NEAR(pieces_t(test::GROWN, frame).area(), test::area_of(frame) + 2 * 30000.0 * 20000, 1e6);
+    const pieces_t stroked(test::STROKED, frame);
+    EXPECT_EQ(stroked.num, 4);
+    EXPECT_NEAR(stroked.area(), test::area_of(frame) + 2 * (10000.0 * 20000 + MAT_PI * 10000 * 10000), 1e6);
     for (const int32_t mode : {MAT_DECOMPOSE_PARTITION, 7}) {
         mat_poly_list_holder list;
         EXPECT_EQ(mat__decompose_convex(frame, 0, mode, &list), 0);
@@ -148,7 +151,9 @@ TEST(decompose, extreme_arguments_return) {
         "-2147483647,-2147483647 -2147483647,2147483647 2147483647,2147483000 2147483647,-2147483647";
     for (const std::string &text : {FRAME, huge + " | 2000000000,5<0,0"}) {
         for (const int32_t size : {INT32_MIN, 1, INT32_MAX}) {
-            mat_poly_list_holder plain, grown, monotone;
+            mat_poly_list_holder plain, grown, monotone, stroked;
+            const int32_t stroke_status = mat__decompose_overlap(test::contour(text), size, size, &stroked);
+            EXPECT_EQ(stroke_status == 0, stroked.num > 0);
             EXPECT_EQ(mat__decompose_controlled(test::contour(text), size, 0, 0, size, &plain), 0);
             EXPECT_EQ(mat__decompose_convex(test::contour(text), size, size, &monotone), 0);
             const int32_t status = mat__decompose_controlled(test::contour(text), size, 0, 1, size, &grown);

@@ -20,7 +20,9 @@ inline const decomposition_t MONOTONE = {
     "monotone", [](auto *cont, auto *list) { return mat__decompose_convex(cont, 8, 3, list); }, 2000, 0.01};
 inline const decomposition_t GROWN = {
     "grown", [](auto *cont, auto *list) { return mat__decompose_controlled(cont, 20000, 0, 1, 800, list); }, 3000, 0};
+inline const decomposition_t STROKED = {
+    "stroked", [](auto *cont, auto *list) { return mat__decompose_overlap(cont, 10000, 800, list); }, 3000, 0};
 
-inline const decomposition_t DECOMPOSITIONS[] = {PLAIN, SELECTED, MONOTONE, GROWN};
+inline const decomposition_t DECOMPOSITIONS[] = {PLAIN, SELECTED, MONOTONE, GROWN, STROKED};
 
 }  // namespace test

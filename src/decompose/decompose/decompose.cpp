@@ -70,6 +70,16 @@ int32_t mat__decompose_controlled(const mat__cont_rec_t *cont, int32_t grow, int
     return 0;
 }
 
+int32_t mat__decompose_overlap(const mat__cont_rec_t *cont, int32_t overlap, int32_t accuracy,
+                               mat__poly_list_t *poly_list) {
+    mat__decompose_setup_t setup;
+    setup.mode = mat_decompose_mode::SELECTED;
+    setup.accuracy = accuracy;
+    setup.overlap = overlap;
+    TRY(mat_decompose_do(cont, setup, poly_list));
+    return 0;
+}
+
 int32_t mat__decompose_convex(const mat__cont_rec_t *cont, int32_t max_edges, int32_t mode,
                               mat__poly_list_t *poly_list) {
     mat__decompose_setup_t setup;

@@ -75,15 +75,24 @@ bool mat_decompose_cut_exists(mat__cop_gcont_t &cuts, const mat__dpoint_t &a, co
     });
 }
 
+// Round strokes cover the cut as far as they stay inside the island.
+int32_t lay_strokes(mat_partition_graph_t &graph, const mat__dpoint_t &from, double to_x, int32_t half_width) {
+    mat__fill_setup_t apertures = default_fill_setup;
+    apertures.overlap = apertures.round.min = half_width;
+    const int32_t y = trunc_i32(from.y);
+    return mat_fill_place_hline(trunc_i32(from.x), y, trunc_i32(to_x), y, graph.boundary, apertures, &graph.strokes);
+}
+
 int32_t add_cut(mat_partition_graph_t &graph, const mat__dpoint_t &p, const hit_t &hit,
                 const mat__decompose_setup_t &setup) {
     if (setup.selected() && hit.is_vertex && mat_decompose_cut_exists(graph.cuts, hit.p, p)) return 0;
 
     // Where every vertex is a partition point, a cut between two of them is found from both ends, one direction each.
     const bool is_found_twice = hit.is_vertex && !setup.selected();
-    mat_cop_gcont_append(graph.cuts, mat_cop_seg_edge(p, hit.p, MAT_MARK_CUT));
-    if (!is_found_twice) mat_cop_gcont_append(graph.cuts, mat_cop_seg_edge(hit.p, p, MAT_MARK_CUT));
+    mat_cop_gcont_append(graph.cuts, mat_cop_seg_edge(p, hit.p, MAT_FILL_CUT));
+    if (!is_found_twice) mat_cop_gcont_append(graph.cuts, mat_cop_seg_edge(hit.p, p, MAT_FILL_CUT));
     if (!hit.is_vertex) TRY(mat_cop_le_split(graph.boundary, hit.edge, hit.p));
+    if (setup.overlap > 0) TRY(lay_strokes(graph, p, hit.p.x, setup.overlap));
     return 0;
 }
 
@@ -104,6 +113,7 @@ int32_t mat_decompose_cut_all(mat_partition_graph_t &graph, const mat__decompose
         mat_cop_gcont_create_index(graph.boundary, nullptr);
         if (setup.selected()) mat_cop_gcont_create_index(graph.cuts, nullptr);
     }
+    if (setup.overlap > 0) TRY(mat__fill_construct(&graph.strokes, sat_i32(std::ssize(graph.points) + 1)));
     for (const mat_partition_point_t &point : graph.points)
         TRY(mat_decompose_cut_point(graph, point, setup));
     return 0;

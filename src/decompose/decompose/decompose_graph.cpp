@@ -64,7 +64,7 @@ int32_t split_at_axes(mat__cop_gcont_t &boundary, outline_t &outline) {
 int32_t mat_decompose_add_arc(const mat__dcurve_t &arc, mat__cop_gcont_t &boundary, outline_t &outline) {
     mat__cop_ledge_t edge;
     edge.geom = arc;
-    edge.set_marks(MAT_MARK_BOUNDARY);
+    edge.set_marks(MAT_FILL_BOUNDARY);
     if (identical(arc.ps, arc.pe)) {
         if (identical(arc.ps, arc.pc)) return 0;
         edge.geom.ps = edge.geom.pe = arc.pc + mat__dpoint_t{0, radius_of(arc)};
@@ -83,7 +83,7 @@ int32_t mat_decompose_copy_edge(const mat__cont_rec_t &rec, mat__cop_gcont_t &bo
         return mat_decompose_add_arc(to_dcurve(rec.e.curve), boundary, outline);
 
     const mat__dpoint_t ps = to_dpoint(rec.e.seg.ps), pe = to_dpoint(rec.e.seg.pe);
-    outline.push_back(mat_cop_gcont_append(boundary, mat_cop_seg_edge(ps, pe, MAT_MARK_BOUNDARY)));
+    outline.push_back(mat_cop_gcont_append(boundary, mat_cop_seg_edge(ps, pe, MAT_FILL_BOUNDARY)));
     return 0;
 }
 

@@ -2,7 +2,7 @@
 // memory, and each appends to the pieces that it is given.
 #pragma once
 
-#include "boolean/cop/cop_store.h"
+#include "fill/fill/fill_region.h"
 #include "mat/decompose.h"
 
 using mat_pieces_t = mat_vector<mat_cont_holder>;
@@ -18,6 +18,7 @@ struct mat__decompose_setup_t {
     int32_t max_edges = -1;       // of a monotone piece; below 1 there is no limit
     int32_t grow = 0;             // units by which neighbours overlap after the growth; 0 for none
     int32_t accuracy = 0;         // units by which the growth may move an outline
+    int32_t overlap = 0;          // the half width in units of strokes along the cuts; below 1 there are none
     int32_t strip_overlap = 400;  // units by which a strip reaches into each neighbour
 
     bool selected() const { return mode == mat_decompose_mode::SELECTED; }
@@ -52,12 +53,15 @@ struct mat_partition_graph_t {
     mat__cop_gcont_t boundary{store};
     mat__cop_gcont_t cuts{store};  // Each cut is there once in each direction.
     mat_vector<mat_partition_point_t> points;
+    mat__fill_lines_t strokes = {};  // It is constructed only when strokes are wanted.
+
+    ~mat_partition_graph_t() {
+        if (strokes.magic == MAT_FILL_LINES_MAGIC) mat__fill_destruct(&strokes);
+    }
 };
 
-// The marks of the edges, as the fills read them.
-constexpr mat__cop_bv_t MAT_MARK_BOUNDARY = MAT_COP_BV_CONFLICT, MAT_MARK_CUT = MAT_COP_BV_INSIDE;
-
-// Runs the three stages below. A failure is normal where edges nearly coincide, and may leave some pieces behind.
+// Runs the three stages below and appends the outlines of the strokes. A failure is normal where edges nearly coincide,
+// and may leave some pieces behind.
 int32_t mat_decompose_partition(const mat__cont_rec_t *island, const mat__decompose_setup_t &setup,
                                 mat_pieces_t &pieces);
 
@@ -65,7 +69,8 @@ int32_t mat_decompose_partition(const mat__cont_rec_t *island, const mat__decomp
 // (decompose_graph.cpp).
 int32_t mat_decompose_copy_to_graph(const mat__cont_rec_t *island, bool selected, mat_partition_graph_t &graph);
 
-// Afterwards every cut ends in vertices of the boundary, and no face has a hole (decompose_cut.cpp).
+// Afterwards every cut ends in vertices of the boundary, no face has a hole, and the strokes are laid
+// (decompose_cut.cpp).
 int32_t mat_decompose_cut_all(mat_partition_graph_t &graph, const mat__decompose_setup_t &setup);
 
 // The faces become pieces (decompose_trace.cpp).

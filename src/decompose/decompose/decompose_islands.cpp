@@ -152,5 +152,10 @@ int32_t mat_decompose_partition(const mat__cont_rec_t *island, const mat__decomp
     mat_partition_graph_t graph;
     TRY(mat_decompose_copy_to_graph(island, setup.selected(), graph));
     TRY(mat_decompose_cut_all(graph, setup));
-    return mat_decompose_create_pieces(graph, setup.selected(), pieces);
+    TRY(mat_decompose_create_pieces(graph, setup.selected(), pieces));
+    for (const mat__fill_line_t &stroke : std::span(graph.strokes.lines, static_cast<size_t>(graph.strokes.num))) {
+        const mat__line_t line = {{stroke.ps, stroke.pe}, stroke.w};
+        TRY(mat__cont_line(&line, &pieces.emplace_back()));
+    }
+    return 0;
 }
