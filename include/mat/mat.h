@@ -18,6 +18,7 @@
 #include "mat/list.h"
 #include "mat/multiplace.h"
 #include "mat/place.h"
+#include "mat/pat.h"
 #include "mat/plcm.h"
 #include "mat/pline.h"
 #include "mat/poly.h"

@@ -1,0 +1,145 @@
+// The regions of a pattern fill that come from offsets: the fill area with its margins, and the border rings.
+//
+// Each polygon is offset by itself as an island, a hole after reversing it, so that all pieces of one that falls apart
+// are kept. The boolean engine then combines them.
+#define MAT_MODULE "mat/mat_pat"
+#include "fill/pat/pat_internal.h"
+
+namespace {
+
+constexpr int32_t ALLOWANCE = 1000;  // units; the margin that leaves a polygon as it is
+constexpr int64_t MIN_SIDE = 4;      // times the offset; a polygon that is no larger is left out
+
+mat_vector<const mat__cont_rec_t *> polys_of(const mat__cont_rec_t *cont) {
+    mat_vector<const mat__cont_rec_t *> polys;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
+    return polys;
+}
+
+// A full circle as a polygon of two half circles.
+int32_t mat_pat_circle_poly(const mat__cont_rec_t *edge, mat_cont_holder &poly) {
+    CHECK(((edge)->flags.type) == 4);
+
+    const mat__curve_t &circle = edge->e.curve;
+    const double radius = point_dist(circle.pe, circle.pc) + 0.5;
+    const mat__point_t top = {circle.pc.x, trunc_i32(circle.pc.y + radius)};
+    const mat__point_t bottom = {circle.pc.x, trunc_i32(circle.pc.y - radius)};
+    mat__cont_rec_t halves[2] = {*edge, *edge};
+    halves[0].e.curve.ps = halves[1].e.curve.pe = top;
+    halves[0].e.curve.pe = halves[1].e.curve.ps = bottom;
+    TRY(mat__poly_create_fn(10, &poly, MAT_MODULE, __LINE__));
+    TRY(mat__poly_add_edges(&poly, halves, 2));
+    return mat__poly_close(poly);
+}
+
+// A copy as a contour, in which no polygon is a single edge.
+int32_t mat_pat_norm_cont(const mat__cont_rec_t *cont, mat_cont_holder &copy) {
+    TRY(mat__cont_create_fn(sat_i32(int64_t{rec_count(cont)} + 100), &copy, MAT_MODULE, __LINE__));
+    for (const mat__cont_rec_t *poly : polys_of(cont)) {
+        mat_cont_holder circle;
+        if (poly->e.poly.nedge == 1) TRY(mat_pat_circle_poly(edges_of(poly).begin(), circle));
+        TRY(mat__cont_add_phys_poly(circle ? circle.cont : poly, &copy));
+    }
+    return 0;
+}
+
+// What a polygon encloses, as an island, and that region grown by a distance; the latter is null when nothing is left.
+int32_t grow_enclosed(const mat__cont_rec_t *poly, double distance, mat_cont_holder &enclosed, mat_cont_holder &grown) {
+    TRY(mat__cont_dup_fn(poly, &enclosed, MAT_MODULE, __LINE__));
+    if (!is_island(poly)) TRY(mat__poly_change_dir(enclosed));
+    if (distance == 0) return mat__cont_dup_fn(enclosed, &grown, MAT_MODULE, __LINE__);
+    TRY(mat__vec_resize_island(enclosed, distance, &grown));
+    if (grown && rec_count(grown) <= 2) grown.reset();
+    return 0;
+}
+
+int32_t apply_margins(const mat__pat_const_t &pat_const, mat_cont_holder &area) {
+    const auto polys = polys_of(area);
+    if (!is_island(polys.front())) return MAT_PAT_ERR_GEOMETRY;
+
+    mat_operands operands;
+    for (const mat__cont_rec_t *poly : polys) {
+        const bool island = is_island(poly);
+        const int32_t outward = island ? ALLOWANCE - pat_const.cont_margin : pat_const.island_margin - ALLOWANCE;
+        if (std::min(width_of(box_of(poly)), height_of(box_of(poly))) <= MIN_SIDE * std::abs(outward)) continue;
+        if (!island && operands.empty()) continue;
+
+        mat_cont_holder enclosed, grown;
+        TRY(grow_enclosed(poly, outward, enclosed, grown));
+        operands.add_owned(std::move(grown ? grown : enclosed), island ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+    }
+
+    mat_cont_holder combined;
+    if (operands.empty() || operands.combine(combined)) return MAT_PAT_ERR_GEOMETRY;
+    area.reset();
+    return mat_pat_norm_cont(combined, area);
+}
+
+int32_t add_combined(mat_operands &operands, mat_pat_shapes &border) {
+    mat_cont_holder ring;
+    TRY(operands.combine(ring));
+    return mat_pat_decompose_to_shapes(std::move(ring), border);
+}
+
+int32_t mat_pat_island_ring(const mat__cont_rec_t *outline, double width, mat_pat_shapes &border) {
+    mat_cont_holder outer, inner;
+    TRY(grow_enclosed(outline, -width, outer, inner));
+    CHECK(IS_PTR(inner.cont), MAT_POLY_ERR_ARGUMENT);
+
+    mat_operands operands;
+    operands.add_borrowed(outer);
+    operands.add_borrowed(inner, MAT_COP_OP_DIFF);
+    return add_combined(operands, border);
+}
+
+// The rings of all holes as one region, which covers none of the holes.
+int32_t mat_pat_unite_rings(const mat__cont_rec_t *island, double width, mat_pat_shapes &border) {
+    mat_operands operands;
+    mat_vector<mat_cont_holder> holes;
+    for (const mat__cont_rec_t *poly : polys_of(island)) {
+        if (is_island(poly)) continue;
+        mat_cont_holder grown;
+        TRY(grow_enclosed(poly, width, holes.emplace_back(), grown));
+        CHECK(IS_PTR(grown.cont), MAT_POLY_ERR_ARGUMENT);
+        operands.add_owned(std::move(grown));
+    }
+    for (const mat_cont_holder &hole : holes)
+        operands.add_borrowed(hole, MAT_COP_OP_DIFF);
+    return holes.empty() ? 0 : add_combined(operands, border);
+}
+
+}  // namespace
+
+int32_t mat_pat_fill_area(const mat__cont_rec_t *cont, const mat__pat_const_t &pat_const, mat_cont_holder &area) {
+    TRY(mat_pat_norm_cont(cont, area));
+    CHECK_AS(rec_count(area) > 2, "poly_num>0", MAT_PAT_ERR_GEOMETRY);
+    if (pat_const.cont_margin != ALLOWANCE || pat_const.island_margin != ALLOWANCE) TRY(apply_margins(pat_const, area));
+    return mat__cont_make_inh(&area);
+}
+
+int32_t mat_pat_border_rings(const mat__cont_rec_t *island, const mat__pat_const_t &pat_const, mat_pat_shapes &border) {
+    if (pat_const.border_width)
+        TRY(mat_pat_island_ring(polys_of(island).front(), std::fabs(pat_const.border_width), border));
+    if (pat_const.hole_border_width) TRY(mat_pat_unite_rings(island, std::fabs(pat_const.hole_border_width), border));
+    return 0;
+}
+
+int32_t mat_pat_decompose_to_shapes(mat_cont_holder region, mat_pat_shapes &shapes) {
+    if (rec_count(region) <= 2) return 0;
+
+    struct pieces_t : mat__fill_poly_list_t {
+        ~pieces_t() {
+            if (polys) mat__fill_free_poly_list(this, owns_polys);
+        }
+        bool owns_polys = true;
+    } pieces = {};
+    TRY(mat__fill_decompose(region, 0, 0, &pieces));
+    if (pieces.num == 0) shapes.add(std::move(region));
+
+    mat_vector<mat__shape_t> as_shapes;
+    for (int32_t i = 0; i < pieces.num; ++i)
+        as_shapes.push_back(cont_shape(pieces.polys[i]));
+    shapes.list.insert(shapes.list.end(), as_shapes.begin(), as_shapes.end());
+    pieces.owns_polys = false;
+    return 0;
+}
