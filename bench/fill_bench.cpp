@@ -69,6 +69,22 @@ void clip_pads(benchmark::State &state) {
 }
 BENCHMARK(clip_pads)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
 
+void fill_with_dots(benchmark::State &state) {
+    const mat_cont_holder plate = plate_for(state);
+    mat__shape_t dot = test::circle({0, 0}, 3 * MIL);
+    const mat__pat_t pattern = {&dot, 1, 10 * MIL, 10 * MIL};
+    const mat__pat_const_t constants = {1000, 1000, 0, 0, 0, 0, {0, 0}};
+    for (auto _ : state) {
+        mat__shape_t *dots = nullptr, *border = nullptr;
+        int32_t count = 0, border_count = 0;
+        if (mat__pat(plate, &pattern, &constants, &dots, &count, &border, &border_count, nullptr))
+            state.SkipWithError("the fill failed");
+        state.counters["dots"] = count;
+        FREE_ARRAY(dots);
+    }
+}
+BENCHMARK(fill_with_dots)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+
 // Segments at 30 degrees, 10 mils apart, across a box.
 std::vector<mat__shape_t> hatch_over(const mat__limits_t &box) {
     const int32_t rise = round_i32(static_cast<double>(width_of(box)) * std::tan(MAT_PI / 6));
