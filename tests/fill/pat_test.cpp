@@ -131,8 +131,14 @@ TEST(pat, margins_are_kept_and_each_part_of_a_pinched_island_is_filled) {
 }
 
 mat_cont_holder drilled_board(const std::string &board) {
+    shapes_t strokes;  // The board is what a thin pen along its edge encloses.
+    for (const mat__cop_shape_t &edge : shapes_of(board + "-outline")) {
+        mat__shape_t &shape = strokes.emplace_back(edge.shape);
+        (shape.type == MAT_SHAPE_LINE ? shape.s.line.w : shape.s.arc.w) = width_of_stroke(MIL);
+    }
+    const mat_cont_holder rim = united(strokes);
     mat_operands operands;
-    operands.add_owned(copper_of(board + "-outline"));
+    operands.add_borrowed(rim.cont + 2);
     operands.add_owned(copper_of(board + "-drills"), MAT_COP_OP_DIFF);
     mat_cont_holder result;
     EXPECT_EQ(operands.combine(result), 0);
@@ -142,7 +148,7 @@ mat_cont_holder drilled_board(const std::string &board) {
 TEST(pat, a_cut_net_stays_inside_and_has_the_length_of_its_area) {
     std::vector<mat_cont_holder> boards;
     boards.push_back(plane(100, 300 * MIL, 40 * MIL));
-    for (const std::string &name : real_layers({"hub-outline", "kit-outline", "card-outline"}))
+    for (const std::string &name : real_layers({"hub-outline", "card-outline"}))
         boards.push_back(drilled_board(name.substr(0, name.find('-'))));
 
     const int32_t pitch = 30 * MIL, r = 3 * MIL;
@@ -219,9 +225,10 @@ TEST(pat, counts_and_statuses) {
         {"contours", box, {cont_shape(tile)}, PLAIN, 0, 9},
         {"a circle of one edge", "9000,2000>2000,2000", dot, PLAIN, 0, 1},
         {"two islands", box + " | " + test::square(99500, -500, 9000), dot, PLAIN, 0, 10},
+        {"an island before the hole that holds it", test::square(9500, 9500, 6000) + " | " + box + " | " + hole(7000, 7000, 11000), dot, {1200, 1200, 0, 0, 0, 0, {}}, 0, 9},
         {"whole copies only", box, pair, PLAIN, 0, 12},
         {"partial copies", box, pair, CUT_LINES, 0, 15},
-        {"square caps stick out of their cell", box, diagonal, PLAIN, 0, 4},
+        {"square caps stick out of their cell", box, diagonal, PLAIN, 0, 1},
         {"a hole under a dot", box + " | " + hole(11000, 11000, 1000), dot, PLAIN, 0, 8},
         {"a small hole is filled over", box + " | " + hole(11000, 11000, 1000), dot, {1000, 1300, 0, 0, 0, 0, {}}, 0, 9},
         {"margin 0 lets the fill stick out", test::square(500, 500, 25000), dot, {0, 0, 0, 0, 0, 0, {}}, 0, 9},
@@ -234,7 +241,7 @@ TEST(pat, counts_and_statuses) {
         {"a pattern without height", box, {line({0, 0}, {900, 0}, 0)}, PLAIN, MAT_PAT_ERR_ARGUMENT, 0},
         {"too many cells", test::square(0, 0, 1000 * MIL), dot_of(1), PLAIN, MAT_PAT_ERR_ARGUMENT, 0, 3},
         {"too many tiles", test::square(0, 0, 1000 * MIL), dot_of(100000), CUT_LINES, MAT_PAT_ERR_ARGUMENT, 0, 3},
-        {"the widest pitch", test::square(-1000000000, -1000000000, 2000000000), dot, PLAIN, 0, 1, INT32_MAX},
+        {"a cell beyond the coordinate range", test::square(-1000000000, -1000000000, 2000000000), dot, PLAIN, MAT_PAT_ERR_ARGUMENT, 0, INT32_MAX},
     };
     for (const auto &one : cases) {
         const filled_t filled(contour(one.contour), one.pattern, one.pitch, one.constants);

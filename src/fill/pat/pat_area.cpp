@@ -54,11 +54,11 @@ int32_t grow_enclosed(const mat__cont_rec_t *poly, double distance, mat_cont_hol
 }
 
 int32_t apply_margins(const mat__pat_const_t &pat_const, mat_cont_holder &area) {
-    const auto polys = polys_of(area);
-    if (!is_island(polys.front())) return MAT_PAT_ERR_GEOMETRY;
+    if (!is_island(polys_of(area).front())) return MAT_PAT_ERR_GEOMETRY;
+    TRY(mat__cont_make_inh(&area));  // A hole must be subtracted before the islands in it are added.
 
     mat_operands operands;
-    for (const mat__cont_rec_t *poly : polys) {
+    for (const mat__cont_rec_t *poly : polys_of(area)) {
         const bool island = is_island(poly);
         const int32_t outward = island ? ALLOWANCE - pat_const.cont_margin : pat_const.island_margin - ALLOWANCE;
         if (std::min(width_of(box_of(poly)), height_of(box_of(poly))) <= MIN_SIDE * std::abs(outward)) continue;
