@@ -29,7 +29,8 @@ struct filled_t : mat_no_copy {
 
     filled_t(const mat__cont_rec_t *cont, std::span<const mat__shape_t> shapes, int32_t pitch,
              const mat__pat_const_t &constants, mat__pat_display_t display = nullptr) {
-        const mat__pat_t pat = {const_cast<mat__shape_t *>(shapes.data()), static_cast<int32_t>(shapes.size()), pitch, pitch};
+        const mat__pat_t pat = {const_cast<mat__shape_t *>(shapes.data()), static_cast<int32_t>(shapes.size()), pitch,
+                                pitch};
         mat__shape_t *fill_array = nullptr, *border_array = nullptr;
         int32_t fills = 0, borders = 0;
         status = mat__pat(cont, &pat, &constants, &fill_array, &fills, &border_array, &borders, display);
@@ -85,7 +86,8 @@ shapes_t all_dots(const mat__limits_t &box, int32_t r, int32_t pitch, mat__point
 // A slanted island with an arc, away from the origin, with a round and a square hole.
 mat_cont_holder plate() {
     return contour("-3000000,1000000 -2800000,3000000>-1800000,3000000 -800000,3000000 -500000,1200000 | "
-                   "-1500000,3000000<-1800000,3000000 | " + hole(-2000000, 1600000, 500000));
+                   "-1500000,3000000<-1800000,3000000 | " +
+                   hole(-2000000, 1600000, 500000));
 }
 
 TEST(pat, dots_are_those_of_the_grid_that_lie_inside) {
@@ -112,9 +114,10 @@ TEST(pat, dots_are_those_of_the_grid_that_lie_inside) {
 }
 
 TEST(pat, margins_are_kept_and_each_part_of_a_pinched_island_is_filled) {
-    const mat_cont_holder dumbbell = contour("0,0 0,900000 900000,900000 900000,470000 1200000,470000 1200000,900000 "
-                                             "2100000,900000 2100000,0 1200000,0 1200000,430000 900000,430000 900000,0 | " +
-                                             hole(300000, 300000, 300000));
+    const mat_cont_holder dumbbell =
+        contour("0,0 0,900000 900000,900000 900000,470000 1200000,470000 1200000,900000 "
+                "2100000,900000 2100000,0 1200000,0 1200000,430000 900000,430000 900000,0 | " +
+                hole(300000, 300000, 300000));
     const int32_t r = 10000, clearance = 50000;
     const filled_t filled(dumbbell, dot_of(r), 30000, {clearance + 1000, clearance + 1000, 0, 0, 0, 0, {0, 0}});
     ASSERT_EQ(filled.status, 0);
@@ -124,9 +127,8 @@ TEST(pat, margins_are_kept_and_each_part_of_a_pinched_island_is_filled) {
         EXPECT_TRUE(lies_inside(circle(dot.s.circle.pc, r + clearance - 1016), region));
     for (const mat__shape_t &dot : all_dots(box_of(dumbbell), r, 30000, {0, 0})) {
         if (!lies_inside(circle(dot.s.circle.pc, r + 2 * clearance), region)) continue;
-        EXPECT_TRUE(std::ranges::any_of(filled.fill, [&](const mat__shape_t &one) {
-            return same_point(one.s.circle.pc, dot.s.circle.pc);
-        }));
+        EXPECT_TRUE(std::ranges::any_of(
+            filled.fill, [&](const mat__shape_t &one) { return same_point(one.s.circle.pc, dot.s.circle.pc); }));
     }
 }
 
@@ -159,7 +161,8 @@ TEST(pat, a_cut_net_stays_inside_and_has_the_length_of_its_area) {
         double total = 0;
         for (const mat__shape_t &shape : filled.fill) {
             const auto [ps, pe] = shape.s.line.seg;
-            EXPECT_TRUE(lies_inside(line(ps, pe, r - 1100), region)) << ps.x << "," << ps.y << " " << pe.x << "," << pe.y;
+            EXPECT_TRUE(lies_inside(line(ps, pe, r - 1100), region))
+                << ps.x << "," << ps.y << " " << pe.x << "," << pe.y;
             total += point_dist(ps, pe);
         }
         EXPECT_NEAR(total * pitch / (2 * test::area_of(pen_offset(board, -r))), 1, 0.02);
@@ -174,7 +177,8 @@ TEST(pat, joining_keeps_what_the_lines_cover) {
     } cases[] = {
         {"a line twice", {line({0, 0}, {50000, 0}, 2000), line({0, 0}, {50000, 0}, 2000)}},
         {"two widths in a row", {line({0, 0}, {50000, 0}, 2000), line({50000, 0}, {100000, 0}, 9000)}},
-        {"a bend on the origin", {line({-40000, 40000}, {0, 0}, 2), line({0, 0}, {40000, 40000}, 2), square({0, 0}, 99998)}},
+        {"a bend on the origin",
+         {line({-40000, 40000}, {0, 0}, 2), line({0, 0}, {40000, 40000}, 2), square({0, 0}, 99998)}},
     };
     const mat_cont_holder area = contour(test::square(-420000, -420000, 1000000));
     for (const auto &[name, pattern] : cases) {
@@ -197,7 +201,8 @@ TEST(pat, cut_dots_and_rings_cover_what_the_booleans_give) {
     const mat_cont_holder dots = united(all_dots(box_of(area), r, pitch, {0, 0}));
     EXPECT_EQ(mismatch(united(filled.fill), combined(dots, MAT_COP_OP_INTERSECT, area), quarter_mil), "");
 
-    const mat_cont_holder outline = contour("-3000000,1000000 -2800000,3000000>-1800000,3000000 -800000,3000000 -500000,1200000");
+    const mat_cont_holder outline =
+        contour("-3000000,1000000 -2800000,3000000>-1800000,3000000 -800000,3000000 -500000,1200000");
     const mat_cont_holder holes = combined(outline, MAT_COP_OP_DIFF, area);
     const mat_cont_holder rim = combined(outline, MAT_COP_OP_DIFF, pen_offset(outline, -5 * MIL));
     mat_cont_holder grown = combined(outline, MAT_COP_OP_DIFF, area);
@@ -225,23 +230,44 @@ TEST(pat, counts_and_statuses) {
         {"contours", box, {cont_shape(tile)}, PLAIN, 0, 9},
         {"a circle of one edge", "9000,2000>2000,2000", dot, PLAIN, 0, 1},
         {"two islands", box + " | " + test::square(99500, -500, 9000), dot, PLAIN, 0, 10},
-        {"an island before the hole that holds it", test::square(9500, 9500, 6000) + " | " + box + " | " + hole(7000, 7000, 11000), dot, {1200, 1200, 0, 0, 0, 0, {}}, 0, 9},
+        {"an island before the hole that holds it",
+         test::square(9500, 9500, 6000) + " | " + box + " | " + hole(7000, 7000, 11000),
+         dot,
+         {1200, 1200, 0, 0, 0, 0, {}},
+         0,
+         9},
         {"whole copies only", box, pair, PLAIN, 0, 12},
         {"partial copies", box, pair, CUT_LINES, 0, 15},
         {"square caps stick out of their cell", box, diagonal, PLAIN, 0, 1},
         {"a hole under a dot", box + " | " + hole(11000, 11000, 1000), dot, PLAIN, 0, 8},
-        {"a small hole is filled over", box + " | " + hole(11000, 11000, 1000), dot, {1000, 1300, 0, 0, 0, 0, {}}, 0, 9},
+        {"a small hole is filled over",
+         box + " | " + hole(11000, 11000, 1000),
+         dot,
+         {1000, 1300, 0, 0, 0, 0, {}},
+         0,
+         9},
         {"margin 0 lets the fill stick out", test::square(500, 500, 25000), dot, {0, 0, 0, 0, 0, 0, {}}, 0, 9},
-        {"a large pattern", test::square(7, 7, 9000), {circle({0, 0}, 10), circle({1000, 1000}, 10), circle({20000, 20000}, 10)}, CUT_LINES, 0, 1},
+        {"a large pattern",
+         test::square(7, 7, 9000),
+         {circle({0, 0}, 10), circle({1000, 1000}, 10), circle({20000, 20000}, 10)},
+         CUT_LINES,
+         0,
+         1},
         {"narrower than the stroke", "0,0 0,3000 90000,3000 90000,0", net_of(9998, 2000), CUT_LINES, 0, 0},
-        {"no border without fill", test::square(0, 0, 3900) , dot, {1000, 1000, 500, 0, 0, 0, {}}, 0, 0},
-        {"no island left", test::square(0, 0, 3000) + " | " + hole(1000, 1000, 900), dot, {2000, 1000, 0, 0, 0, 0, {}}, MAT_PAT_ERR_GEOMETRY, 0},
+        {"no border without fill", test::square(0, 0, 3900), dot, {1000, 1000, 500, 0, 0, 0, {}}, 0, 0},
+        {"no island left",
+         test::square(0, 0, 3000) + " | " + hole(1000, 1000, 900),
+         dot,
+         {2000, 1000, 0, 0, 0, 0, {}},
+         MAT_PAT_ERR_GEOMETRY,
+         0},
         {"a border wider than the island", box, dot, {1000, 1000, 20000, 0, 0, 0, {}}, MAT_POLY_ERR_ARGUMENT, 0},
         {"an arc in the pattern", box, {arc({9, 0}, {0, 9}, {0, 0}, false, 3)}, PLAIN, MAT_PAT_ERR_ARGUMENT, 0},
         {"a pattern without height", box, {line({0, 0}, {900, 0}, 0)}, PLAIN, MAT_PAT_ERR_ARGUMENT, 0},
         {"too many cells", test::square(0, 0, 1000 * MIL), dot_of(1), PLAIN, MAT_PAT_ERR_ARGUMENT, 0, 3},
         {"too many tiles", test::square(0, 0, 1000 * MIL), dot_of(100000), CUT_LINES, MAT_PAT_ERR_ARGUMENT, 0, 3},
-        {"a cell beyond the coordinate range", test::square(-1000000000, -1000000000, 2000000000), dot, PLAIN, MAT_PAT_ERR_ARGUMENT, 0, INT32_MAX},
+        {"a cell beyond the coordinate range", test::square(-1000000000, -1000000000, 2000000000), dot, PLAIN,
+         MAT_PAT_ERR_ARGUMENT, 0, INT32_MAX},
     };
     for (const auto &one : cases) {
         const filled_t filled(contour(one.contour), one.pattern, one.pitch, one.constants);
@@ -252,7 +278,9 @@ TEST(pat, counts_and_statuses) {
 }
 
 TEST(pat, a_failing_display_ends_the_fill) {
-    const mat__pat_display_t accept = [](mat__shape_t *shape, int32_t) -> int32_t { return shape->type != MAT_SHAPE_RECT; };
+    const mat__pat_display_t accept = [](mat__shape_t *shape, int32_t) -> int32_t {
+        return shape->type != MAT_SHAPE_RECT;
+    };
     const mat__pat_display_t refuse = [](mat__shape_t *, int32_t) { return 1; };
     mat_cont_holder empty;
     ASSERT_EQ(mat__cont_create_fn(2, &empty, __FILE__, __LINE__), 0);

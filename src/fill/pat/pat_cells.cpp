@@ -5,6 +5,7 @@
 #include <span>
 #include <tuple>
 
+#include "boolean/cop/cop_internal.h"
 #include "fill/pat/pat_internal.h"
 
 namespace {
@@ -76,26 +77,11 @@ int32_t mat_pat_cut_lines(mat_vector<mat__line_t> &lines, const mat__cont_rec_t 
 
 // ---- Cutting areas ----
 
-bool has_area(const mat__shape_t &shape) {
-    switch (shape.type) {
-    case MAT_SHAPE_LINE:
-        return shape.s.line.w.r > 0;
-    case MAT_SHAPE_CIRCLE:
-        return shape.s.circle.r > 0;
-    case MAT_SHAPE_SQUARE:
-        return shape.s.square.r > 0;
-    case MAT_SHAPE_RECT:
-        return shape.s.rect.w > 0 && shape.s.rect.h > 0;
-    default:
-        return area_of(box_of(shape.s.cont)) > 0;
-    }
-}
-
 int32_t mat_pat_cut_shapes(const mat_pat_shapes &crossing, const mat__cont_rec_t *island, mat_pat_shapes &fill) {
     mat_operands operands;
     int32_t spread = 0;
     for (mat__shape_t shape : crossing.list) {
-        if (!has_area(shape)) continue;
+        if (!mat_cop_has_area(shape)) continue;
         if (shape.type == MAT_SHAPE_CIRCLE) shape.s.circle.r += spread++ % SPREAD;
         if (shape.type == MAT_SHAPE_LINE) {
             mat__width_t &w = shape.s.line.w;

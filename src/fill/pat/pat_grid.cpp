@@ -71,8 +71,10 @@ int32_t reach_of(const mat_pat_work_t &work, mat__limits_t &reach) {
 // Marks the cells of a piece of an edge that stays within `sagitta` of its chord. The result is false, and nothing is
 // marked, when its box may hold a cell that it does not pass.
 bool mark_piece(grid_t &grid, const mat__dpoint_t &a, const mat__dpoint_t &b, double sagitta) {
-    const int64_t col0 = grid.x.index_of(std::min(a.x, b.x) - sagitta), col1 = grid.x.index_of(std::max(a.x, b.x) + sagitta);
-    const int64_t row0 = grid.y.index_of(std::min(a.y, b.y) - sagitta), row1 = grid.y.index_of(std::max(a.y, b.y) + sagitta);
+    const int64_t col0 = grid.x.index_of(std::min(a.x, b.x) - sagitta),
+                  col1 = grid.x.index_of(std::max(a.x, b.x) + sagitta);
+    const int64_t row0 = grid.y.index_of(std::min(a.y, b.y) - sagitta),
+                  row1 = grid.y.index_of(std::max(a.y, b.y) + sagitta);
     const bool is_one_cell = col0 == col1 && row0 == row1;
     const bool is_settled = col0 == col1 || row0 == row1 || point_dist(a, b) <= MIN_PIECE;
     if (!is_one_cell && !(sagitta <= FLAT && is_settled)) return false;
@@ -129,7 +131,8 @@ void spread_marks(mat_vector<bool> &traced, const axis_t &axis, Id id_at) {
 int32_t trace_island(grid_t &grid, const mat__cont_rec_t *island) {
     int32_t status = 0;
     grid.traced.resize(grid.id_of(0, grid.y.count));
-    each_poly(island, [&](const mat__cont_rec_t *poly, int32_t) { return (status = mat_pat_trace_poly(grid, poly)) == 0; });
+    each_poly(island,
+              [&](const mat__cont_rec_t *poly, int32_t) { return (status = mat_pat_trace_poly(grid, poly)) == 0; });
     TRY(status);
 
     for (int64_t row = 0; row < grid.y.count; ++row)

@@ -11,11 +11,15 @@
 
 namespace {
 
-constexpr int32_t MIN_LINES = 10;     // Fewer lines are left as they are.
-constexpr int32_t TOLERANCE = 10;     // units in each axis; points this near are the same, and smaller shapes are specks
+constexpr int32_t MIN_LINES = 10;  // Fewer lines are left as they are.
+constexpr int32_t TOLERANCE = 10;  // units in each axis; points this near are the same, and smaller shapes are specks
 constexpr double MAX_DEVIATION = 15;  // units between a joint and the joined line: the tolerance in both axes
 
-enum class slope_t { VERTICAL, HORIZONTAL, OBLIQUE };
+enum class slope_t {
+    VERTICAL,
+    HORIZONTAL,
+    OBLIQUE
+};
 
 struct entry_t {
     mat__line_t line;

@@ -6,10 +6,10 @@
 
 namespace {
 
-constexpr int64_t LARGE_SIZE = INT32_MAX / 15;        // units; a pattern beyond this in both axes always counts as large
-constexpr int64_t MAX_TILED_PITCH = INT32_MAX / 30;   // units; a pitch from here on is not multiplied
-constexpr double SMALL_PITCH = 0.012;                 // of the island's size; a pattern below it is tiled
-constexpr size_t ENOUGH_SHAPES = 15;                  // A cell with as many shapes is not tiled.
+constexpr int64_t LARGE_SIZE = INT32_MAX / 15;       // units; a pattern beyond this in both axes always counts as large
+constexpr int64_t MAX_TILED_PITCH = INT32_MAX / 30;  // units; a pitch from here on is not multiplied
+constexpr double SMALL_PITCH = 0.012;                // of the island's size; a pattern below it is tiled
+constexpr size_t ENOUGH_SHAPES = 15;                 // A cell with as many shapes is not tiled.
 constexpr int32_t MAX_TILING_ROUNDS = 10;
 
 // An interval by its centre and half its length. Halving truncates, and the places of the copies depend on that.
