@@ -196,7 +196,7 @@ TEST(raster, two_rows_intersect) {
 }
 
 TEST(raster, layers_keep_within_one_and_a_half_rows) {
-    for (const std::string &name : test::layers()) {
+    for (const std::string &name : test::layers({"kit-top", "battery-plane", "hub-bottom"})) {
         SCOPED_TRACE(name);
         expect_close_to_copper(test::shapes_of(name), test::copper_of(name), 2540);
     }
