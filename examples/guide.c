@@ -1,0 +1,62 @@
+/* The code of docs/guide.md. */
+#include <mat/mat.h>
+#include <stdio.h>
+#include <vez/lowlevel.h>
+
+enum {
+    MM = 400000
+};
+
+/* A board of 40 by 24 mm, less a cut-out and a round pad. */
+static int32_t make_plane(mat__cont_rec_t **plane) {
+    mat__cop_shape_t operands[] = {
+        {{MAT_SHAPE_RECT, {.rect = {{0, 0}, 40 * MM, 24 * MM}}}, MAT_COP_OP_UNION},
+        {{MAT_SHAPE_RECT, {.rect = {{30 * MM, 0}, 10 * MM, 6 * MM}}}, MAT_COP_OP_DIFF},
+        {{MAT_SHAPE_CIRCLE, {.circle = {{10 * MM, 12 * MM}, 2 * MM}}}, MAT_COP_OP_DIFF},
+    };
+    return mat__cop_do(operands, 3, plane, NULL);
+}
+
+static int32_t print_edges(const mat__cont_rec_t *cont) {
+    for (int32_t cursor = 0;;) {
+        mat__cont_rec_t edge;
+        const int32_t status = mat__cont_get_next_edge(cont, &cursor, &edge);
+        if (status != 0 || cursor == -1) return status;
+        const char *kind = edge.flags.type == MAT_CONT_TYPE_SEG ? "segment" : "arc";
+        printf("%s to %d, %d\n", kind, edge.e.seg.pe.x, edge.e.seg.pe.y);
+    }
+}
+
+/* The clearance between a plane and a via inside one of its holes. */
+static int32_t measure_via(mat__cont_rec_t **plane, int32_t *clearance) {
+    const int32_t status = mat__cont_make_inh(plane); /* Once for all measurements; the contour may move. */
+    if (status != 0) return status;
+    const mat__shape_t copper = {MAT_SHAPE_CONT, {.cont = *plane}};
+    const mat__shape_t via = {MAT_SHAPE_CIRCLE, {.circle = {{10 * MM, 12 * MM}, MM / 2}}};
+    return mat__dist_dist(&via, &copper, clearance);
+}
+
+/* Shows the progress, and asks to stop at once. */
+static int32_t show_and_stop(void *context, const char *text, double done) {
+    (void)context;
+    printf("%s: %.0f %%\n", text, 100 * done);
+    return 1;
+}
+
+static int32_t enlarge_until_stopped(mat__cont_rec_t **plane) {
+    uint8_t ok = 0;
+    vez__com_set_display(show_and_stop, NULL);
+    const int32_t status = mat__cont_enlarge(plane, MM, &ok);
+    vez__com_set_display(NULL, NULL);
+    return status;
+}
+
+int main(void) {
+    mat__cont_rec_t *plane = NULL;
+    int32_t clearance = 0;
+    if (make_plane(&plane) || print_edges(plane) || measure_via(&plane, &clearance)) return 1;
+    const int32_t status = enlarge_until_stopped(&plane);
+    printf("clearance %.2f mm, %s\n", (double)clearance / MM, status == MAT_CONT_ERR_STOPPED ? "stopped" : "finished");
+    mat__cont_free(plane);
+    return 0;
+}
