@@ -23,10 +23,11 @@ namespace {
 constexpr double MIN_DIST = 100;      // units; a smaller offset would drown in the tolerances, and gives a copy
 constexpr double BOUNDS_SLACK = 999;  // units that reach and expected limits allow for cleaning and rounding
 constexpr double DIAGONAL = 1.45;     // a little more than the root of 2
-constexpr double LONG_MITRE_FACTOR =
-    2;  // Mitres beyond this corner factor are so slim that they need a smaller margin,
-constexpr double LONG_MITRE_MARGIN = 1.2;  // which is this multiple of the reach.
 constexpr double SHARPEST_MITRE = 0.175;   // radians (10 degrees); a sharper corner does not lengthen the reach
+
+// Mitres beyond this corner factor are so slim that a smaller multiple of the reach bounds them.
+constexpr double LONG_MITRE_FACTOR = 2;
+constexpr double LONG_MITRE_MARGIN = 1.2;
 
 // A segment this short has no direction to move away from.
 bool is_point_like(const mat__cont_rec_t &edge) {
@@ -98,8 +99,7 @@ double closing_reach(const mat_vec_offset_t &offset) {
 }
 
 // The working copy has at least three edges.
-int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result) {
-    const mat__limits_t source_box = box_of(offset.poly);
+int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result, bool &is_lost) {
     int32_t start = std::clamp(offset.poly->e.poly.ntop, 0, offset.poly->e.poly.nedge - 1);
     if (offset.choose_start) TRY(mat_vec_offset_start_edge(offset, start));
     TRY(mat_vec_offset_line_start(offset, start));
@@ -118,18 +118,18 @@ int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result) {
 
     mat_cont_holder made;
     TRY(mat_vec_loops_to_cont(offset, made));
-    const bool has_collapsed =
-        made && offset.source_is_island && offset.grows() && !box_holds(box_of(made), source_box);
-    if (!has_collapsed) result = std::move(made);
+    TRY(mat_vec_find_loss(offset, made, is_lost));
+    if (!is_lost) result = std::move(made);
     return 0;
 }
 
 }  // namespace
 
 int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result) {
+                            mat_cont_holder &result, bool &is_lost) {
     assert(IS_CHECKED_POLY(in_poly));
     result.reset();
+    is_lost = false;
     if (in_poly->e.poly.nedge < 1) return 0;
 
     mat_vec_set_offset_tol(params.dist);
@@ -148,5 +148,5 @@ int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset
 
     mat_ip_static points;
     if (points.ready(4, &offset.points)) throw std::bad_alloc();  // Its status would not tell that memory ran out.
-    return offset_by_raw_line(offset, result);
+    return offset_by_raw_line(offset, result, is_lost);
 }

@@ -25,6 +25,7 @@ struct mat_vec_offset_params_t {
     bool single_loop = false;  // The result is one bare polygon that runs in the direction of the source.
     bool simplify = true;      // Folds and nearly collinear vertices are removed first.
     bool choose_start = true;  // The start edge is searched for; otherwise the line starts at the top of the source.
+    bool trusts_start = true;  // The loop that holds the start of the line is kept without the usual check.
 
     bool grows() const { return dist > 0; }
     bool is_round() const { return corner_factor < 0; }
@@ -38,6 +39,7 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
     mat_cont_holder poly = {};    // the working copy of the source
     mat_vec_indexed_line line = {};
     mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
+    mat_vector<mat__point_t> samples = {};  // points that the result must hold, since a large loop was dropped
 
     // Cut loops are measured against the working copy through these, which are made at their first use.
     mat_box_tree source_edges = {};
@@ -45,11 +47,14 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
 
     mat__vec_offset_line_t cut = {};  // scratch: the loop that is being cut
     mat__ip_t *points = nullptr;      // scratch: intersection points
+
+    bool moves_outward() const { return source_is_island == grows(); }
 };
 
-// The result is null when nothing is left, a bare polygon, or a contour whose polygons may overlap or be none.
+// The result is null when nothing is left, a bare polygon, or a contour whose polygons may overlap or be none. It
+// is also null, and `is_lost` is set, when the loop rules have evidently dropped a part of it.
 int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result);
+                            mat_cont_holder &result, bool &is_lost);
 
 // ---- The stages, in running order ----
 
@@ -73,7 +78,10 @@ int32_t mat_vec_offset_line_add_edge(mat_vec_offset_t &offset, const mat__cont_r
 int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset);
 
 // The loops are polygons (vec_offset_loops.cpp).
-int32_t mat_vec_loops_to_cont(const mat_vec_offset_t &offset, mat_cont_holder &result);
+int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result);
+
+// `is_lost` tells whether the result, which may be null, lacks material that it must have (vec_offset_loss.cpp).
+int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &is_lost);
 
 // ---- Crossings of two edges (vec_offset_cross.cpp) ----
 
@@ -125,13 +133,25 @@ inline int32_t mat_vec_joint_fold_size() {
 int32_t mat_vec_fold_three_edges(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, mat__cont_rec_t &e3,
                                  const mat_vec_fold_rule_t &rule, bool &cut);
 
-// ---- Loops (vec_offset_walk.cpp, vec_offset_loops.cpp) ----
+// ---- Loops (vec_offset_walk.cpp, vec_offset_loops.cpp, vec_offset_loss.cpp) ----
 
 // Appends a record to the line, after cutting off each loop that it closes.
 int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, mat__cont_rec_t new_edge, bool is_last);
 
 // Closes a cut loop exactly, and keeps a copy when it belongs to the result or `force` is set.
 int32_t mat_vec_loops_add(mat_vec_offset_t &offset, mat__vec_offset_line_t &loop, bool force);
+
+// Keeps a copy of a closed loop when it belongs to the result or `force` is set.
+int32_t mat_vec_loops_add_closed(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop, bool force);
+
+// Notes that a loop is not part of the result, so that mat_vec_find_loss can tell whether it should have been.
+int32_t mat_vec_loop_dropped(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop);
+
+// Whether no edge of the working copy comes closer to an edge than the clearance.
+int32_t mat_vec_keeps_clear(mat_vec_offset_t &offset, const mat__cont_rec_t &edge, int32_t clearance, bool &is_clear);
+
+// Whether a point lies in the working copy.
+int32_t mat_vec_source_holds(mat_vec_offset_t &offset, const mat__point_t &point, int32_t &holds);
 
 // The closed polygon of a loop; null when the loop bounds no visible area.
 int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder &poly);

@@ -32,7 +32,7 @@ struct tested_loop_t {
 
     // An outline that moved outward holds the source, and one that moved inward does not.
     bool is_on_right_side(const mat_vec_offset_t &offset) const {
-        return poly && (holds_vertex != 0) == (offset.source_is_island == offset.grows());
+        return poly && (holds_vertex != 0) == offset.moves_outward();
     }
 };
 
@@ -56,6 +56,12 @@ int32_t accepts_closed_line(const mat_vec_offset_t &offset, bool &accepts) {
 
 // ---- A line with a gap ----
 
+int32_t drop_last_loop(mat_vec_offset_t &offset) {
+    TRY(mat_vec_loop_dropped(offset, offset.loops.back()));
+    offset.loops.pop_back();
+    return 0;
+}
+
 int32_t push_closing_seg(mat_vec_offset_t &offset, const edge_t &seg, double &side) {
     TRY(mat_vec_offset_line_push(offset, seg, false));
     if (!offset.line.empty()) side = side_of_vertex(offset, chord_of(offset.line.back()));
@@ -76,7 +82,7 @@ int32_t close_by_corner(mat_vec_offset_t &offset, double &side, bool &is_abandon
     const size_t loops_before = offset.loops.size();
     TRY(push_closing_seg(offset, join.second, side));
     is_abandoned = offset.loops.size() > loops_before;
-    if (is_abandoned) offset.loops.pop_back();
+    if (is_abandoned) TRY(drop_last_loop(offset));
     if (line.empty()) return 0;
     edge_t first = line.front();
     TRY(trim_start(first, end_of(join.second)));
@@ -110,11 +116,9 @@ int32_t drop_stray_island(mat_vec_offset_t &offset) {
     tested_loop_t loop;
     TRY(loop.test(offset, line_is_loop ? offset.line.records() : offset.loops.back()));
     if (!loop.poly || !is_island(loop.poly) || loop.holds_vertex) return 0;
-    if (line_is_loop) {
-        offset.line.truncate(0);
-    } else {
-        offset.loops.pop_back();
-    }
+    if (!line_is_loop) return drop_last_loop(offset);
+    TRY(mat_vec_loop_dropped(offset, offset.line.records()));
+    offset.line.truncate(0);
     return 0;
 }
 
@@ -147,6 +151,6 @@ int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset) {
     const bool ends_meet = chebyshev_dist(start_of(line.front()), end_of(line.back())) < 2 * mat_vec_tol_short - 1;
     bool accepts = false;
     TRY(ends_meet ? accepts_closed_line(offset, accepts) : close_gap(offset, accepts));
-    if (accepts) offset.loops.push_back(line.records());
-    return 0;
+    return accepts ? mat_vec_loops_add_closed(offset, line.records(), true)
+                   : mat_vec_loop_dropped(offset, line.records());
 }

@@ -65,28 +65,6 @@ int32_t edge_distance(const edge_t &a, const edge_t &b, int32_t &dist) {
     return 0;
 }
 
-// Whether no edge of the source comes closer to a polygon than the clearance.
-int32_t keeps_clear(mat_vec_offset_t &offset, const edge_t *poly, int32_t clearance, bool &is_clear) {
-    TRY(mat_dist_init_statics());
-    if (offset.source_edges.empty())
-        offset.source_edges.build_of_edges({offset.poly}, [](const auto &) { return true; });
-
-    int32_t status = 0;
-    is_clear = true;
-    for (const edge_t &edge : edges_of(poly)) {
-        const mat__limits_t around = grown_box(close_box(edge), int64_t{clearance} + MAT_DIST_SLACK + ARC_SLACK);
-        offset.source_edges.search(
-            [&](const mat__limits_t &box, const mat__limits_t &) { return is_clear && boxes_meet(box, around); },
-            [&](const mat_box_tree::item_t &item) {
-                int32_t dist = 0;
-                status = edge_distance(*item.rec, edge, dist);
-                is_clear = status == 0 && dist >= clearance;
-            });
-        if (!is_clear) break;
-    }
-    return status;
-}
-
 // Which of the source (1) and a polygon (2) lies in the other. Their outlines are apart, so one point decides.
 int32_t inclusion_of(mat_vec_offset_t &offset, const edge_t *poly, int32_t &inclusion) {
     const edge_t *source = offset.poly;
@@ -94,8 +72,7 @@ int32_t inclusion_of(mat_vec_offset_t &offset, const edge_t *poly, int32_t &incl
     if (box_holds(box_of(poly), box_of(source))) {
         TRY(mat__query_point_in_cont_poly(poly, &start_of(source[2]), &holds_source));
     } else if (box_holds(box_of(source), box_of(poly))) {
-        if (!offset.source_bands) offset.source_bands.emplace(source);
-        TRY(offset.source_bands->holds(start_of(poly[2]), &is_in_source));
+        TRY(mat_vec_source_holds(offset, start_of(poly[2]), is_in_source));
     }
     inclusion = holds_source ? MAT_DIST_INC_1_IN_2 : is_in_source ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_NONE;
     return 0;
@@ -112,8 +89,11 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
     if (wanted == MAT_DIST_INC_1_IN_2 && !box_holds(box_of(poly), box_of(offset.poly))) return 0;
 
     const double share = offset.grows() ? GROWN_CLEARANCE : SHRUNK_CLEARANCE;
-    bool is_clear;
-    TRY(keeps_clear(offset, poly, offset.is_round() ? trunc_i32(share * std::fabs(offset.dist)) : 1, is_clear));
+    const int32_t clearance = offset.is_round() ? trunc_i32(share * std::fabs(offset.dist)) : 1;
+    bool is_clear = true;
+    for (const edge_t &edge : edges_of(poly.cont)) {
+        if (is_clear) TRY(mat_vec_keeps_clear(offset, edge, clearance, is_clear));
+    }
     if (!is_clear && offset.is_round()) return 0;
 
     int32_t inclusion = MAT_DIST_INC_NONE;
@@ -124,13 +104,14 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
 
 // ---- The result ----
 
+// An outline that moved outward must span the source: a scrap that was cut off after it must not take its place.
 int32_t last_loop_like_source(const mat_vec_offset_t &offset, mat_cont_holder &result) {
     const mat__limits_t allowed = grown_box(offset.expected, 2 * mat_vec_tol_short);
     for (auto loop = offset.loops.rbegin(); loop != offset.loops.rend() && !result; ++loop) {
         mat_cont_holder poly;
         TRY(mat_vec_loop_to_poly(*loop, poly));
-        if (poly && is_island(poly) == offset.source_is_island && box_holds(allowed, box_of(poly)))
-            result = std::move(poly);
+        if (!poly || is_island(poly) != offset.source_is_island || !box_holds(allowed, box_of(poly))) continue;
+        if (!offset.moves_outward() || box_holds(box_of(poly), box_of(offset.poly))) result = std::move(poly);
     }
     return 0;
 }
@@ -171,14 +152,18 @@ private:
     mat_vec_box_stack boxes;
 };
 
-int32_t all_loops(const mat_vec_offset_t &offset, mat_cont_holder &result) {
+int32_t all_loops(mat_vec_offset_t &offset, mat_cont_holder &result) {
     const mat__limits_t allowed = grown_box(offset.expected, mat_vec_tol_short);
     collected_polys_t collected;
     bool islands_cross = false;
     for (const mat__vec_offset_line_t &loop : offset.loops) {
         mat_cont_holder poly;
         TRY(mat_vec_loop_to_poly(loop, poly));
-        if (!poly || (is_island(poly) == offset.source_is_island && !box_holds(allowed, box_of(poly)))) continue;
+        const bool is_like_source = poly && is_island(poly) == offset.source_is_island;
+        const bool is_stray = is_like_source && !box_holds(allowed, box_of(poly));
+        // A spike can also make an outline pass for a hole.
+        if (is_stray || !is_like_source) TRY(mat_vec_loop_dropped(offset, loop));
+        if (!poly || is_stray) continue;
 
         mat__dist_t relation = {};
         if (offset.source_is_island && is_island(poly)) TRY(collected.relate(poly, relation));
@@ -196,6 +181,29 @@ int32_t all_loops(const mat_vec_offset_t &offset, mat_cont_holder &result) {
 
 }  // namespace
 
+int32_t mat_vec_keeps_clear(mat_vec_offset_t &offset, const edge_t &edge, int32_t clearance, bool &is_clear) {
+    TRY(mat_dist_init_statics());
+    if (offset.source_edges.empty())
+        offset.source_edges.build_of_edges({offset.poly}, [](const auto &) { return true; });
+
+    int32_t status = 0;
+    is_clear = true;
+    const mat__limits_t around = grown_box(close_box(edge), int64_t{clearance} + MAT_DIST_SLACK + ARC_SLACK);
+    offset.source_edges.search(
+        [&](const mat__limits_t &box, const mat__limits_t &) { return is_clear && boxes_meet(box, around); },
+        [&](const mat_box_tree::item_t &item) {
+            int32_t dist = 0;
+            status = edge_distance(*item.rec, edge, dist);
+            is_clear = status == 0 && dist >= clearance;
+        });
+    return status;
+}
+
+int32_t mat_vec_source_holds(mat_vec_offset_t &offset, const mat__point_t &point, int32_t &holds) {
+    if (!offset.source_bands) offset.source_bands.emplace(offset.poly.cont);
+    return offset.source_bands->holds(point, &holds);
+}
+
 int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder &poly) {
     poly.reset();
     if (!mat_vec_loop_is_proper(loop)) return 0;
@@ -211,13 +219,18 @@ int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder
 int32_t mat_vec_loops_add(mat_vec_offset_t &offset, mat__vec_offset_line_t &loop, bool force) {
     if (loop.empty()) return 0;
     TRY(mat_vec_loop_close_at_crossing(loop, *offset.points));
-    bool ok = force;
-    if (!force) TRY(mat_vec_loop_check(offset, loop, ok));
-    if (ok) offset.loops.push_back(loop);
+    return mat_vec_loops_add_closed(offset, loop, force);
+}
+
+int32_t mat_vec_loops_add_closed(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop, bool force) {
+    bool ok = force && offset.trusts_start;
+    if (!ok) TRY(mat_vec_loop_check(offset, loop, ok));
+    if (!ok) return mat_vec_loop_dropped(offset, loop);
+    offset.loops.push_back(loop);
     return 0;
 }
 
-int32_t mat_vec_loops_to_cont(const mat_vec_offset_t &offset, mat_cont_holder &result) {
+int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result) {
     result.reset();
     if (std::ranges::all_of(offset.loops, &mat__vec_offset_line_t::empty)) return 0;
     return offset.single_loop ? last_loop_like_source(offset, result) : all_loops(offset, result);

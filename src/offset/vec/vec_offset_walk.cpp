@@ -109,7 +109,7 @@ int32_t mat_vec_offset_line_cut_loop(mat_vec_offset_t &offset, const line_crossi
     TRY(mat_vec_offset_line_split_at(offset, crossing, new_edge));
     const size_t left = offset.line.size();
     const verdict_t verdict = offset.grows() && left == 1 ? judge_by_stub(offset) : verdict_t::CHECK_FIRST;
-    if (verdict == verdict_t::DROP) return 0;
+    if (verdict == verdict_t::DROP) return mat_vec_loop_dropped(offset, offset.cut);
     return mat_vec_loops_add(offset, offset.cut, verdict == verdict_t::KEEP || left == 0 || (is_last && left == 1));
 }
 

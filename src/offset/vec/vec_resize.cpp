@@ -41,9 +41,10 @@ bool is_nothing(const mat__cont_rec_t *result) {
 struct attempt_t {
     int32_t status = 0;
     mat_cont_holder result;
+    bool is_lost = false;
 
     void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
-        status = mat_vec_offset_poly(poly, params, result);
+        status = mat_vec_offset_poly(poly, params, result, is_lost);
     }
     bool is_final() const { return status == 0 ? !is_nothing(result) : mat_is_out_of_memory(status); }
 };
@@ -125,12 +126,16 @@ bool mat_vec_result_too_small(const mat__cont_rec_t *result, int64_t expected_si
     return (is_empty(box) ? 0 : smaller_side(box)) < expected_size / COLLAPSE_RATIO;
 }
 
-int32_t offset_rotated(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, const mat__point_t &centre,
+// Most polygons that come here have rightly vanished, and one start in fifteen may well lie on a stray loop. So every
+// loop is checked.
+int32_t offset_rotated(const mat__cont_rec_t *poly, mat_vec_offset_params_t params, const mat__point_t &centre,
                        double radians, mat_cont_holder &result) {
     mat_cont_holder rotated;
     TRY(mat__cont_dup_fn(poly, &rotated, MAT_MODULE, __LINE__));
     TRY(mat__cont_rotate_fi(rotated, &centre, radians));
-    return mat_vec_offset_poly(rotated, params, result);
+    params.trusts_start = false;
+    bool is_lost;
+    return mat_vec_offset_poly(rotated, params, result, is_lost);
 }
 
 // Replaces a shrink of an island that has left too little by the first shrink of a rotated copy that leaves more.
@@ -170,6 +175,13 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     return 0;
 }
 
+// One attempt, unless that has evidently lost material.
+int32_t single_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, mat_cont_holder &result) {
+    bool is_lost;
+    TRY(mat_vec_offset_poly(poly, params, result, is_lost));
+    return is_lost ? robust_offset(poly, params, result) : 0;
+}
+
 // ---- Legal contours ----
 
 // While one of these lives, boolean operations run at ultra-high precision if the configuration asks for that.
@@ -205,7 +217,7 @@ int32_t robust_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_pa
 
 int32_t single_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
                             mat_cont_holder &result) {
-    TRY(mat_vec_offset_poly(poly, params, result));
+    TRY(single_offset(poly, params, result));
     return result ? mat_vec_normalize_offset(result, false, params.is_round()) : 0;
 }
 
@@ -274,7 +286,7 @@ int32_t mat_vec_resize_engine(const mat__cont_rec_t *poly, double dist, bool sin
 
 int32_t mat_vec_resize_nosimp_engine(const mat__cont_rec_t *poly, double dist, bool single_loop,
                                      mat__cont_rec_t **result_p) {
-    return run_engine(mat_vec_offset_poly, poly, {.dist = dist, .single_loop = single_loop, .simplify = false},
+    return run_engine(single_offset, poly, {.dist = dist, .single_loop = single_loop, .simplify = false},
                       result_p);
 }
 

@@ -1,0 +1,98 @@
+// Whether the loop rules have thrown real material away. They keep or drop a loop as a whole, so one stray corner can
+// cost a whole pad:
+//
+//     +---------+
+//     | +-----+ +--------+       The trace is exactly twice the distance wide. It shrinks to a spike on the loop of the
+//     | |     +-------   |       pad, and the spike comes too close to the source or ends on the wrong side of it.
+//     | +-----+ +--------+
+//     +---------+
+//
+// So each large loop that is dropped leaves sample points that an exact offset would hold. A result that misses one of
+// them is not used, and vec_resize.cpp tries again in other ways.
+#define MAT_MODULE "mat/mat_vec"
+#include "offset/vec/vec_offset.h"
+
+#include "mat/query.h"
+
+namespace {
+
+constexpr double LARGE_LOOP = 4;        // multiples of the distance; the loops at ordinary corners are smaller
+constexpr double SAMPLE_DEPTH = 0.125;  // share of the distance by which a sample lies inside the edge of a loop
+
+int32_t middle_of(const mat__cont_rec_t &edge, mat__point_t &middle) {
+    middle = centre_of(rough_box(edge.e.seg));
+    return is_curve(edge) ? mat__query_curve_mid_pt(&edge.e.curve, &middle) : 0;
+}
+
+bool is_large(const mat__vec_offset_line_t &loop, double dist) {
+    mat__limits_t box = MAT_NO_LIMITS;
+    for (const mat__cont_rec_t &edge : loop)
+        widen(box, close_box(edge));
+    return !loop.empty() && static_cast<double>(larger_side(box)) > LARGE_LOOP * std::fabs(dist);
+}
+
+// An outline that moves outward must hold the source.
+int32_t sample_source(mat_vec_offset_t &offset) {
+    if (!offset.samples.empty()) return 0;
+    for (const mat__cont_rec_t &edge : edges_of(offset.poly.cont))
+        TRY(middle_of(edge, offset.samples.emplace_back()));
+    return 0;
+}
+
+// A shrunk island must hold the points of the source that are farther from its outline than the distance.
+int32_t sample_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop) {
+    const double depth = SAMPLE_DEPTH * offset.dist;
+    const int32_t clearance = trunc_i32(std::fabs(offset.dist + depth / 2));
+    for (const mat__cont_rec_t &edge : loop) {
+        mat__cont_rec_t moved = {};
+        mat__point_t sample;
+        if (size_of_edge(edge) < MAT_VEC_JOINT_TOL) continue;
+        TRY(mat_vec_offset_edge_impl(&edge, depth, &moved));
+        TRY(middle_of(moved, sample));
+
+        bool is_clear;
+        int32_t is_in_source = 0;
+        TRY(mat_vec_keeps_clear(offset, seg_rec(sample, sample), clearance, is_clear));
+        if (is_clear) TRY(mat_vec_source_holds(offset, sample, is_in_source));
+        if (is_in_source) offset.samples.push_back(sample);
+    }
+    return 0;
+}
+
+// Removes the samples that a polygon holds.
+int32_t remove_held(const mat__cont_rec_t *poly, mat_vector<mat__point_t> &samples) {
+    std::optional<mat_poly_bands> bands;
+    size_t missed = 0;
+    for (const mat__point_t &sample : samples) {
+        int32_t is_held = 0;
+        if (box_holds(box_of(poly), mat__limits_t{sample.x, sample.y, sample.x, sample.y})) {
+            if (!bands) bands.emplace(poly);
+            TRY(bands->holds(sample, &is_held));
+        }
+        if (!is_held) samples[missed++] = sample;
+    }
+    samples.resize(missed);
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_vec_loop_dropped(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop) {
+    if (!is_large(loop, offset.dist)) return 0;
+    if (offset.moves_outward()) return sample_source(offset);
+    return offset.source_is_island && !offset.single_loop ? sample_loop(offset, loop) : 0;
+}
+
+int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &is_lost) {
+    is_lost = offset.moves_outward() && !(result && box_holds(box_of(result), box_of(offset.poly)));
+    if (is_lost || offset.samples.empty()) return 0;
+
+    int32_t status = 0;
+    if (result) {
+        each_poly(result, [&](const mat__cont_rec_t *poly, int32_t) {
+            if (status == 0 && is_island(poly) == offset.source_is_island) status = remove_held(poly, offset.samples);
+        });
+    }
+    is_lost = !offset.samples.empty();
+    return status;
+}
