@@ -31,6 +31,12 @@ struct mat_vec_offset_params_t {
     bool is_round() const { return corner_factor < 0; }
 };
 
+// A point of the exact offset that stands for a stretch of outline.
+struct mat_vec_sample_t {
+    mat__point_t point;
+    double length;
+};
+
 // The state of one offset.
 struct mat_vec_offset_t : mat_vec_offset_params_t {
     bool source_is_island = true;
@@ -39,7 +45,7 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
     mat_cont_holder poly = {};    // the working copy of the source
     mat_vec_indexed_line line = {};
     mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
-    mat_vector<mat__point_t> samples = {};  // points that the result must hold, since a large loop was dropped
+    mat_vector<mat_vec_sample_t> samples = {};  // what the result should hold, noted when a large loop is dropped
 
     // Cut loops are measured against the working copy through these, which are made at their first use.
     mat_box_tree source_edges = {};

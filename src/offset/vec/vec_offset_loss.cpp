@@ -7,8 +7,9 @@
 //     | +-----+ +--------+
 //     +---------+
 //
-// So each large loop that is dropped leaves sample points that an exact offset would hold. A result that misses one of
-// them is not used, and vec_resize.cpp tries again in other ways.
+// So each large loop that is dropped leaves sample points that an exact offset would hold. A result that misses
+// them is not used, and vec_resize.cpp tries again in other ways. A shrink may miss a few, since mitres cut deeper than
+// the exact offset does.
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 
@@ -35,7 +36,11 @@ bool is_large(const mat__vec_offset_line_t &loop, double dist) {
 int32_t sample_source(mat_vec_offset_t &offset) {
     if (!offset.samples.empty()) return 0;
     for (const mat__cont_rec_t &edge : edges_of(offset.poly.cont))
-        TRY(middle_of(edge, offset.samples.emplace_back()));
+    {
+        mat__point_t middle;
+        TRY(middle_of(edge, middle));
+        offset.samples.push_back({middle, mat_vec_edge_length(edge)});
+    }
     return 0;
 }
 
@@ -54,20 +59,21 @@ int32_t sample_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop
         int32_t is_in_source = 0;
         TRY(mat_vec_keeps_clear(offset, seg_rec(sample, sample), clearance, is_clear));
         if (is_clear) TRY(mat_vec_source_holds(offset, sample, is_in_source));
-        if (is_in_source) offset.samples.push_back(sample);
+        if (is_in_source) offset.samples.push_back({sample, mat_vec_edge_length(edge)});
     }
     return 0;
 }
 
 // Removes the samples that a polygon holds.
-int32_t remove_held(const mat__cont_rec_t *poly, mat_vector<mat__point_t> &samples) {
+int32_t remove_held(const mat__cont_rec_t *poly, mat_vector<mat_vec_sample_t> &samples) {
     std::optional<mat_poly_bands> bands;
     size_t missed = 0;
-    for (const mat__point_t &sample : samples) {
+    for (const mat_vec_sample_t &sample : samples) {
+        const mat__point_t &p = sample.point;
         int32_t is_held = 0;
-        if (box_holds(box_of(poly), mat__limits_t{sample.x, sample.y, sample.x, sample.y})) {
+        if (box_holds(box_of(poly), mat__limits_t{p.x, p.y, p.x, p.y})) {
             if (!bands) bands.emplace(poly);
-            TRY(bands->holds(sample, &is_held));
+            TRY(bands->holds(p, &is_held));
         }
         if (!is_held) samples[missed++] = sample;
     }
@@ -93,6 +99,9 @@ int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *resul
             if (status == 0 && is_island(poly) == offset.source_is_island) status = remove_held(poly, offset.samples);
         });
     }
-    is_lost = !offset.samples.empty();
+    double missed = 0;
+    for (const mat_vec_sample_t &sample : offset.samples)
+        missed += sample.length;
+    is_lost = missed > (offset.moves_outward() ? 0 : LARGE_LOOP * std::fabs(offset.dist));
     return status;
 }

@@ -93,8 +93,9 @@ int32_t keep_largest_poly(mat_cont_holder &cont) {
     return 0;
 }
 
-// The outer outlines of the polygon with its edges stroked. A hole is reversed for this, and the result reversed back.
-int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
+// The polygon with its edges stroked. A hole is reversed for this, and the result reversed back. Pockets that close are
+// filled unless `keeps_pockets` is set.
+int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, bool keeps_pockets,
                               mat_cont_holder &result) {
     result.reset();
     const double width = 2 * std::trunc(is_island(poly) ? params.dist : -params.dist);
@@ -105,6 +106,11 @@ int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_
     if (!is_island(poly)) TRY(mat__poly_change_dir(thick));
     TRY(mat__util_thick_cont(&thick, trunc_i32(width)));
     if (is_nothing(thick)) return 0;
+
+    if (keeps_pockets && is_island(poly) && !params.single_loop) {
+        result = std::move(thick);
+        return 0;
+    }
 
     uint32_t count;
     TRY(mat__cont_get_main_islands(thick, &count, &outlines));
@@ -166,7 +172,10 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     attempt.run(poly, params);
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
-    if (!attempt.is_final() && !attempt.result) attempt.status = offset_by_thick_edges(poly, params, attempt.result);
+    if (!attempt.is_final() && !attempt.result) {
+// A lost piece must not be traded for filled pockets.
+attempt.status = offset_by_thick_edges(poly, params, attempt.is_lost, attempt.result);
+}
     if (params.dist < 0 && is_island(poly) && !mat_is_out_of_memory(attempt.status)) {
         mat_vec_shrink_check(poly, params, attempt);
     }
