@@ -6,7 +6,11 @@
  *
  *   round        at about three times the distance, or up to eleven times in a polygon with sharper corners. Despite
  *                the name no arc is made. A failed offset is tried again in other ways.
- *   equidistant  at the distance times the factor of mat__cont_setcorner_control. There is one attempt only.
+ *   equidistant  at the distance times the factor of mat__cont_setcorner_control. It is tried again only when it has
+ *                evidently lost material.
+ *
+ * The last of the other ways is a round pen, so that an awkward polygon can come out with arcs at its corners. A shrink
+ * may close slits that are narrower than a fifth of the distance and end in a sharp point.
  *
  * True round corners come from mat__cont_offset_poly and mat__cont_enlarge_by_expand_edges, which are slower.
  */
@@ -53,8 +57,8 @@ typedef struct mat__cont_enlarge_filter_t {
 MAT_API int32_t mat__cont_enlarge_2(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole,
                                     const mat__cont_enlarge_filter_t *filter, uint8_t round, uint8_t *ok_p);
 
-/* mat__cont_enlarge_2 without a filter. A bare polygon keeps its folds and nearly collinear vertices, and gets one
- * attempt only; the polygons of a contour are simplified all the same. */
+/* mat__cont_enlarge_2 without a filter. A bare polygon keeps its folds and nearly collinear vertices, and is tried
+ * again only when material was lost; the polygons of a contour are simplified all the same. */
 MAT_API int32_t mat__cont_enlarge_no_simplify(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole, uint8_t round,
                                               uint8_t *ok_p);
 

@@ -96,7 +96,7 @@ MAT_API int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__poin
 MAT_API int32_t mat__vec_resize_island(const mat__cont_rec_t *poly, double dist, mat__cont_rec_t **result_p);
 
 /* mat__vec_resize_island in one attempt, with mitres cut off at corner_factor (at least 0.5) times the distance. A
- * negative factor selects round corners. */
+ * negative factor selects round corners. This and the next two try again only when material was evidently lost. */
 MAT_API int32_t mat__vec_resize_island_eqd(const mat__cont_rec_t *poly, double dist, double corner_factor,
                                            mat__cont_rec_t **result_p);
 

@@ -251,6 +251,16 @@ TEST(cont_enlarge, distances_beyond_the_coordinate_range_fail) {
     }
 }
 
+TEST(cont_enlarge, a_stop_leaves_the_contour_as_it_was) {
+    mat_cont_holder cont = test::contour(FRAME);
+    uint8_t ok = 1;
+    vez__com_set_display([](void *, const char *, double) -> int32_t { return 1; }, nullptr);
+    EXPECT_EQ(mat__cont_enlarge(&cont, 1000, &ok), MAT_CONT_ERR_STOPPED);
+    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(ok, 0);
+    EXPECT_EQ(test::text_of(cont), FRAME);
+}
+
 // After a failed allocation the result is either the right one or none.
 TEST(cont_enlarge, failing_allocations) {
     using operation_t = int32_t (*)(mat__cont_rec_t **, uint8_t *);

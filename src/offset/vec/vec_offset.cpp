@@ -20,10 +20,10 @@
 
 namespace {
 
-constexpr double MIN_DIST = 100;      // units; a smaller offset would drown in the tolerances, and gives a copy
-constexpr double BOUNDS_SLACK = 999;  // units that reach and expected limits allow for cleaning and rounding
-constexpr double DIAGONAL = 1.45;     // a little more than the root of 2
-constexpr double SHARPEST_MITRE = 0.175;   // radians (10 degrees); a sharper corner does not lengthen the reach
+constexpr double MIN_DIST = 100;          // units; a smaller offset would drown in the tolerances, and gives a copy
+constexpr double BOUNDS_SLACK = 999;      // units that reach and expected limits allow for cleaning and rounding
+constexpr double DIAGONAL = 1.45;         // a little more than the root of 2
+constexpr double SHARPEST_MITRE = 0.175;  // radians (10 degrees); a sharper corner does not lengthen the reach
 
 // Mitres beyond this corner factor are so slim that a smaller multiple of the reach bounds them.
 constexpr double LONG_MITRE_FACTOR = 2;

@@ -44,7 +44,7 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
     mat__limits_t expected = {};  // the box that the result must lie in
     mat_cont_holder poly = {};    // the working copy of the source
     mat_vec_indexed_line line = {};
-    mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
+    mat__vec_loops_t loops = {};                // the loops that were cut off the line and kept
     mat_vector<mat_vec_sample_t> samples = {};  // what the result should hold, noted when a large loop is dropped
 
     // Cut loops are measured against the working copy through these, which are made at their first use.

@@ -35,8 +35,7 @@ bool is_large(const mat__vec_offset_line_t &loop, double dist) {
 // An outline that moves outward must hold the source.
 int32_t sample_source(mat_vec_offset_t &offset) {
     if (!offset.samples.empty()) return 0;
-    for (const mat__cont_rec_t &edge : edges_of(offset.poly.cont))
-    {
+    for (const mat__cont_rec_t &edge : edges_of(offset.poly.cont)) {
         mat__point_t middle;
         TRY(middle_of(edge, middle));
         offset.samples.push_back({middle, mat_vec_edge_length(edge)});

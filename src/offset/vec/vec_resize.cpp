@@ -1,5 +1,5 @@
 // Offsets that hosts can rely on. The offset of one polygon (vec_offset.cpp) decides by local rules, and awkward input
-// can make it fail or lose the whole polygon. So it is tried in several ways:
+// can make it fail or lose a piece of the polygon. So it is tried in several ways:
 //
 //     1  as asked
 //     2  without simplifying the polygon, and from its top vertex
@@ -173,9 +173,9 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
     if (!attempt.is_final() && !attempt.result) {
-// A lost piece must not be traded for filled pockets.
-attempt.status = offset_by_thick_edges(poly, params, attempt.is_lost, attempt.result);
-}
+        // A lost piece must not be traded for filled pockets.
+        attempt.status = offset_by_thick_edges(poly, params, attempt.is_lost, attempt.result);
+    }
     if (params.dist < 0 && is_island(poly) && !mat_is_out_of_memory(attempt.status)) {
         mat_vec_shrink_check(poly, params, attempt);
     }
@@ -295,8 +295,7 @@ int32_t mat_vec_resize_engine(const mat__cont_rec_t *poly, double dist, bool sin
 
 int32_t mat_vec_resize_nosimp_engine(const mat__cont_rec_t *poly, double dist, bool single_loop,
                                      mat__cont_rec_t **result_p) {
-    return run_engine(single_offset, poly, {.dist = dist, .single_loop = single_loop, .simplify = false},
-                      result_p);
+    return run_engine(single_offset, poly, {.dist = dist, .single_loop = single_loop, .simplify = false}, result_p);
 }
 
 int32_t mat__vec_resize_island(const mat__cont_rec_t *poly, double dist, mat__cont_rec_t **result_p) {

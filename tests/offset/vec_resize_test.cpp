@@ -1,0 +1,109 @@
+// Polygons on which the loop rules of a single offset go wrong, judged against the round pen.
+#include "support/contours.h"
+
+#include <gtest/gtest.h>
+
+#include "mat/mat.h"
+#include "support/alloc_failure.h"
+#include "support/invariants.h"
+#include "support/picture.h"
+#include "support/regions.h"
+
+namespace {
+
+constexpr char PAD_BEHIND_NECK[] = "1635,364520>10000,370000 18365,375480 101445,248673 86458,241180 99392,215311 "
+                                   "90000,229647 90000,130000 10000,130000 10000,250000 76665,250000";
+
+double area_beyond(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
+    return test::area_of(test::combined(a, MAT_COP_OP_DIFF, b));
+}
+
+// Mitres and bevels may differ from the pen by a few squares of the distance; a lost or stray piece differs by more.
+void expect_like_the_pen(const mat__cont_rec_t *source, int32_t d, const mat__cont_rec_t *result) {
+    const mat_cont_holder nothing = test::contour(""), pen = test::pen_offset(source, d);
+    if (!result) result = nothing;
+    SCOPED_TRACE(test::picture_of({source, result}));
+    EXPECT_EQ(test::faults_of(result), "");
+    EXPECT_LT(area_beyond(pen, result), 2.0 * d * d);
+    EXPECT_EQ(d > 0 ? area_beyond(source, result) : area_beyond(result, source), 0);
+}
+
+TEST(vec_resize, no_piece_is_lost_and_none_made_up) {
+    const struct {
+        const char *name;
+        int32_t d;
+        const char *source;
+    } cases[] = {
+        {"pad whose loop comes too close to a neck", -5000, PAD_BEHIND_NECK},
+        {"square pad with a trace of twice the distance", -10000,
+         "181060,53596 181060,123596 261060,123596 261060,118780 306088,118780 306088,98780 261060,98780 261060,58653 "
+         "247784,53596"},
+        {"round pad with a trace of twice the distance", -5000,
+         "132023,-11000>161773,41105 161773,101105>161773,41105 207606,79826 320273,139608 324961,130774 "
+         "213444,71602>161773,41105"},
+        {"two pads on such a trace", -5000,
+         "155268,233936 160904,242196 227960,196441>264271,162067 309518,140790 405991,74963 400355,66703 "
+         "360030,94219>315274,54257 336659,-1803>315274,54257 255274,54257>315274,54257 336165,110503 "
+         "304369,132198>264271,162067 221837,188513"},
+        {"long mitre that cuts a branch off", 40000,
+         "10749,25950 134013,174717 112029,269981 189981,287969 198231,252221 300749,375950>320000,360000 "
+         "339251,344050 212376,190925 237970,80018 160018,62030 145548,124733 55928,51407 68592,35927 116273,74939 "
+         "49251,-5950>30000,10000"},
+        {"outline that closes on the wrong side", 25000,
+         "15533,233918>50000,240000 24866,264356<90000,290000 89069,220006 110246,100000 180000,100000 180000,70000 "
+         "114999,70000>80000,70000 45533,63918 44460,70000 40000,70000 40000,95272"},
+        {"stray loop across a slot in a rotated copy", -35000,
+         "-22394,31630 140000,181996 140000,200000 159444,200000 194512,232470 200391,79623 220377,80391 "
+         "214927,222082 260000,187312 260000,30000 140000,30000 140000,100225 18370,-12396"},
+    };
+    for (const auto &c : cases) {
+        for (const uint8_t round : {1, 0}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", round " << int{round});
+            mat_cont_holder result = test::contour(c.source);
+            uint8_t ok;
+            ASSERT_EQ(mat__cont_enlarge_2(&result, c.d, c.d, nullptr, round, &ok), 0);
+            expect_like_the_pen(test::contour(c.source), c.d, ok ? result.cont : nullptr);
+        }
+    }
+}
+
+TEST(vec_resize, a_growing_hole_is_not_replaced_by_a_scrap) {
+    const std::pair<int32_t, const char *> cases[] = {
+        {30000, "50000,60000>130000,60000 110000,137460 110000,120000 130000,120000 130000,140000>130000,60000 "
+                "186569,3431>130000,60000"},
+        {35000, "240000,140000>300000,140000 310000,199161 310000,200000 330000,200000 330000,191962>300000,140000 "
+                "330000,88038 330000,70000 310000,70000 310000,80839>300000,140000"},
+    };
+    for (const auto &[d, outline] : cases) {
+        mat_cont_holder hole = test::polygon(outline), grown;
+        ASSERT_EQ(mat__poly_change_dir(hole), 0);
+        ASSERT_EQ(mat__poly_shrink(hole, -d, &grown), 0);
+        ASSERT_TRUE(grown && !is_island(grown));
+        ASSERT_EQ(mat__poly_change_dir(grown), 0);
+        expect_like_the_pen(test::contour(outline), d, test::contour(test::text_of(grown)));
+    }
+}
+
+// The last loop of this shrink is a speck, and only a rotated copy ends with the body.
+TEST(vec_resize, a_collapsed_shrink_is_rotated_and_rotated_back) {
+    const char outline[] =
+        "339335,240216 357240,240216 357240,252809 383285,271127 417801,222049 170830,48350 136314,97428";
+    mat_cont_holder shrunk;
+    ASSERT_EQ(mat__poly_shrink(test::polygon(outline), -25000, &shrunk), 0);
+    ASSERT_TRUE(shrunk);
+    expect_like_the_pen(test::contour(outline), -25000, test::contour(test::text_of(shrunk)));
+}
+
+TEST(vec_resize, failing_allocations_after_a_loss) {
+    const mat_cont_holder source = test::polygon(PAD_BEHIND_NECK);
+    mat_cont_holder expected;
+    ASSERT_EQ(mat__vec_resize_island(source, -5000, &expected), 0);
+    test::expect_recovers_from_failing_allocations([&] {
+        mat_cont_holder result;
+        TRY(mat__vec_resize_island(source, -5000, &result));
+        EXPECT_NEAR(test::area_of(result), test::area_of(expected), 1e6);
+        return 0;
+    });
+}
+
+}  // namespace
