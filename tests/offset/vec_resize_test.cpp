@@ -22,10 +22,10 @@ double area_beyond(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
 void expect_like_the_pen(const mat__cont_rec_t *source, int32_t d, const mat__cont_rec_t *result) {
     const mat_cont_holder nothing = test::contour(""), pen = test::pen_offset(source, d);
     if (!result) result = nothing;
-    SCOPED_TRACE(test::picture_of({source, result}));
     EXPECT_EQ(test::faults_of(result), "");
-    EXPECT_LT(area_beyond(pen, result), 2.0 * d * d);
-    EXPECT_EQ(d > 0 ? area_beyond(source, result) : area_beyond(result, source), 0);
+    EXPECT_LT(area_beyond(pen, result), 2.0 * d * d) << test::picture_of({pen, result});
+    EXPECT_EQ(d > 0 ? area_beyond(source, result) : area_beyond(result, source), 0)
+        << test::picture_of({source, result});
 }
 
 TEST(vec_resize, no_piece_is_lost_and_none_made_up) {
