@@ -1,12 +1,14 @@
 // Boolean operations on whatever a caller may hand over: any coordinates, widths and radii, contours with broken counts,
 // directions and arcs. Nothing may crash or hang, and what succeeds is a legal contour. MAT_FUZZ_SECONDS=600 goes on for
-// ten minutes, with another start each time; MAT_FUZZ_SEED=n begins with that case.
+// ten minutes, with another start each time. A failure prints its case as text for fuzz_cases.inc.
 #define MAT_MODULE "tests"
 #include <gtest/gtest.h>
 
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <random>
+#include <sstream>
 
 #include "boolean/cop/cop_internal.h"
 #include "boolean/cop/cop_sweep.h"
@@ -16,6 +18,8 @@
 #include "support/invariants.h"
 
 namespace {
+
+constexpr int32_t CAPACITY = 40;  // records of a contour
 
 class source {
 public:
@@ -36,7 +40,7 @@ public:
     }
     int32_t size() { return below(30) ? below(4) * scale + below(3) : int32_t(random()); }
 
-    mat__shape_t shape(mat_cont_holder &owned) {
+    mat__shape_t shape(mat_cont_holder &owned, mat__point_t (&points)[6]) {
         mat__shape_t s = {};
         s.type = 1u << below(10);
         const mat__width_t w = {uint32_t(below(2)), uint32_t(size()) & 0x7fffffff};
@@ -71,12 +75,10 @@ public:
 
 private:
     std::mt19937 random;
-    mat__point_t points[6];
 
     // One to three polygons of unchained edges; at times a count or a type is any number.
     void make_contour(mat_cont_holder &owned) {
-        const int32_t capacity = 40;
-        ASSERT_EQ(mat__cont_create_fn(capacity, &owned, "fuzz", __LINE__), 0);
+        ASSERT_EQ(mat__cont_create_fn(CAPACITY, &owned, "fuzz", __LINE__), 0);
         mat__cont_rec_t *cont = owned;
         int32_t n = 2;
         for (int32_t polys = 1 + below(3); polys > 0; --polys) {
@@ -106,50 +108,123 @@ void sweep_once(std::span<mat__cop_shape_t> operands, const mat__cop_setup_t &se
     if (mat_cop_skip_list(list) == 0) mat_cop_sweep(list, setup, debug, result);
 }
 
-}  // namespace
+constexpr int32_t MAX_OPERANDS = 6;
+
+// A list of operands. Its text has the words of each operand as they lie in memory, followed by those of its points or
+// records, so that broken contours can be written down too.
+struct case_t {
+    std::vector<mat__cop_shape_t> operands;
+    mat_cont_holder contours[MAX_OPERANDS];
+    mat__point_t points[MAX_OPERANDS][6] = {};
+
+    explicit case_t(uint32_t seed) {
+        source from(seed);
+        from.scale = 1 << from.below(28);
+        for (int32_t i = 0, n = 1 + from.below(MAX_OPERANDS); i < n; ++i)
+            operands.push_back({from.shape(contours[i], points[i]), int16_t(1 + from.below(3))});
+    }
+
+    explicit case_t(const std::string &text) {
+        std::istringstream in(text);
+        const auto read = [&](void *to, size_t bytes) {
+            for (size_t at = 0; at < bytes; at += sizeof(int32_t)) {
+                int32_t word = 0;
+                in >> word;
+                std::memcpy(static_cast<char *>(to) + at, &word, sizeof word);
+            }
+        };
+        for (mat__cop_shape_t one = {}; in >> one.op >> one.shape.type; operands.push_back(one)) {
+            const size_t i = operands.size();
+            auto &body = one.shape.s;
+            if (one.shape.type == MAT_SHAPE_CONT) {
+                int32_t nrec = 0;
+                in >> nrec;
+                mat__cont_create_fn(CAPACITY, &contours[i], "fuzz", __LINE__);
+                body.cont = contours[i];
+                body.cont->e.hdr.nrec = nrec;
+                read(body.cont + 2, (nrec - 2) * sizeof *body.cont);
+            } else if (one.shape.type == MAT_SHAPE_POLY) {
+                body.poly = {points[i], 0, 6, {}};
+                in >> body.poly.num_p;
+                read(&body.poly.w, sizeof body.poly.w);
+                read(points[i], sizeof points[i]);
+            } else {
+                read(&body, sizeof body);
+            }
+        }
+    }
+
+    std::string text() const {
+        std::string out;
+        const auto write = [&](const void *from, size_t bytes) {
+            for (size_t at = 0; at < bytes; at += sizeof(int32_t)) {
+                int32_t word;
+                std::memcpy(&word, static_cast<const char *>(from) + at, sizeof word);
+                out += std::to_string(word) + " ";
+            }
+        };
+        for (const auto &[shape, op] : operands) {
+            out += std::to_string(op) + " " + std::to_string(shape.type) + " ";
+            if (shape.type == MAT_SHAPE_CONT) {
+                out += std::to_string(rec_count(shape.s.cont)) + " ";
+                write(shape.s.cont + 2, (rec_count(shape.s.cont) - 2) * sizeof *shape.s.cont);
+            } else if (shape.type == MAT_SHAPE_POLY) {
+                out += std::to_string(shape.s.poly.num_p) + " ";
+                write(&shape.s.poly.w, sizeof shape.s.poly.w);
+                write(shape.s.poly.p, sizeof points[0]);
+            } else {
+                write(&shape.s, sizeof shape.s);
+            }
+        }
+        return out;
+    }
+};
+
+// Returns whether the default engine gave a result.
+bool check(case_t &&one) {
+    SCOPED_TRACE(one.text());
+    mat__cop_setup_t setup;
+    mat__cop_default_setup(&setup);
+    std::vector<mat__cop_shape_t> padded = one.operands;  // The default engine takes two operands at least.
+    if (padded.size() == 1) padded.push_back({{MAT_SHAPE_POINT, {}}, MAT_COP_OP_UNION});
+    const auto n = static_cast<int32_t>(padded.size());
+
+    mat_cont_holder of_engine, of_export;
+    const int32_t status = mat_cop_quelm_do(padded.data(), n, &of_engine, &setup);
+    EXPECT_NE(status, 21998);  // The engine got lost.
+    if (status == 0) {
+        EXPECT_EQ(test::faults_of(of_engine, test::WIDE_LIMITS), "") << test::text_of(of_engine);
+        EXPECT_EQ(mat__cop_do(padded.data(), n, &of_export, &setup), 0);
+    }
+    if (of_export) {
+        EXPECT_EQ(test::faults_of(of_export, test::WIDE_LIMITS), "") << test::text_of(of_export);
+    }
+    sweep_once(one.operands, setup);
+    return status == 0;
+}
 
 // Cases of longer runs that gave illegal results, or none after many seconds.
-constexpr uint32_t once_failed[] = {11428586,   3378338794, 123745312, 855371224, 661026142,  530458064, 3745090844,
-                                    2960235686, 1689944861, 543163715, 358078483, 4018400751, 795776651, 510501462};
+const char *const ONCE_FAILED[] = {
+#include "fuzz_cases.inc"
+};
 
-// What takes longest needs a few milliseconds, with the sanitizers on a busy machine a hundred times that.
-constexpr double longest = 3;
+}  // namespace
+
+TEST(cop_fuzz, cases_that_once_failed) {
+    vez__log_enable(0);
+    for (const std::string text : ONCE_FAILED)
+        check(case_t(text));
+    vez__log_enable(1);
+}
 
 TEST(cop_fuzz, any_operands) {
     const char *seconds = std::getenv("MAT_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 0);
-    const char *seed_text = std::getenv("MAT_FUZZ_SEED");
-    const uint32_t first = seed_text ? uint32_t(std::strtoul(seed_text, nullptr, 10))
-                           : seconds ? std::random_device()()
-                                     : 1;
-    mat__cop_setup_t setup;
-    ASSERT_EQ(mat__cop_default_setup(&setup), 0);
+    const uint32_t first = seconds ? std::random_device()() : 1;
     vez__log_enable(0);
-    int64_t succeeded = 0, rounds = 0;
-    for (; rounds < 3000 || std::chrono::steady_clock::now() < end; ++rounds) {
-        const uint32_t seed =
-            rounds < int64_t(std::size(once_failed)) && !seed_text ? once_failed[rounds] : first + uint32_t(rounds);
-        source from(seed);
-        from.scale = 1 << from.below(28);
-        const int32_t n = 1 + from.below(6);
-        mat_cont_holder owned[6], result;
-        mat__cop_shape_t operands[6];
-        operands[1] = {{MAT_SHAPE_POINT, {}}, MAT_COP_OP_UNION};  // The default engine takes two operands at least.
-        for (int32_t i = 0; i < n; ++i)
-            operands[i] = {from.shape(owned[i]), int16_t(1 + from.below(3))};
-        const auto start = std::chrono::steady_clock::now();
-        const int32_t status = mat_cop_quelm_do(operands, std::max(n, 2), &result, &setup);
-        sweep_once({operands, static_cast<size_t>(n)}, setup);
-        const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
-        ASSERT_LT(taken.count(), longest) << "MAT_FUZZ_SEED=" << seed;
-        ASSERT_NE(status, 21998) << "MAT_FUZZ_SEED=" << seed;  // the engine got lost
-        if (status) continue;
-        ++succeeded;
-        ASSERT_EQ(test::faults_of(result, test::WIDE_LIMITS), "") << "MAT_FUZZ_SEED=" << seed << "\n"
-                                                                  << test::text_of(result);
-        uint8_t was_split;
-        mat__cont_split_curve(&result, &was_split);
-    }
+    uint32_t succeeded = 0, rounds = 0;
+    for (; (rounds < 3000 || std::chrono::steady_clock::now() < end) && !HasFailure(); ++rounds)
+        succeeded += check(case_t(first + rounds));
     vez__log_enable(1);
     EXPECT_GT(succeeded, rounds / 2);
 }

@@ -115,11 +115,11 @@ mat__dedge_t mat_sliver_edge_stub(const mat__dedge_t &edge, bool at_end) {
     const mat__dpoint_t p = at_end ? edge.pe : edge.ps;
     const mat__dpoint_t along = is_arc(edge) ? left_normal(edge.u.arc.pc - p) : edge.pe - edge.ps;
     const mat__dpoint_t step = length(along) < 1 ? mat__dpoint_t{} : along * (STUB_LENGTH / length(along));
-    mat__dedge_t stub = {};
-    stub.type = MAT_SHAPE_SEG;
-    stub.ps = at_end ? p - step : p;
-    stub.pe = at_end ? p : p + step;
-    return stub;
+    mat__dedge_t tip = {};
+    tip.type = MAT_SHAPE_SEG;
+    tip.ps = at_end ? p - step : p;
+    tip.pe = at_end ? p : p + step;
+    return tip;
 }
 
 // ---- Parallel edges of a hole ----

@@ -6,6 +6,7 @@
 #include "mat/blaze.h"
 
 #include "boolean/blaze/blaze_internal.h"
+#include "kernel/base/config.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
 
@@ -143,9 +144,7 @@ int32_t mat__blaze_clean(mat__cont_rec_t **cont, int32_t accuracy) {
 }
 
 int32_t mat__blaze_clean_simplify_control(mat__cont_rec_t **cont, int32_t accuracy) {
-    constexpr double UNITS_PER_INCH = 10'160'000;
-    double mils = 0;
-    uint8_t found = 0;
-    TRY(vez__cfg_get("mat_blaze_simplify_tol", &mils, &found));
-    return blaze::clean(cont, accuracy, found ? round_i32(mils / 1000 * UNITS_PER_INCH) : 0);
+    int32_t tolerance = 0;
+    TRY(configured_length("mat_blaze_simplify_tol", 0, tolerance));
+    return blaze::clean(cont, accuracy, tolerance);
 }

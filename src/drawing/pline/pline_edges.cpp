@@ -9,6 +9,7 @@
 #include <tuple>
 
 #include "contour/poly/poly_internal.h"
+#include "kernel/base/config.h"
 #include "mat/vec.h"
 
 using namespace polyline;
@@ -186,12 +187,6 @@ int32_t release_open(mat__pline_set_t &plines, int32_t max_edges, edge_set_t &se
     return 0;
 }
 
-bool merges_stretches() {
-    double value = 0;
-    uint8_t found = 0;
-    return vez__cfg_get("cut_use_join_stretch", &value, &found) == 0 && found && value != 0;
-}
-
 // The stages before the growth. `dropped` gets the edges that the host is told of.
 int32_t prepare(chaining_t &chaining, std::span<mat__shape_t> shapes, int32_t mode, mat_progress &progress,
                 edge_set_t &set, mat_ind_list &dropped) {
@@ -200,7 +195,7 @@ int32_t prepare(chaining_t &chaining, std::span<mat__shape_t> shapes, int32_t mo
     TRY(chain_in_natural_order(chaining, set));
     if (mode != MODE_DUPLICATES_FIRST) mark_duplicates(set);
     TRY(release_open(chaining.plines, MAT_FAR, set));
-    if (merges_stretches()) TRY(merge_stretches(set, shapes));
+    if (is_configured("cut_use_join_stretch")) TRY(merge_stretches(set, shapes));
 
     TRY(dropped.empty(100, 100));
     for (const loose_edge_t &loose : set.edges) {

@@ -1,6 +1,7 @@
 // Repairs that rebuild a whole region: by rasterising it, by shrinking and growing it, or by cutting it into loops.
 #define MAT_MODULE "mat/mat_sip"
 #include "drawing/util/util_internal.h"
+#include "kernel/base/config.h"
 #include "mat/blaze.h"
 #include "mat/cont_offset.h"
 #include "mat/sip.h"
@@ -46,11 +47,7 @@ int32_t try_repair(int32_t repair, mat__cont_rec_t **cont_p, int32_t tol, uint8_
 }
 
 int32_t configured_tolerance(int32_t &tol) {
-    double mils = 0;
-    uint8_t is_set = 0;
-    TRY(vez__cfg_get("sip_repair_tolerance", &mils, &is_set));
-    tol = round_i32((is_set ? mils : DEFAULT_REPAIR_MILS) / 1000 * util::UNITS_PER_INCH);
-    return 0;
+    return configured_length("sip_repair_tolerance", DEFAULT_REPAIR_MILS, tol);
 }
 
 int32_t count_crossings(mat__cont_rec_t *poly, int32_t &count) {

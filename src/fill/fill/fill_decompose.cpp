@@ -5,6 +5,7 @@
 
 #include "contour/poly/poly_internal.h"
 #include "fill/fill/fill_partition.h"
+#include "kernel/base/config.h"
 #include "kernel/base/failures.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
@@ -32,7 +33,7 @@ class configuration_t : mat_no_copy {
 public:
     configuration_t() {
         if (is_precise) mat__cop_set_ultra_hi_prec();
-        round_in_metric = is_set("round_fill_aperture_in_metric");
+        round_in_metric = is_configured("round_fill_aperture_in_metric");
         fill_setup = round_in_metric ? &metric_fill_setup : &default_fill_setup;
     }
     ~configuration_t() {
@@ -41,12 +42,7 @@ public:
     }
 
 private:
-    static bool is_set(const char *key) {
-        double value = 0;
-        uint8_t found = 0;
-        return vez__cfg_get(key, &value, &found) == 0 && found && value != 0;
-    }
-    const bool is_precise = is_set("edt_ultra_hi_prec");
+    const bool is_precise = is_configured("edt_ultra_hi_prec");
 };
 
 // ---- One attempt ----

@@ -6,7 +6,7 @@
 //    /  /    \  \     boundary counts, and it isn't everywhere half a width away: a wide arc covers its own inner side, and
 //    \_/      \_/     near a closed ring its ends cover each other.
 //
-// No boundary crosses another when the first step of a kernel found nothing. Then points tell which shape holds which, but
+// No boundary crosses another when the first step of a kernel found nothing. Then point tests decide which shape holds which, but
 // a ring can overlap a shape all the same: one that covers its hole and ends in its band.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
@@ -363,8 +363,8 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
     return 0;
 }
 
-// The stroke's point closest to the centre tells whether they are apart, and how deep the disc lies in the stroke. The
-// centre line's farthest point tells how deep the stroke lies in the disc.
+// The stroke's point closest to the centre decides whether they are apart, and how deep the disc lies in the stroke. The
+// centre line's farthest point gives how deep the stroke lies in the disc.
 int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, mat__point_t *p_on_arc,
                             mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     CHECK_AS(circle->r >= 0, "circle->r >=0", MAT_DIST_ERR_SHAPE);

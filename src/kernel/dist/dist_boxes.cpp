@@ -39,7 +39,7 @@ int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
 
 // ---- Segments ----
 
-// The zone of q, the point of the segment nearest to the lower left corner, tells which corner or side faces it.
+// The zone of q, the point of the segment nearest to the lower left corner, determines which corner or side faces it.
 int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_t mode, mat__point_t *p_on_seg,
                           mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
     CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);

@@ -1,7 +1,7 @@
 // How far two contours are apart.
 //
 //     measure_edges    the closest pair of edges, or the first that touches. Boxes leave out all pairs too far apart
-//     measure_polys    the same with the question whether one lies inside the other, which edges alone can't tell
+//     measure_polys    the same with the question whether one lies inside the other, which edges alone can't decide
 //     measure_holes    for a contour with a hole index: its first island, then the holes near the other contour
 //     measure_without_far_holes   the same for two indexed contours, and for one of several islands
 #define MAT_MODULE "mat/mat_dist"
@@ -20,7 +20,7 @@ constexpr int32_t PLAIN = -1;  // no direction
 
 struct question_t {
     int32_t mode, direction, bound;
-    int32_t farthest = MAT_FAR;  // a distance beyond this needn't be told
+    int32_t farthest = MAT_FAR;  // Larger distances need not be exact.
     bool side_only = false;      // only whether something is touched, inside or outside counts
 
     bool meets_only() const { return mode == DIST_MODE_INT_ONLY; }
@@ -106,8 +106,8 @@ int32_t vertex_distance(const mat_edge_set &side1, const mat_edge_set &side2) {
     return int_len(point_dist(vertex1, nearest_vertex(side2, vertex1)));
 }
 
-// Each edge of one side is measured with those of the other near it. What `farthest` leaves out may have to be told all
-// the same, when nothing closer is there.
+// Each edge of one side is measured with those of the other near it. Pairs beyond `farthest` are skipped, but one of
+// them is still reported when there is no closer pair.
 int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t farthest, found_t *best) {
     const bool search_in_1 = side1.is_kept != side2.is_kept ? side1.is_kept : side1.nrec < side2.nrec;
     mat_edge_set &walked = search_in_1 ? side2 : side1;
@@ -248,7 +248,7 @@ int32_t near_edge_in_cont(const question_t &q, const mat_edge_set &side, const m
     });
 }
 
-// Whether two polygons overlap although no pair of edges told so: those may not have been asked whether they cross, or
+// Whether two polygons overlap although no pair of edges crosses: crossings may not have been tested, or the edges
 // cross by less than their rounding.
 int32_t overlap_unseen(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t *overlap) {
     constexpr int32_t ROUNDING = 4;
@@ -459,7 +459,7 @@ int32_t measure(const question_t &q, const mat__cont_rec_t *cont1, const mat__co
         if (!one_island || !together.intersect) return 0;
     }
 
-    // Where they meet is told by the larger one's island first, then by its holes.
+    // The meeting point is sought on the larger one's island first, then on its holes.
     if (indexed2 && (!indexed1 || cont1->e.hdr.nrec <= cont2->e.hdr.nrec)) {
         TRY(measure_holes(q, cont1, cont2, result));
     } else {

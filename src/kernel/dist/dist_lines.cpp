@@ -164,8 +164,8 @@ int32_t find_exit(const mat__seg_t &seg, const mat__line_t &line, int32_t nearer
     return 0;
 }
 
-// Where a segment leaves a cap by more than rounding, it may still lie in the line: then its crossing tells the distance
-// even if nobody asks for crossings.
+// Where a segment leaves a cap by more than rounding, it may still lie in the line: then its crossing gives the distance
+// even in a mode that ignores crossings.
 int32_t seg_to_cap(const mat__seg_t &seg, const mat__circle_t &cap, int32_t mode, mat__dist_t *d) {
     const auto beyond = [&](const mat__point_t &end) { return int64_t{int_len(point_dist(end, cap.pc))} - cap.r; };
     if (beyond(seg.ps) < -1 && beyond(seg.pe) > 1) mode = DIST_MODE_FULL;
@@ -343,7 +343,7 @@ int32_t line_in_rect(const mat__line_t &line, const mat__rect_t &rect, mat__dist
     return 0;
 }
 
-//      8 | 9 | 10       t, the stroke's point nearest to the lower left corner, tells which corner or side of the
+//      8 | 9 | 10       t, the stroke's point nearest to the lower left corner, determines which corner or side of the
 //     ---+---+---       rectangle is nearest to the stroke: the one of t's zone.
 //      4 | 5 | 6
 //     ---+---+---
@@ -487,7 +487,7 @@ int32_t equal_lines(const mat__line_t &line1, const mat__line_t &line2, int32_t 
     return 0;
 }
 
-// One cap of a line against another line: whether they cross is only looked for when the distance doesn't tell.
+// One cap of a line against another line: crossings are sought only when the distance leaves the question open.
 int32_t line_to_cap(const mat__line_t &line, const mat__point_t &end, int32_t hw, mat__dist_t *d) {
     const mat__circle_t cap = {end, hw};
     if (line_to_circle(line, cap, DIST_MODE_NON_INT, d) == 0) return 0;
@@ -659,7 +659,7 @@ int32_t square_line_to_arc(const mat__line_t &line, const mat__arc_t &arc, mat__
     return 0;
 }
 
-// A disc tells of an outline inside it by its deepest point: what lies there is measured as disc and stroke.
+// An outline inside a disc is measured at its deepest point, as a disc against the stroke there.
 bool is_disc(const mat__outline_t &outline) {
     return outline.num == 1 && outline.s[0].type == MAT_SHAPE_CIRCLE;
 }

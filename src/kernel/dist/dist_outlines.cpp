@@ -1,7 +1,7 @@
-// How far the boundary of a shape, told as an outline, is from a contour or from another outline.
+// How far the boundary of a shape, given as an outline, is from a contour or from another outline.
 //
 //     measure_edges    the closest edge, or the first that is touched; boxes leave out those too far away
-//     measure_polys    the same with the question whether one lies inside the other, which edges alone can't tell
+//     measure_polys    the same with the question whether one lies inside the other, which edges alone can't decide
 //     measure_indexed  for a contour with a hole index: its holes near the outline, and its first island
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/dist/dist.h"
@@ -22,12 +22,12 @@ found_t nothing() {
     return {{{0, 0}, {0, 0}, MAT_FAR, 0, MAT_DIST_INC_NONE}, nullptr};
 }
 
-// Boundaries that cross in a point which no pair of pieces has told.
+// Boundaries that cross in a point which no pair of pieces has reported.
 found_t crossing(const mat__point_t &at, const mat__cont_rec_t *edge) {
     return {{at, at, 0, 1, MAT_DIST_INC_NONE}, edge};
 }
 
-// What an outline's piece can't reach, told without measuring.
+// A cheap test for edges that are out of reach of an outline's piece.
 struct piece_t {
     mat__limits_t box;
     mat__dpoint_t start, normal;  // of the line through a segment; a normal of 0 is none
@@ -71,7 +71,7 @@ struct question_t {
     const mat_vector<piece_t> &pieces;
     bool has_area;
     int32_t mode, bound;
-    int32_t farthest = MAT_FAR;  // a distance beyond this needn't be told
+    int32_t farthest = MAT_FAR;  // Larger distances need not be exact.
 
     bool meets_only() const { return mode == DIST_MODE_INT_ONLY; }
     // The edges asked for lie near this box.
@@ -241,8 +241,8 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t *re
     TRY(measure_edges(q, polys, result));
     if (result->intersect || rec_count(polys.cont) == 2) return 0;
 
-    // A disc tells of each edge whether it lies inside, unless it is only asked whether they meet.
-    const bool told_by_edges = result->dist < 0 || (q.outline.s[0].type == MAT_SHAPE_CIRCLE && !q.meets_only());
+    // For a disc, each edge measurement includes containment, unless only intersection is tested.
+    const bool decided_by_edges = result->dist < 0 || (q.outline.s[0].type == MAT_SHAPE_CIRCLE && !q.meets_only());
     mat__point_t point;
     int32_t inside;
     TRY(a_point_of(q.outline, &point));
@@ -251,7 +251,7 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t *re
         result->dist = -std::abs(result->dist);
         result->inclusion = MAT_DIST_INC_1_IN_2;
         if (q.has_area && !q.meets_only()) TRY(find_covered_hole(q, polys, result));
-    } else if (q.has_area && !told_by_edges && boxes_meet(polys.cont[1].e.lim.limits, q.outline.limits)) {
+    } else if (q.has_area && !decided_by_edges && boxes_meet(polys.cont[1].e.lim.limits, q.outline.limits)) {
         mat_sides_t sides;
         TRY(sides.ask(
             polys, [&](const mat__point_t &p, int32_t *in) { return mat_query_point_in_outline(&q.outline, &p, in); }));
@@ -377,7 +377,7 @@ int32_t mat_dist_outline2cont_noedge(const mat__outline_t *outline, uint8_t has_
 
 static int32_t measure_pieces(const mat__shape_t &a, const mat__shape_t &b, mat__dist_t *d) {
     constexpr uint32_t POINT = MAT_SHAPE_POINT, SEG = MAT_SHAPE_SEG, CURVE = MAT_SHAPE_CURVE, CIRCLE = MAT_SHAPE_CIRCLE;
-    constexpr int32_t mode = DIST_MODE_FULL;
+    constexpr int32_t MODE = DIST_MODE_FULL;
     const bool swapped = a.type > b.type;
     const auto &s = swapped ? b.s : a.s;
     const auto &t = swapped ? a.s : b.s;
@@ -396,17 +396,17 @@ static int32_t measure_pieces(const mat__shape_t &a, const mat__shape_t &b, mat_
     case POINT | CIRCLE:
         return mat_dist_pt2circle_impl(&s.point, &t.circle, on_t, dist, inc);
     case SEG:
-        return mat_dist_seg2seg(&s.seg, &t.seg, mode, on_s, on_t, dist, meets);
+        return mat_dist_seg2seg(&s.seg, &t.seg, MODE, on_s, on_t, dist, meets);
     case SEG | CURVE:
-        return mat_dist_seg2curve(&s.seg, &t.curve, mode, on_s, on_t, dist, meets);
+        return mat_dist_seg2curve(&s.seg, &t.curve, MODE, on_s, on_t, dist, meets);
     case SEG | CIRCLE:
-        return mat_dist_seg2circle(&s.seg, &t.circle, mode, on_s, on_t, dist, meets, inc);
+        return mat_dist_seg2circle(&s.seg, &t.circle, MODE, on_s, on_t, dist, meets, inc);
     case CURVE:
-        return mat_dist_curve2curve(&s.curve, &t.curve, mode, on_s, on_t, dist, meets);
+        return mat_dist_curve2curve(&s.curve, &t.curve, MODE, on_s, on_t, dist, meets);
     case CURVE | CIRCLE:
-        return mat_dist_curve2circle(&s.curve, &t.circle, mode, on_s, on_t, dist, meets, inc);
+        return mat_dist_curve2circle(&s.curve, &t.circle, MODE, on_s, on_t, dist, meets, inc);
     case CIRCLE:
-        return mat_dist_circle2circle(&s.circle, &t.circle, mode, on_s, on_t, dist, meets, inc);
+        return mat_dist_circle2circle(&s.circle, &t.circle, MODE, on_s, on_t, dist, meets, inc);
     }
     CHECK_ALLOC(0);
 }

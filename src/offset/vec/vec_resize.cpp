@@ -13,6 +13,7 @@
 
 #include "contour/cont/cont_internal.h"
 #include "contour/offset_engines.h"
+#include "kernel/base/config.h"
 #include "mat/cop.h"
 #include "mat/poly.h"
 #include "mat/util.h"
@@ -198,11 +199,8 @@ class configured_precision_t : mat_no_copy {
 public:
     explicit configured_precision_t(bool is_wanted) {
         int32_t accuracy = 1;
-        double value = 0;
-        uint8_t found = 0;
         if (is_wanted) mat__cop_get_accuracy(&accuracy);
-        if (accuracy == 0) vez__cfg_get("edt_ultra_hi_prec", &value, &found);
-        is_raised = found && value != 0;
+        is_raised = accuracy == 0 && is_configured("edt_ultra_hi_prec");
         if (is_raised) mat__cop_set_ultra_hi_prec();
     }
     ~configured_precision_t() {

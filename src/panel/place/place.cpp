@@ -1,6 +1,7 @@
 // The exports of panel placement. A fixed angle or a given envelope leads to place_internal.h, any orientation to
 // envelope/envelope.h.
 #define MAT_MODULE "mat/mat_place"
+#include "kernel/base/config.h"
 #include "mat/cont.h"
 #include "mat/cont_offset.h"
 #include "mat/fitcont.h"
@@ -32,13 +33,6 @@ struct results_t {
         return 0;
     }
 };
-
-int32_t configured(const char *key, double fallback, double &value) {
-    uint8_t found = 0;
-    TRY(vez__cfg_get(key, &value, &found));
-    if (!found) value = fallback;
-    return 0;
-}
 
 // The board and the border, both enlarged by half the larger gap, so that copies may touch each other and the border.
 struct enlarged_t {
@@ -91,7 +85,7 @@ int32_t place_any_way(const mat__cont_rec_t *cont, const mat_pack_lists *packs, 
 int32_t mat_place_outline_check(const mat__cont_rec_t *cont, int32_t step, bool &is_too_dense) {
     double ratio = 0, circumference = 0;
     mat_outline_holder outline;
-    TRY(configured("points_num_ratio", DEFAULT_DENSITY_RATIO, ratio));
+    TRY(configured_number("points_num_ratio", DEFAULT_DENSITY_RATIO, ratio));
     TRY(mat__cont_calc_circumference(cont, &circumference));
     if (mat__fitcontsp_get_outline(cont, step, &outline) != 0) return MAT_PLACE_ERR_ARGUMENT;
     const int32_t expected = round_i32(circumference / step);
@@ -173,10 +167,7 @@ int32_t mat__place_for_packs(const mat__cont_rec_t *cont, const mat__place_packs
 int32_t mat__place_get_pnl_step_size(int32_t *step_p) {
     CHECK(IS_PTR(step_p));
 
-    double mils = 0;
-    TRY(configured("contour_points_resolution", DEFAULT_STEP_MILS, mils));
-    *step_p = round_i32(mils / 1000 * 10160000);
-    return 0;
+    return configured_length("contour_points_resolution", DEFAULT_STEP_MILS, *step_p);
 }
 
 int32_t mat__place_create_packs(const mat__cont_rec_t *cont, const mat__place_border_t *border,
