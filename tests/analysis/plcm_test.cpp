@@ -232,6 +232,18 @@ TEST(plcm, marked_and_used_pads_are_avoided) {
     EXPECT_TRUE(check(part, AT, 0, 0, hints).empty());
 }
 
+TEST(plcm, a_pad_under_two_pins_is_used_once) {
+    const mat__trans_t planted = placement(AT, 0);
+    const shapes_t part = part_on({AT, {AT.x + 20 * MIL, AT.y}, {AT.x - 20 * MIL, AT.y}}, planted, 5 * MIL);
+    const board_t board(round_pads({AT}, 40 * MIL));
+    mat__plcm_hints_t hints = {};
+    hints.misses = 2;
+    ASSERT_FALSE(check(part, AT, 0, 0, hints).empty());
+
+    EXPECT_EQ(mat__plcm_mark_used(part.data(), nullptr, 4, &planted), 0);
+    EXPECT_TRUE(check(part, AT, 0, 0, hints).empty());
+}
+
 TEST(plcm, the_reference_of_the_first_pin_decides_between_symmetric_placements) {
     const points_t ends = {CORNER[0], CORNER[1]};
     const shapes_t part = part_on(ends, placement(AT, 0), 10 * MIL);

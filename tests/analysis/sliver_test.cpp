@@ -119,6 +119,20 @@ TEST(sliver, named_places) {
     }
 }
 
+// The closest points of such a slot lie on one of its ends, and yet it is reported across its middle.
+TEST(sliver, a_square_ended_slot_along_an_axis_is_found) {
+    for (const char *slot : {"20,48 80,48 80,52 20,52", "48,20 52,20 52,80 48,80"}) {
+        SCOPED_TRACE(slot);
+        mat_cont_holder copper = in_mils(std::string("0,0 0,100 100,100 100,0 | ") + slot);
+        const found_t found(copper, SEGS, VERIFY);
+        ASSERT_EQ(found.slivers.count, 1);
+        const auto [ps, pe] = found.slivers.arr[0].s.seg;
+        EXPECT_EQ(found.slivers.dist[0], 4 * MIL);
+        EXPECT_EQ(ps.x + pe.x, 100 * MIL);
+        EXPECT_EQ(ps.y + pe.y, 100 * MIL);
+    }
+}
+
 TEST(sliver, the_region_and_the_line_of_a_slot_cover_it) {
     const mat_cont_holder slot = in_mils("30,48>30,50 30,52 50,52>50,50 50,48", 0.7);
     for (const int32_t mode : {AREAS, LINES}) {
@@ -141,6 +155,24 @@ TEST(sliver, bad_requests_and_failing_allocations) {
     EXPECT_EQ(mat__sliver(&copper, 1, &param, nullptr, nullptr), 0);
     EXPECT_EQ(param.probe_half, 24 * MIL);
     test::expect_survives_failing_allocations([&] { return found_t(copper, NECKS, MEASURE).status; });
+
+    // Boolean operations try again after a failure, so a verification may succeed all the same.
+    for (const char *text : {NOTCH, TWO_BARS}) {
+        copper = in_mils(text);
+        const int32_t count = found_t(copper, AREAS, VERIFY).slivers.count;
+        test::expect_recovers_from_failing_allocations([&] {
+            const found_t found(copper, AREAS, VERIFY);
+            EXPECT_EQ(found.slivers.count, found.status == 0 ? count : 0);
+            return found.status;
+        });
+    }
+
+    const mat__shape_t pad = test::circle({0, 0}, 1000), other = test::circle({3000, 0}, 1000);
+    test::expect_survives_failing_allocations([&] {
+        const mat__dist_t *list;
+        int32_t n;
+        return mat__sliver_list(&pad, &other, 2500, 0, &list, &n);
+    });
 }
 
 TEST(sliver, every_near_pair_of_islands_and_of_polygons_is_measured) {

@@ -99,7 +99,8 @@ private:
         return mat_sliver_verify_poly(search, clockwise, gap, perim);
     }
 
-    // A candidate that runs along the end of a slot is moved one unit into it.
+    // A candidate that runs along the end of a slot is moved one unit into it. This works only along the axes: in a
+    // slanted slot the candidate usually touches the end, and is dropped as crossing the outline.
     void move_off_limits(mat__seg_t &seg) const {
         if (seg.ps.x == seg.pe.x) seg.ps.x = seg.pe.x += (seg.ps.x == poly.lim.x_min) - (seg.ps.x == poly.lim.x_max);
         if (seg.ps.y == seg.pe.y) seg.ps.y = seg.pe.y += (seg.ps.y == poly.lim.y_min) - (seg.ps.y == poly.lim.y_max);
