@@ -3,6 +3,7 @@
 #include <geos_c.h>
 
 #include "drawing/plines.h"
+#include "support/boards.h"
 #include "support/planes.h"
 
 namespace {
@@ -28,21 +29,38 @@ edges_t plane_edges(int64_t holes) {
     return edges;
 }
 
+// The argument is the number of holes of a plane, or 0 for the copper of a real layer, of which GEOS gets the chords.
+edges_t input_edges(benchmark::State &state) {
+    if (state.range(0) > 0) return plane_edges(state.range(0));
+    edges_t edges;
+    for (const std::string &name : test::real_layers({"cpu-top"})) {
+        const mat_cont_holder copper = test::copper_of(name);
+        each_poly(copper.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+            edges.insert(edges.end(), edges_of(poly).begin(), edges_of(poly).end());
+        });
+    }
+    if (edges.empty()) state.SkipWithError("MAT_BOARDS is not set");
+    state.counters["edges"] = static_cast<double>(edges.size());
+    std::mt19937 random(1);
+    test::scatter(edges, random);
+    return edges;
+}
+
 void pline_edges_to_contours(benchmark::State &state) {
     test::shapes_t shapes;
-    for (const mat__cont_rec_t &edge : plane_edges(state.range(0)))
+    for (const mat__cont_rec_t &edge : input_edges(state))
         shapes.push_back(test::edge_shape(edge));
     for (auto _ : state) {
         test::cont_array conts;
-        if (test::contours_of(shapes, 100, conts) || conts.num != 1) state.SkipWithError("no plane");
+        if (test::contours_of(shapes, 100, conts) || conts.num == 0) state.SkipWithError("no plane");
     }
 }
-BENCHMARK(pline_edges_to_contours)->Arg(1250)->Arg(5000)->Unit(benchmark::kMillisecond);
+BENCHMARK(pline_edges_to_contours)->Arg(1250)->Arg(5000)->Arg(0)->Unit(benchmark::kMillisecond);
 
 void pline_edges_to_contours_geos(benchmark::State &state) {
     const GEOSContextHandle_t geos = GEOS_init_r();
     std::vector<GEOSGeometry *> lines;
-    for (const mat__cont_rec_t &edge : plane_edges(state.range(0))) {
+    for (const mat__cont_rec_t &edge : input_edges(state)) {
         GEOSCoordSequence *ends = GEOSCoordSeq_create_r(geos, 2, 2);
         GEOSCoordSeq_setXY_r(geos, ends, 0, edge.e.seg.ps.x, edge.e.seg.ps.y);
         GEOSCoordSeq_setXY_r(geos, ends, 1, edge.e.seg.pe.x, edge.e.seg.pe.y);
@@ -58,7 +76,7 @@ void pline_edges_to_contours_geos(benchmark::State &state) {
     GEOSGeom_destroy_r(geos, drawing);
     GEOS_finish_r(geos);
 }
-BENCHMARK(pline_edges_to_contours_geos)->Arg(1250)->Arg(5000)->Unit(benchmark::kMillisecond);
+BENCHMARK(pline_edges_to_contours_geos)->Arg(1250)->Arg(5000)->Arg(0)->Unit(benchmark::kMillisecond);
 
 // One zigzag of loose edges with gaps between them. It grows at its start, from the first polyline on.
 void pline_join(benchmark::State &state) {

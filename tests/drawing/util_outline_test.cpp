@@ -93,6 +93,38 @@ TEST(util_outline, FlawedDrawings) {
     }
 }
 
+// An area with a waist thinner than the pen falls apart when it is shrunk, unless it is judged by its box.
+TEST(util_outline, JoiningByBoxKeepsAThinWaist) {
+    const mat_cont_holder dumbbell =
+        contour("0,0 0,900000 900000,900000 900000,450050 1100000,450050 1100000,900000 "
+                "2000000,900000 2000000,0 1100000,0 1100000,449950 900000,449950 900000,0");
+    const shapes_t drawing = {cont_shape(dumbbell), seg({1000, 1000}, {9000, 1000})};
+    EXPECT_EQ(mismatch(outline_of(drawing, 100, 2, MAT_OUTLINE_BY_BOX), dumbbell, 500), "");
+}
+
+// The top side touches nothing, so it grows toward its neighbours only when all segments may be extended.
+TEST(util_outline, JoiningExtendsALoneSegmentOnRequest) {
+    const shapes_t drawing = loose_edges("0,2000000 0,0 2000000,0 2000000,2000000 | 70000,1999000 1930000,1999000");
+    outline_of(drawing, 1000, 4, MAT_OUTLINE_NO_CHAINING, MAT_SHAPE_RECT);
+    const mat_cont_holder found = outline_of(drawing, 1000, 4, MAT_OUTLINE_NO_CHAINING | MAT_OUTLINE_EXTEND_ALL);
+    EXPECT_EQ(mismatch(found, contour(SQUARE), 30000), "");
+}
+
+// Above 1000 strokes the union is logged, and above 5000 it is rasterised.
+TEST(util_outline, JoinsManyStrokes) {
+    for (const int32_t per_side : {400, 1600}) {
+        constexpr int32_t SIDE = 16000000;
+        shapes_t drawing;
+        for (int32_t step = SIDE / per_side, at = 0; at < SIDE; at += step) {
+            for (const int32_t level : {0, SIDE})
+                drawing.insert(drawing.end(),
+                               {seg({at, level}, {at + step, level}), seg({level, at}, {level, at + step})});
+        }
+        const mat_cont_holder found = outline_of(drawing, 5000, 2, MAT_OUTLINE_NO_CHAINING);
+        EXPECT_EQ(mismatch(found, contour(square(0, 0, SIDE)), 10000), "") << per_side;
+    }
+}
+
 TEST(util_outline, DrawingsWithoutAnOutline) {
     outline_of(loose_edges("0,0 900000,900000 | 0,900000 900000,0"), 100, 3, 0, MAT_SHAPE_RECT);
     const shapes_t rivals = strokes_of(contour(SQUARE + " | " + square(2100000, 0, 1800000)), 0);

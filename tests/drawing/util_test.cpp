@@ -1,6 +1,8 @@
 // Shape utilities, dashes and hatches.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "drawing/plines.h"
 #include "mat/mat.h"
 #include "support/alloc_failure.h"
@@ -38,6 +40,16 @@ TEST(util, ThickensEachKindOfShape) {
         mat__shape_t thick = {};
         ASSERT_EQ(mat__util_thick_edge(&c.shape, &thick, c.w, c.cap), 0);
         expect_equal(thick, c.thick, c.name);
+    }
+}
+
+TEST(util, ThickeningByNextToNothingKeepsAContour) {
+    const mat_cont_holder cont = contour(square(0, 0, 90000));
+    const mat__shape_t shape = cont_shape(cont);
+    for (const int32_t w : {0, 1, -1, 2, -50}) {
+        mat__shape_t thick = {};
+        ASSERT_EQ(mat__util_thick_edge(&shape, &thick, w, 0), 0);
+        EXPECT_EQ(mismatch(mat_cont_holder(thick.s.cont), cont, 200), "") << w;
     }
 }
 
@@ -157,6 +169,26 @@ TEST(util, HatchesCoverTheArea) {
     }
 }
 
+TEST(util, HatchLinesSnapAndAlternate) {
+    const struct {
+        int32_t snap;
+        uint32_t flags;
+        std::set<int32_t> heights;
+    } cases[] = {
+        {0, 0, {2000, 3000, 4000}}, {1, 0, {2000, 3000, 4000}}, {1, MAT_HATCH_ALTERNATE, {2000, 2300, 3300, 3600}}};
+    const mat__shape_t area = rect({1250, 1250}, 3000, 3000), pen = line({}, {}, 50);
+    const double angle = 0;
+    for (const auto &c : cases) {
+        mat__outline_t lines = {};
+        ASSERT_EQ(mat__util_hatch_shape(&area, c.snap, c.flags, "", "", nullptr, &angle, {1000, 300}, &pen, &lines), 0);
+        std::set<int32_t> heights;
+        for (const mat__shape_t &piece : std::span(lines.s, lines.num))
+            heights.insert(piece.s.line.seg.ps.y);
+        FREE_ARRAY(lines.s);
+        EXPECT_EQ(heights, c.heights) << c.snap << ' ' << c.flags;
+    }
+}
+
 TEST(util, DrivesAContour) {
     const mat_cont_holder tool = contour(square(-500, -500, 1000));
     const mat__shape_t straight = seg({0, 0}, {9000, 0}), bent = curve({5000, 0}, {0, 5000}, {0, 0}, true);
@@ -181,6 +213,42 @@ TEST(util, FailingAllocations) {
     });
     double length;
     expect_survives_failing_allocations([&] { return hatch(rect({0, 0}, 9000, 9000), 30, 2000, "", length); });
+}
+
+TEST(util, FailingAllocationsInRegionOperations) {
+    const mat_cont_holder frame = contour(square(0, 0, 9000) + " | " + hole(3000, 3000, 3000));
+    const mat__shape_t track = seg({0, 0}, {20000, 0});
+    // Each gets a copy of the frame, and leaves its result in its place.
+    const std::function<int32_t(mat_cont_holder &)> operations[] = {
+        [](mat_cont_holder &cont) { return mat__util_thick_cont_excl_corners(&cont, 1000); },
+        [](mat_cont_holder &cont) { return mat__sip_fix_by_enlarge(&cont, 200, nullptr); },
+        [&](mat_cont_holder &cont) {
+            cont.reset();
+            return mat__util_drive(frame, &track, &cont);
+        },
+        [](mat_cont_holder &cont) {
+            mat__cont_rec_t *rebuilt = cont;
+            TRY(mat__util_rebuild_cont(&rebuilt));
+            cont.reset(rebuilt);
+            return 0;
+        },
+        [](mat_cont_holder &cont) {
+            mat__shape_t shape = cont_shape(cont.release());
+            const int32_t status = mat__util_thick_edge(&shape, &shape, 1000, 0);
+            cont.reset(shape.s.cont);
+            return status;
+        },
+    };
+    for (const auto &operation : operations) {
+        SCOPED_TRACE(&operation - operations);
+        expect_recovers_from_failing_allocations([&] {
+            mat_cont_holder cont;
+            TRY(mat__cont_dup_fn(frame, &cont, MAT_MODULE, __LINE__));
+            TRY(operation(cont));
+            EXPECT_GT(area_of(cont), 71e6);
+            return 0;
+        });
+    }
 }
 
 }  // namespace
