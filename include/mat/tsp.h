@@ -70,6 +70,9 @@ typedef struct mat__tsp_constr_t {
  * that is no longer than `min_improve_ratio` inches fails the call. When the host asks to stop, the passes end and the
  * status is still 0.
  *
+ * The search is a heuristic. Tours of hundreds of holes end some 3 to 10 % above the shortest. A job of only a few rows
+ * can end 20 % or more above it, with a row entered from its far end, and more passes need not give a shorter tour.
+ *
  * The host's own order is returned when there are fewer than four holes or the closed tour found is not shorter, even
  * with fixed ends. The length of an optimised route is measured with the faster axis shrunk by the ratio of the
  * speeds; that of the host's order on the coordinates as given.

@@ -92,6 +92,25 @@ TEST(tsp, finds_short_tours) {
     }
 }
 
+// Hosts compare drill programs, so the order matters and not only the length. These orders come from a separate, plain
+// implementation of the curve and the passes.
+TEST(tsp, gives_the_known_orders) {
+    const std::pair<uint32_t, order_t> seeds_and_orders[] = {
+        {1, {14, 20, 22, 13, 3, 0, 7, 16, 6, 17, 5, 1, 12, 15, 23, 21, 19, 11, 18, 8, 4, 9, 10, 2}},
+        {2, {1, 13, 29, 36, 39, 4,  30, 23, 5,  17, 18, 19, 28, 22, 27, 0,  14, 8,  3, 20,
+             2, 26, 34, 16, 35, 25, 11, 12, 21, 38, 37, 6,  33, 15, 10, 31, 7,  32, 9, 24}},
+        {3, {24, 27, 11, 55, 59, 39, 23, 45, 3,  12, 13, 30, 48, 21, 54, 44, 0,  25, 42, 49,
+             2,  40, 1,  33, 56, 15, 10, 34, 20, 41, 8,  26, 52, 14, 18, 46, 57, 17, 16, 36,
+             47, 29, 4,  6,  43, 51, 58, 53, 32, 19, 50, 7,  37, 35, 22, 9,  31, 28, 38, 5}},
+    };
+    for (const auto &[seed, order] : seeds_and_orders) {
+        drill_job_t job(test::scattered(static_cast<int32_t>(order.size()), 100000000, 0, seed));
+        job.constr.pitch_tol = 10000;
+        ASSERT_EQ(job.run(), 0);
+        EXPECT_EQ(job.order, order) << seed;
+    }
+}
+
 // The counts cover each number of final passes.
 TEST(tsp, runs_between_the_holes_nearest_to_fixed_ends) {
     for (const int32_t count : {30, 200, 300, 600, 1300}) {

@@ -7,6 +7,9 @@
 // The candidates of a stop are its neighbours in the order of the curve, so no neighbour lists are needed. Nodes are
 // positions of the route as it was when the search began. The gains are estimates: two of the first steps count a
 // length twice, which lets a search go deeper, and now and then accept a longer tour.
+//
+// A search neither starts at the last node nor joins to the first node of an interval. So an exchange that has to
+// remove the edge from the last stop back to the first can be missed in both directions, however much it would gain.
 #define MAT_MODULE "mat/mat_tsp"
 #include <optional>
 
