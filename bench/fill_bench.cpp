@@ -1,4 +1,5 @@
 // Fills and clipping on plates with 400 and 1600 round holes: the time should grow about four times.
+// Hatch lines are clipped by real copper.
 #include <benchmark/benchmark.h>
 
 #include <polyclipping/clipper.hpp>
@@ -6,6 +7,7 @@
 #define MAT_MODULE "bench"
 #include "kernel/base/arc.h"
 #include "mat/mat.h"
+#include "support/boards.h"
 #include "support/planes.h"
 #include "support/shapes.h"
 
@@ -94,27 +96,34 @@ std::vector<mat__shape_t> hatch_over(const mat__limits_t &box) {
     return segs;
 }
 
-void clip_hatch(benchmark::State &state) {
-    const mat_cont_holder plate = plate_for(state);
-    measure_clip(state, hatch_over(box_of(plate)), plate, MAT_CLIP_REL_INSIDE);
+void clip_hatch(benchmark::State &state, const char *layer) {
+    if (test::real_layers({layer}).empty()) return state.SkipWithError("MAT_BOARDS is not set");
+    const mat_cont_holder copper = test::copper_of(layer);
+    measure_clip(state, hatch_over(box_of(copper)), copper, MAT_CLIP_REL_INSIDE);
 }
-BENCHMARK(clip_hatch)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(clip_hatch, cpu_top, "cpu-top")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(clip_hatch, cpu_ground, "cpu-ground")->Unit(benchmark::kMillisecond);
 
-// The same by a library that works with chords. Nine for a half circle keep within 0.25 mil of a hole.
-void clip_hatch_by_chords(benchmark::State &state) {
-    const mat_cont_holder plate = plate_for(state);
+// The same by a library that works with chords. They keep within 0.25 mil of their arcs.
+void clip_hatch_by_chords(benchmark::State &state, const char *layer) {
+    if (test::real_layers({layer}).empty()) return state.SkipWithError("MAT_BOARDS is not set");
+    const mat_cont_holder copper = test::copper_of(layer);
     ClipperLib::Paths polys, segs;
-    each_poly(plate.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+    each_poly(copper.cont, [&](const mat__cont_rec_t *poly, int32_t) {
         polys.emplace_back();
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             polys.back().emplace_back(edge.e.seg.ps.x, edge.e.seg.ps.y);
-            for (int32_t i = 1; i < 9 && edge.flags.type == MAT_CONT_TYPE_CURVE; ++i) {
-                const mat__point_t p = round_point(point_after(to_dcurve(edge.e.curve), MAT_PI * i / 9));
+            if (edge.flags.type != MAT_CONT_TYPE_CURVE) continue;
+            const mat__dcurve_t arc = to_dcurve(edge.e.curve);
+            const double step = 2 * std::acos(std::max(0.0, 1 - MIL / 4.0 / radius_of(arc)));
+            const double chords = std::ceil(sweep_of(arc) / step);
+            for (int32_t i = 1; i < chords; ++i) {
+                const mat__point_t p = round_point(point_after(arc, sweep_of(arc) * i / chords));
                 polys.back().emplace_back(p.x, p.y);
             }
         }
     });
-    for (const mat__shape_t &one : hatch_over(box_of(plate)))
+    for (const mat__shape_t &one : hatch_over(box_of(copper)))
         segs.push_back({{one.s.seg.ps.x, one.s.seg.ps.y}, {one.s.seg.pe.x, one.s.seg.pe.y}});
     for (auto _ : state) {
         ClipperLib::Clipper clipper;
@@ -125,6 +134,7 @@ void clip_hatch_by_chords(benchmark::State &state) {
         state.counters["pieces"] = pieces.Total();
     }
 }
-BENCHMARK(clip_hatch_by_chords)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(clip_hatch_by_chords, cpu_top, "cpu-top")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(clip_hatch_by_chords, cpu_ground, "cpu-ground")->Unit(benchmark::kMillisecond);
 
 }  // namespace

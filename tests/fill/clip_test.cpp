@@ -68,6 +68,7 @@ TEST(clip, named_shapes_against_a_frame) {
     const mat_cont_holder frame = contour(FRAME);
     const mat_cont_holder across = contour(test::square(-500, 1000, 1000)),
                           apart = contour(test::square(4500, 4500, 1000));
+    const mat_cont_holder flat = contour("500,500 700,500 900,500");
     const struct {
         const char *name;
         mat__shape_t shape;
@@ -84,6 +85,8 @@ TEST(clip, named_shapes_against_a_frame) {
         {"crossing near an end", seg({-9, 500}, {700, 500}), 1, false, "1 -9,500 700,500"},
         {"tiny segment", seg({500, 500}, {508, 508}), 1, false, ""},
         {"arc that touches", curve({1000, 1000}, {3000, 1000}, {2000, 1000}, false), 2, false, ""},
+        {"circle that touches just before its end", curve({4008, 3992}, {4008, 3992}, {3000, 3000}, true), 1, false,
+         "1 4008,3992 4000,4000; 1 4000,4000 4008,3992"},
         {"half circles", arc({0, 1000}, {0, 1000}, {0, 2000}, true, 50), 1, false, "1 0,3000 0,1000 r50"},
         {"line", line({-900, 500}, {900, 500}, 100), 1, false, "1 100,500 900,500 r100"},
         {"line, cap across", line({50, 500}, {900, 500}, 100), 1, false, "1 100,500 900,500 r100"},
@@ -101,6 +104,7 @@ TEST(clip, named_shapes_against_a_frame) {
         {"rectangle around it all", rect({-9000, -9000}, 19500, 19500), 17, false, "1 area 0,0 10000,10000"},
         {"contour across", cont_shape(across), 1, false, "1 area 0,1000 500,2000"},
         {"contour in the hole", cont_shape(apart), 1, false, "2 area 4500,4500 5500,5500"},
+        {"contour without area", cont_shape(flat), 1, false, "2 area 500,500 900,500"},
         {"unknown type", blank_shape(MAT_SHAPE_NULL), 1, false, ""},
     };
     for (const auto &c : cases) {

@@ -132,6 +132,28 @@ TEST(pat, margins_are_kept_and_each_part_of_a_pinched_island_is_filled) {
     }
 }
 
+TEST(pat, margins_are_kept_on_copper) {
+    const int32_t r = 4 * MIL, clearance = 2 * MIL;
+    for (const std::string &name : layers({"cpu-ground", "card-bottom"})) {
+        const mat_cont_holder copper = copper_of(name);
+        const filled_t filled(copper, dot_of(r), 20 * MIL, {clearance + 1000, clearance + 1000, 0, 0, 0, 0, {0, 0}});
+        ASSERT_EQ(filled.status, 0) << name;
+        EXPECT_FALSE(filled.fill.empty()) << name;
+
+        mat_cont_holder without_small_holes;  // Those are filled over.
+        ASSERT_EQ(mat__cont_create_fn(rec_count(copper), &without_small_holes, __FILE__, __LINE__), 0);
+        each_poly(copper.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+            if (!is_island(poly) && std::min(width_of(box_of(poly)), height_of(box_of(poly))) <= 4 * clearance) return;
+            EXPECT_EQ(mat__cont_add_phys_poly(poly, &without_small_holes), 0);
+        });
+        mat_clipper region(without_small_holes);
+        const auto is_too_near = [&](const mat__shape_t &dot) {
+            return !lies_inside(circle(dot.s.circle.pc, r + clearance - 1016), region);
+        };
+        EXPECT_EQ(std::ranges::count_if(filled.fill, is_too_near), 0) << name;
+    }
+}
+
 mat_cont_holder drilled_board(const std::string &board) {
     shapes_t strokes;  // The board is what a thin pen along its edge encloses.
     for (const mat__cop_shape_t &edge : shapes_of(board + "-outline")) {
@@ -147,14 +169,17 @@ mat_cont_holder drilled_board(const std::string &board) {
     return result;
 }
 
-TEST(pat, a_cut_net_stays_inside_and_has_the_length_of_its_area) {
+std::vector<mat_cont_holder> drilled_boards() {
     std::vector<mat_cont_holder> boards;
     boards.push_back(plane(100, 300 * MIL, 40 * MIL));
     for (const std::string &name : real_layers({"hub-outline", "card-outline"}))
         boards.push_back(drilled_board(name.substr(0, name.find('-'))));
+    return boards;
+}
 
+TEST(pat, a_cut_net_stays_inside_and_has_the_length_of_its_area) {
     const int32_t pitch = 30 * MIL, r = 3 * MIL;
-    for (const mat_cont_holder &board : boards) {
+    for (const mat_cont_holder &board : drilled_boards()) {
         const filled_t filled(board, net_of(pitch, r), pitch, CUT_LINES);
         ASSERT_EQ(filled.status, 0);
         mat_clipper region(board);
@@ -210,6 +235,16 @@ TEST(pat, cut_dots_and_rings_cover_what_the_booleans_give) {
     ASSERT_EQ(mat__cont_enlarge(&grown, 8 * MIL, &ok), 0);
     const mat_cont_holder rings = combined(rim, MAT_COP_OP_UNION, combined(grown, MAT_COP_OP_DIFF, holes));
     EXPECT_EQ(mismatch(united(filled.border), rings, quarter_mil), "");
+}
+
+TEST(pat, rings_cover_the_rim_of_a_drilled_board) {
+    const int32_t width = 5 * MIL;
+    for (const mat_cont_holder &board : drilled_boards()) {
+        const filled_t filled(board, dot_of(MIL), 100 * MIL, {1000, 1000, width, width, 0, 0, {0, 0}});
+        ASSERT_EQ(filled.status, 0);
+        const mat_cont_holder rim = combined(board, MAT_COP_OP_DIFF, pen_offset(board, -width));
+        EXPECT_EQ(mismatch(combined(united(filled.border), MAT_COP_OP_INTERSECT, board), rim, MIL / 4), "");
+    }
 }
 
 TEST(pat, counts_and_statuses) {
@@ -275,6 +310,10 @@ TEST(pat, counts_and_statuses) {
         EXPECT_EQ(filled.fill.size(), one.fills) << one.name;
         EXPECT_TRUE(filled.border.empty()) << one.name;
     }
+}
+
+TEST(pat, a_bare_circle_is_filled) {
+    EXPECT_EQ(filled_t(polygon("9000,2000>2000,2000"), dot_of(2000), 9998, PLAIN).fill.size(), 1U);
 }
 
 TEST(pat, a_failing_display_ends_the_fill) {

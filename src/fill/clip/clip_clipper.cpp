@@ -22,6 +22,15 @@ bool is_short(const mat__seg_t &chord) {
     return width_of(box) < MIN_PIECE && height_of(box) < MIN_PIECE;
 }
 
+// Whether the piece from the start of an edge to a point on it is short. Nearly a full circle has a short chord too.
+bool is_short_start(const mat__cont_rec_t &edge, const mat__point_t &end) {
+    if (!is_short({edge.e.seg.ps, end})) return false;
+    if (!is_arc(edge)) return true;
+    mat__curve_t piece = edge.e.curve;
+    piece.pe = end;
+    return sweep_of(to_dcurve(piece)) < MAT_PI;
+}
+
 // Whether the line through a segment passes a box within REACH. The box of a long diagonal alone would hold nearly all
 // edges.
 bool line_passes(const mat__seg_t &seg, const mat__limits_t &box) {
@@ -60,8 +69,7 @@ int32_t cut_at(const mat__cont_rec_t &edge, const mat__ip_t &points, mat_region 
     for (const mat__point_t &point : std::span(points.pt, points.num)) {
         if (point_dist(point, ps) < MIN_PIECE || point_dist(point, pe) < MIN_PIECE) continue;
         if (point_dist(point, from) < min_gap) continue;
-        const bool is_short_start = same_point(from, ps) && is_short({ps, point});
-        if (!is_short_start) TRY(add_piece(edge, from, point, region, pieces));
+        if (!same_point(from, ps) || !is_short_start(edge, point)) TRY(add_piece(edge, from, point, region, pieces));
         from = point;
     }
     return add_piece(edge, from, pe, region, pieces);
