@@ -50,7 +50,8 @@ typedef int32_t (*mat__pat_display_t)(mat__shape_t *shape, int32_t mode);
  * The fill area is the contour with its margins. A polygon whose smaller side is at most four times its offset is left
  * out, so a small hole is filled over; one that its offset would remove is used as it is. Without the flags of
  * `pat_const` only copies that lie wholly inside are kept. An island that is smaller than the pattern's box gets a grid
- * of the plain pitch from its own lower left corner.
+ * of the plain pitch from its own lower left corner. Margins and rings have mitred corners, as in mat__cont_enlarge,
+ * and the ring of a hole is not cut off at the outline of its island.
  *
  * The fill shapes come island by island. Where an island has 10 lines or more, those of one width that continue each
  * other within 10 units are joined, and contours less than 10 units wide or high are dropped. The border shapes are

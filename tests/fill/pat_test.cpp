@@ -242,7 +242,11 @@ TEST(pat, rings_cover_the_rim_of_a_drilled_board) {
     for (const mat_cont_holder &board : drilled_boards()) {
         const filled_t filled(board, dot_of(MIL), 100 * MIL, {1000, 1000, width, width, 0, 0, {0, 0}});
         ASSERT_EQ(filled.status, 0);
-        const mat_cont_holder rim = combined(board, MAT_COP_OP_DIFF, pen_offset(board, -width));
+        mat_cont_holder core;  // Its corners are mitred like those of the rings.
+        uint8_t ok = 0;
+        ASSERT_EQ(mat__cont_dup_fn(board, &core, __FILE__, __LINE__), 0);
+        ASSERT_EQ(mat__cont_enlarge(&core, -width, &ok), 0);
+        const mat_cont_holder rim = combined(board, MAT_COP_OP_DIFF, core);
         EXPECT_EQ(mismatch(combined(united(filled.border), MAT_COP_OP_INTERSECT, board), rim, MIL / 4), "");
     }
 }
