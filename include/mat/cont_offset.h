@@ -95,7 +95,8 @@ MAT_API int32_t mat__cont_scale(mat__cont_rec_t **cont_p, double sx, double sy, 
 
 /* Stretches a contour or bare island about the centre of its box, so that the left and right side each move outward by
  * dx, and the top and bottom by dy. An arc becomes a few arcs that follow the ellipse. A polygon that would move by less
- * than 100 units stays.
+ * than 100 units stays. A quarter of a counter-clockwise arc gets at most three arcs, so a large one follows a strong
+ * stretch less closely: within a quarter of a mil for a radius of 400 mil and 10 %.
  *
  * *ok_p, *cont_p and the statuses are those of mat__cont_enlarge, except that *ok_p is 0 when both amounts are 0. A
  * result outside the coordinate range gives MAT_VEC_ERR_ARGUMENT. */
@@ -150,7 +151,7 @@ MAT_API int32_t mat__cont_splitted_perimiter(const mat__shape_t *shape, double s
  * any other status the contour is as it was:
  *
  *   MAT_CONT_ERR_REFUSED         A polygon would cross itself or change its direction, or the edited island would meet
- *                                another polygon or leave a hole outside.
+ *                                another polygon, cover another island or leave a hole outside.
  *   MAT_CONT_ERR_HOLE_CROSSES    The edited hole would cross a hole within its box. It merges with any other hole.
  *   MAT_CONT_ERR_TOO_MANY_POLYS  More than 1024 polygons lie near the change or within the box of the edited hole.
  */
@@ -182,7 +183,8 @@ MAT_API int32_t mat__cont_get_closest(const mat__cont_rec_t *cont, mat__point_t 
                                       mat__cont_rec_t *edge, mat__cont_corner_t *corner);
 
 /* Moves the vertex between two neighbouring edges, given in either order, to a point. An arc gets the nearest centre that
- * fits its new ends. Of a polygon of two edges, the start of nr1 moves. */
+ * fits its new ends. Of a polygon of two edges, the start of nr1 moves. A move that brings the ends of an arc together
+ * gives MAT_CONT_ERR_REFUSED. */
 MAT_API int32_t mat__cont_move_corner(mat__cont_rec_t **cont_p, int32_t nr1, int32_t nr2, mat__point_t point);
 
 /* Makes an edge a MAT_CONT_TYPE_SEG, or a MAT_CONT_TYPE_CURVE about (xc, yc) that runs clockwise when `cw` is 1. Its ends
@@ -198,7 +200,7 @@ MAT_API int32_t mat__cont_remove_vertex(mat__cont_rec_t **cont_p, const mat__con
 
 /* A copy, which the caller frees with mat__cont_free, in which the records nr and nr + 1 are the parts of an edge before
  * and after (x, y). Nothing is validated: the point should lie on the edge. The copy has no hole index, and with several
- * islands it is not in inherited order. */
+ * islands it is not in inherited order. A split at an end of the edge adds a segment without length. */
 MAT_API int32_t mat__cont_split_edge(const mat__cont_rec_t *cont, int32_t nr, int32_t x, int32_t y,
                                      mat__cont_rec_t **new_cont_p);
 

@@ -65,11 +65,18 @@ TEST(cont_edit, move_corner) {
     const edit_case_t cases[] = {
         {"outward", PLATE, {90000, 90000}, {99000, 95000}, 0, "0,0 0,90000 99000,95000 90000,0"},
         {"end of an arc", "-50000,0>0,0 50000,0", {50000, 0}, {30000, 0}, 0, "-50000,0>-10000,0 30000,0"},
+        {"arcs closed to circles", "-50000,0>0,0 50000,0>0,0", {50000, 0}, {-50000, 0}, MAT_CONT_ERR_REFUSED},
+        {"no centre fits", "-50000,0>0,0 50000,0>0,0", {50000, 0}, {-49990, 0}, MAT_CONT_ERR_REFUSED},
         {"across the opposite edge", PLATE, {90000, 90000}, {-9000, 40000}, MAT_CONT_ERR_REFUSED},
         {"turned over", "0,0 0,90000 90000,0", {90000, 0}, {-90000, 0}, MAT_CONT_ERR_REFUSED},
         {"hole left outside", FRAME, {90000, 90000}, {40000, 40000}, MAT_CONT_ERR_REFUSED},
         {"through a hole", FRAME, {90000, 90000}, {70000, 70000}, MAT_CONT_ERR_REFUSED},
         {"into a neighbour", PLATE + " | " + square(95000, 0, 90000), {90000, 0}, {99000, 9000}, MAT_CONT_ERR_REFUSED},
+        {"over a whole neighbour",
+         PLATE + " | " + square(95000, 80000, 5000),
+         {90000, 90000},
+         {150000, 120000},
+         MAT_CONT_ERR_REFUSED},
         {"hole opens its island",
          FRAME,
          {80000, 80000},
@@ -109,6 +116,11 @@ TEST(cont_edit, remove_vertex) {
          {20000, 0},
          {},
          MAT_CONT_ERR_OPPOSITE_ARCS},
+        {"island in the notch",
+         "0,0 0,90000 45000,30000 90000,90000 90000,0 | " + square(42000, 70000, 5000),
+         {45000, 30000},
+         {},
+         MAT_CONT_ERR_REFUSED},
         {"triangle", triangle, {0, 0}, {}, MAT_CONT_ERR_TOO_FEW_EDGES},
         {"hole left outside", FRAME, {90000, 90000}, {}, MAT_CONT_ERR_REFUSED},
     };
@@ -149,6 +161,26 @@ TEST(cont_edit, split_edge) {
     ASSERT_EQ(mat__cont_split_edge(cont, corner.a[0].nr, 300, 400, &split), 0);
     EXPECT_EQ(test::text_of(split), "-500,0>0,0 300,400>0,0 500,0 | " + square(900, 0, 100));
     EXPECT_EQ(test::faults_of(split), "");
+}
+
+TEST(cont_edit, an_arc_split_at_its_end_gains_no_circle) {
+    const std::pair<std::string, int32_t> cases[] = {
+        {"-500,0>0,0 500,0", -500}, {"-500,0>0,0 500,0", 500}, {"500,0>0,0", 500}};
+    for (const auto &[text, x] : cases) {
+        mat_cont_holder cont = test::contour(text), split;
+        ASSERT_EQ(mat__cont_split_edge(cont, 4, x, 0, &split), 0);
+        EXPECT_NEAR(test::area_of(split), test::area_of(cont), 1) << test::text_of(split);
+    }
+}
+
+TEST(cont_edit, too_many_polygons_near_the_edit) {
+    std::string text = "0,0 0,900000 900000,0";
+    for (int32_t i = 0; i < 1024; ++i)
+        text += " | " + square(600000 + 5000 * (i % 32), 600000 + 5000 * (i / 32), 2000);
+    expect_edit({"1025 polygons", text, {900000, 0}, {910000, 0}, MAT_CONT_ERR_TOO_MANY_POLYS},
+                [](mat__cont_rec_t **cont_p, const mat__cont_corner_t &corner) {
+                    return move_corner(cont_p, corner, {910000, 0});
+                });
 }
 
 TEST(cont_edit, indices_that_name_no_edge) {

@@ -103,6 +103,16 @@ TEST(cont_stretch, nothing_to_do_and_nothing_left) {
     mat__cop_set_ultra_hi_prec();
 }
 
+TEST(cont_stretch, a_stop_leaves_the_contour) {
+    mat_cont_holder cont = test::contour(FRAME);
+    uint8_t ok = 1;
+    vez__com_set_display([](void *, const char *, double) -> int32_t { return 1; }, nullptr);
+    EXPECT_EQ(mat__cont_stretch(&cont, 1000, 0, &ok), MAT_CONT_ERR_STOPPED);
+    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(ok, 0);
+    EXPECT_EQ(test::text_of(cont), FRAME);
+}
+
 TEST(cont_scale, known_results) {
     const struct {
         std::string source;

@@ -4,6 +4,7 @@
 
 #include "contour/cont/cont_internal.h"
 #include "contour/poly/poly_internal.h"
+#include "kernel/base/arc.h"
 #include "mat/cont_offset.h"
 
 namespace {
@@ -56,6 +57,17 @@ bool is_followed_by(const mat_cont_edit_t &edit, int32_t nr, int32_t next) {
 
 // ---- Moving a corner ----
 
+// An arc whose ends have been brought together reads as a full circle, or has found no centre that fits them.
+bool has_collapsed(const mat__cont_rec_t &old_edge, const mat__cont_rec_t &edge) {
+    if (is_seg(edge)) return false;
+    const auto is_closed = [](const mat__cont_rec_t &e) {
+        return chebyshev_dist(start_of(e), end_of(e)) < MAT_VEC_JOINT_TOL;
+    };
+    const mat__curve_t &arc = edge.e.curve;
+    return (is_closed(edge) && !is_closed(old_edge)) ||
+           std::fabs(point_dist(arc.ps, arc.pc) - point_dist(arc.pe, arc.pc)) > ARC_SLACK;
+}
+
 int32_t move_corner(mat_cont_edit_t &edit, int32_t nr1, int32_t nr2, const mat__point_t &point) {
     if (is_followed_by(edit, nr2, nr1)) std::swap(nr1, nr2);
     CHECK(is_followed_by(edit, nr1, nr2));
@@ -65,6 +77,8 @@ int32_t move_corner(mat_cont_edit_t &edit, int32_t nr1, int32_t nr2, const mat__
     before.e.seg.pe = after.e.seg.ps = point;
     TRY(mat_poly_recentre_edge(&before));
     TRY(mat_poly_recentre_edge(&after));
+    if (has_collapsed(edit.old_edges[0], before) || has_collapsed(edit.old_edges[1], after))
+        return MAT_CONT_ERR_REFUSED;
     edit.new_edges = {before, after};
     return 0;
 }
@@ -138,6 +152,17 @@ int32_t remove_vertex(mat_cont_edit_t &edit, const mat__cont_corner_t &corner) {
 
 // ---- Splitting an edge ----
 
+// An empty part is a segment without length, because an arc with equal ends would be a full circle.
+void cut_edge(mat__cont_rec_t &first, mat__cont_rec_t &second, const mat__point_t &at) {
+    const mat__point_t ps = start_of(first), pe = end_of(second);
+    first.e.seg.pe = second.e.seg.ps = at;
+    if (same_point(at, pe)) {
+        second = seg_rec(at, at);
+    } else if (same_point(at, ps)) {
+        first = seg_rec(at, at);
+    }
+}
+
 // Later islands have moved by a record, so a chain of several is no longer true.
 void unchain_islands(mat__cont_rec_t *cont) {
     each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
@@ -194,7 +219,7 @@ int32_t mat__cont_split_edge(const mat__cont_rec_t *cont, int32_t nr, int32_t x,
     CHECK_ALLOC(copy_records(cont, 1, copy) == 0);
     mat__cont_rec_t *records = copy, *poly = records + poly_ind;
     std::copy(cont + nr, cont + rec_count(cont), records + nr + 1);
-    records[nr].e.seg.pe = records[nr + 1].e.seg.ps = {x, y};
+    cut_edge(records[nr], records[nr + 1], {x, y});
     count_edges(copy, poly, 1);
     if (IS_CONT(cont)) unchain_islands(copy);
     TRY(mat_cont_recalc_limits(copy, &poly, 1));

@@ -1,7 +1,7 @@
 // The validation of a local edit.
 //
-// No polygon may cross itself or change its direction. An edited island may neither cross another polygon nor leave a
-// hole behind. An edited hole is more free: it is subtracted anew, so it may merge with other holes or open its island.
+// No polygon may cross itself or change its direction. An edited island may neither cross another polygon nor pass
+// over one. An edited hole is more free: it is subtracted anew, so it may merge with other holes or open its island.
 #define MAT_MODULE "mat/mat_cont"
 #include "offset/cont/cont_edit.h"
 
@@ -61,28 +61,32 @@ int32_t check_few_polys_near(const mat_cont_edit_t &edit) {
 
 // ---- An island ----
 
-int32_t check_holes_stay_inside(const mat_cont_edit_t &edit) {
-    mat_cont_holder removed;
+// Refuses the edit when another polygon lies wholly in the area that `with` encloses and `without` does not.
+int32_t check_nothing_between(const mat_cont_edit_t &edit, const mat__cont_rec_t *with,
+                              const mat__cont_rec_t *without) {
+    mat_cont_holder difference;
     mat_operands operands;
-    for (const mat__cont_rec_t *poly : {edit.old_poly, static_cast<const mat__cont_rec_t *>(edit.poly)}) {
+    for (const mat__cont_rec_t *poly : {with, without}) {
         mat_cont_holder island;
         TRY(copy_as_island(poly, island));
-        operands.add_owned(std::move(island), poly == edit.poly ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION);
+        operands.add_owned(std::move(island), poly == with ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
     }
-    TRY(operands.combine(removed));
+    TRY(operands.combine(difference));
 
     for (const mat__cont_rec_t *poly : polys_of(edit.copy)) {
-        if (is_island(poly) || !boxes_meet(box_of(poly), box_of(removed))) continue;
-        const mat__shape_t area = cont_shape(removed), hole = cont_shape(poly);
+        if (poly == edit.poly || !boxes_meet(box_of(poly), box_of(difference))) continue;
+        const mat__shape_t area = cont_shape(difference), other = cont_shape(poly);
         mat__dist_t dist = {};
-        TRY(mat__dist(&area, &hole, &dist, DIST_MODE_FULL));
+        TRY(mat__dist(&area, &other, &dist, DIST_MODE_FULL));
         if (dist.inclusion == MAT_DIST_INC_2_IN_1) return MAT_CONT_ERR_REFUSED;
     }
     return 0;
 }
 
 int32_t check_island(const mat_cont_edit_t &edit) {
-    if (const int32_t status = check_holes_stay_inside(edit)) return status;
+    // A hole would be left outside in the area that the island loses, and an island buried in the area that it gains.
+    if (const int32_t status = check_nothing_between(edit, edit.old_poly, edit.poly)) return status;
+    if (const int32_t status = check_nothing_between(edit, edit.poly, edit.old_poly)) return status;
     for (const mat__cont_rec_t *poly : polys_of(edit.copy)) {
         if (poly == edit.poly) continue;
         if (const int32_t status = check_no_crossing(edit, poly, MAT_CONT_ERR_REFUSED)) return status;
