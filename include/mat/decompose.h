@@ -3,6 +3,7 @@
  * Each function takes a contour or a closed polygon, which it does not change, and a list that must be empty (all
  * zero). The list receives bare islands; the caller frees it with mat__poly_list_free(poly_list, 1). After a failure it
  * is still empty. MAT_DECOMPOSE_ERR_STOPPED: the host stopped the call through the progress display.
+ * A bare polygon should be an island: one that runs counter-clockwise is a hole, and may give no pieces or a failure.
  *
  * Cuts are horizontal, but an island on which they fail is cut in another direction. An island of very many edges is
  * first divided into vertical strips, whose pieces overlap by 800 units. */

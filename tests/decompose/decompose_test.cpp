@@ -3,6 +3,7 @@
 
 #include "decompose/dconts.h"
 #include "decompose/decompositions.h"
+#include "mat/poly.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
 #include "support/picture.h"
@@ -75,6 +76,9 @@ TEST(decompose, pieces_cover_named_regions) {
         {"hole on the right side", plate + "900000,400000 700000,500000 700000,300000"},
         {"hole on the bottom", plate + "400000,0 500000,200000 300000,200000"},
         {"round hole on the side", plate + "200000,400000<100000,400000"},
+        {"hole whose arcs touch the bottom with rounded centres",
+         "0,0 0,5000000 5000000,5000000 5000000,0 2000000,0 | 1588562,1911438<2000000,1000000 "
+         "2000000,0<2000000,1000000 2911438,588562<2500000,1500000 3500000,1500000<2500000,1500000"},
         {"island in a hole", plate + test::hole(100000, 100000, 700000) + " | " + test::square(300000, 300000, 99999)},
         {"nearly full arc that ends at its top", "2000,99980>1970,-20 -1000,99936"},
         {"hole with a cusp", test::square(10300000, 5300000, 200000) +
@@ -101,6 +105,49 @@ TEST(decompose, pieces_cover_random_planes) {
         SCOPED_TRACE(test::text_of(plane));
         expect_all_cover(plane);
     }
+}
+
+// On a coarse grid, cuts run into vertices and along edges, and holes touch each other and the outline.
+TEST(decompose, pieces_cover_plates_with_cutouts_on_a_grid) {
+    constexpr int32_t PITCH = 500000;
+    std::mt19937 random(7);
+    const auto steps = [&](uint32_t most) { return PITCH * static_cast<int32_t>(1 + random() % most); };
+    const auto at = [](int32_t x, int32_t y) { return std::to_string(x) + "," + std::to_string(y); };
+    for (int32_t round = 0; round < 200; ++round) {
+        std::vector<mat_cont_holder> shapes;
+        shapes.push_back(test::contour(test::square(0, 0, 10 * PITCH)));
+        for (int32_t i = 0; i < 6; ++i) {
+            const int32_t x = steps(9), y = steps(9), r = steps(2);
+            const std::string cutouts[] = {test::square(x, y, r), at(x + r, y) + ">" + at(x, y),
+                                           at(x - r, y) + " " + at(x, y + r) + " " + at(x + r, y) + " " + at(x, y - r)};
+            shapes.push_back(test::contour(cutouts[random() % 3]));
+        }
+        mat_operands operands;
+        for (const mat_cont_holder &shape : shapes)
+            operands.add_borrowed(shape, shape.cont == shapes[0].cont ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+        mat_cont_holder plate;
+        ASSERT_EQ(operands.combine(plate), 0);
+        SCOPED_TRACE(test::text_of(plate));
+        expect_all_cover(plate);
+    }
+}
+
+TEST(decompose, a_piece_that_intersects_itself_is_redrawn) {
+    const mat_cont_holder looped = test::contour("0,0 0,900000 500000,900000 400000,990000 400000,800000 900000,0");
+    const pieces_t pieces(test::SELECTED, looped);
+    EXPECT_NEAR(pieces.area() / test::area_of(looped), 1, 0.02);
+    for (mat__cont_rec_t *piece : pieces.all()) {
+        int32_t crossings = -1;
+        EXPECT_EQ(mat__poly_si(piece, 1, nullptr, &crossings), 0);
+        EXPECT_EQ(crossings, 0);
+    }
+}
+
+TEST(decompose, an_edge_limit_below_that_of_a_trapezoid_loses_nothing) {
+    const mat_cont_holder plane = test::plane(9, 500000, 150000);
+    test::decomposition_t way = test::MONOTONE;
+    way.run = [](auto *cont, auto *list) { return mat__decompose_convex(cont, 1, MAT_DECOMPOSE_MONOTONE, list); };
+    expect_cover(way, pieces_t(way, plane), plane);
 }
 
 TEST(decompose, pieces_cover_layers) {

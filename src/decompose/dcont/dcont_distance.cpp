@@ -14,8 +14,8 @@ void keep_shorter(mat_dcont_distance_t &best, const mat_dcont_distance_t &found)
 }
 
 int32_t measure_edges(const mat__dcont_edge_t &edge1, const mat__dcont_edge_t &edge2, mat_dcont_distance_t &best) {
-    constexpr double KERNEL_SLACK =
-        2 * ARC_SLACK;  // units by which rounding can bring two edges closer than their boxes
+    // Rounding can bring two edges closer than their boxes by this many units.
+    constexpr double KERNEL_SLACK = 2 * ARC_SLACK;
     if (boxes_apart(edge1.limits, edge2.limits, best.dist + KERNEL_SLACK)) return 0;
 
     const mat__dseg_t seg1 = edge1.seg(), seg2 = edge2.seg();

@@ -170,7 +170,7 @@ int32_t mat_dcont_split_arcs(mat__dcont_t &dcont);
 // Sorts the points and links the edges into faces. An edge may be walked backwards where nothing else closes a face.
 int32_t mat_dcont_normalize(mat__dcont_t &dcont);
 
-// Links the edges of sorted points into faces, each in its own direction.
+// Links the edges of sorted points into faces. Where as many arrive at each vertex as leave it, all run forwards.
 int32_t mat_dcont_reconnect(mat__dcont_t &dcont);
 
 mat_dcont_face_t mat_dcont_face_at(const mat__dcont_t &dcont, int32_t first_edge);

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr double SNAP_REACH =
-    1;  // units on each axis; the segment kernel rounds, so a crossing can miss a vertex by that
+// The segment kernel rounds, so a crossing can miss a vertex by this many units on each axis.
+constexpr double SNAP_REACH = 1;
 
 // The edge that goes on from a start backwards, or from an end forwards; -1 when there is none.
 int32_t neighbour_at(const mat__dcont_t &dcont, int32_t np) {

@@ -8,6 +8,9 @@
 //         c ----+---- d       Edges that leave in the same direction are told apart by how they bend.
 //               |
 //               a
+//
+// An edge is walked backwards only where none leads on forwards. Where a round hole touches another edge, rounding can
+// swap the order of their tangents, and a walk that followed the wrong edge backwards would enclose the hole.
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/dcont_internal.h"
 
@@ -24,10 +27,14 @@ enum bend_t {
     BENDS_RIGHT
 };
 
+enum way_t {
+    FORWARDS,
+    BACKWARDS
+};
+
 class tracer_t {
 public:
-    tracer_t(mat__dcont_t &graph, bool may_walk_backwards)
-        : dcont(graph), backwards_allowed(may_walk_backwards), visited(graph.cp_array.size()) {}
+    explicit tracer_t(mat__dcont_t &graph) : dcont(graph), visited(graph.cp_array.size()) {}
 
     int32_t trace_all() {
         dcont.first = dcont.last = dcont.poly_cursor = -1;
@@ -42,7 +49,8 @@ private:
         for (int32_t np = start;;) {
             const int32_t arrival = walk_edge(np);
             if (dcont.point(arrival).vertex == dcont.point(start).vertex) break;
-            np = choose_next(dcont.point(arrival));
+            np = choose_next(dcont.point(arrival), FORWARDS);
+            if (np < 0) np = choose_next(dcont.point(arrival), BACKWARDS);
             if (np < 0) return unconnected(arrival);
         }
         dcont.edge(dcont.last).eop = true;
@@ -64,12 +72,12 @@ private:
     }
 
     // The point by which the walk leaves a vertex, or -1.
-    int32_t choose_next(const mat__dcont_cp_t &arrival) const {
+    int32_t choose_next(const mat__dcont_cp_t &arrival, way_t way) const {
         int32_t best = -1;
         double best_turn = -MAT_FAR;
         for (int32_t np = arrival.vertex; np < arrival.vertex + arrival.nt; ++np) {
             const mat__dcont_cp_t &cp = dcont.point(np);
-            if (visited[static_cast<size_t>(np)] || (!cp.is_start && !backwards_allowed)) continue;
+            if (visited[static_cast<size_t>(np)] || cp.is_start != (way == FORWARDS)) continue;
             if (arrival.nt == 2) return np;
             if (!cp.is_start && edge_of(cp).is_cut) continue;  // The other edge of the pair leads that way.
 
@@ -125,7 +133,6 @@ private:
     }
 
     mat__dcont_t &dcont;
-    const bool backwards_allowed;
     mat_vector<uint8_t> visited;  // for each contour point
 };
 
@@ -133,11 +140,11 @@ private:
 
 int32_t mat_dcont_normalize(mat__dcont_t &dcont) {
     TRY(mat_dcont_sort_points(dcont));
-    return tracer_t(dcont, true).trace_all();
+    return mat_dcont_reconnect(dcont);
 }
 
 int32_t mat_dcont_reconnect(mat__dcont_t &dcont) {
-    return tracer_t(dcont, false).trace_all();
+    return tracer_t(dcont).trace_all();
 }
 
 mat_dcont_face_t mat_dcont_face_at(const mat__dcont_t &dcont, int32_t first_edge) {
