@@ -107,9 +107,21 @@ MAT_API int32_t mat__fill_destruct(mat__fill_lines_t *fl);
  *
  * When Quelm fails, its status is returned (11001 for a setup that breaks the limits above, 11002 for lack of memory
  * or apertures far too small for the contour) and the record keeps its strokes. After MAT_UTIL_ERR_MEMORY it holds a
- * part of the new ones. */
+ * part of the new ones.
+ *
+ * The own method takes the islands one by one, tries each up to eleven times, and ends with the status of the first that
+ * it cannot fill; the record then holds the strokes of those before it, and /tmp/mat_fill describes the island. An
+ * island that merely gets no stroke is passed over. Holes up to 1.2 times the accuracy are filled over, and narrow parts
+ * may stay bare. With the configuration key round_fill_aperture_in_metric, the aperture limits and the overlap are
+ * snapped to the metric grid in the caller's setup, which must then be writable. */
 MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,
                                   const mat__fill_setup_t *fill_setup);
+
+/* Appends round strokes of half width r along the chords of an arc about (cx, cy). Angles are degrees, counter-clockwise;
+ * `chord_angle` is that of one chord. With `all_chords` 0 only the first and the last chord are stroked. `fill_lines`
+ * must have been constructed with some capacity. */
+MAT_API int32_t mat__fill_cover_arc(int32_t cx, int32_t cy, int32_t r, double diameter, double chord_angle,
+                                    double start, double sweep, int32_t all_chords, mat__fill_lines_t *fill_lines);
 
 /* The onion method, whatever the setup's `method`: the contour is shrunk again and again, and each time its edges are
  * stroked with a round aperture whose radius is that step. The step is round.min (at least 1) for three rings, and then

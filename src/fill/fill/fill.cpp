@@ -54,7 +54,8 @@ int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_lines_t *fil
         TRY(mat_fill_quelm(contour, *fill_lines, *setup));
         break;
     case MAT_FILL_METHOD_OWN:
-        FAIL_CHECK("the own method is not part of the library yet");
+        TRY(mat_fill_own(contour, *fill_lines, *setup));
+        break;
     case MAT_FILL_METHOD_ONION:
         TRY(mat__fill_onion(contour, fill_lines, setup));
         break;

@@ -28,23 +28,6 @@ struct request_t {
     const mat__fill_setup_t &setup;
 };
 
-// While one of these lives, the host's configuration holds for precision and apertures. Both end normal if it set them.
-class configuration_t : mat_no_copy {
-public:
-    configuration_t() {
-        if (is_precise) mat__cop_set_ultra_hi_prec();
-        round_in_metric = is_configured("round_fill_aperture_in_metric");
-        fill_setup = round_in_metric ? &metric_fill_setup : &default_fill_setup;
-    }
-    ~configuration_t() {
-        if (is_precise) mat__cop_set_normal_prec();
-        round_in_metric = false;
-    }
-
-private:
-    const bool is_precise = is_configured("edt_ultra_hi_prec");
-};
-
 // ---- One attempt ----
 
 // Moves vertices between segments that lie just inside the top or the bottom of a hole to that level.
@@ -106,11 +89,6 @@ int32_t rotate(mat__cont_rec_t *cont, const mat__point_t &centre, int32_t degree
     return mat__cont_rotate_fi(cont, &centre, degrees * MAT_PI / 180);
 }
 
-// Whether a failure is none of the geometry, so that another attempt would only hide it.
-bool is_final(int32_t status) {
-    return status == MAT_FILL_ERR_STOPPED || mat_is_out_of_memory(status);
-}
-
 int32_t decompose_with_retries(const mat__cont_rec_t *contour, const request_t &request, pieces_t &pieces) {
     const mat__point_t centre = centre_of(box_of(contour));
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#4650@$@#Decompose-Main", MAT_FILL_ERR_STOPPED);
@@ -128,7 +106,7 @@ int32_t decompose_with_retries(const mat__cont_rec_t *contour, const request_t &
                 TRY(angle == 0 ? 0 : rotate(piece, centre, 360 - angle));
             return progress.close();
         }
-        if (is_final(status)) return status;
+        if (mat_fill_is_final(status)) return status;
         pieces.clear();
     }
     mat_fill_dump(contour, request.setup);
@@ -182,7 +160,7 @@ int32_t mat__fill_decompose_controlled(const mat__cont_rec_t *contour, int32_t i
 
     poly_list->magic = MAT_FILL_POLY_LIST_MAGIC;
     return mat_no_throw(MAT_FILL_ERR_MEMORY, [&] {
-        const configuration_t configuration;
+        const mat_fill_configuration configuration;
         pieces_t pieces;
         TRY(decompose_with_retries(contour, {island_offset, hole_offset, controlled != 0, *fill_setup}, pieces));
         return hand_over(pieces, *poly_list);

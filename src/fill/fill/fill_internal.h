@@ -56,4 +56,5 @@ int32_t mat_fill_add_shape(const mat__shape_t &stroke, mat__fill_lines_t &fill_l
 
 // ---- Methods ----
 
+int32_t mat_fill_own(const mat__cont_rec_t *contour, mat__fill_lines_t &fill_lines, const mat__fill_setup_t &setup);
 int32_t mat_fill_quelm(const mat__cont_rec_t *contour, mat__fill_lines_t &fill_lines, const mat__fill_setup_t &setup);

@@ -119,7 +119,7 @@ int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, const std::optional<mat_f
     return 0;
 }
 
-int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates) {
+int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates, const mat_fill_on_cut_t &on_cut) {
     if (check_duplicates) mat_cop_gcont_create_index(graph.cuts, nullptr);
     const double left = graph.g_cont.lim.x_min - RAY_OVERSHOOT, right = graph.g_cont.lim.x_max + RAY_OVERSHOOT;
     mat_ip_static ip;
@@ -127,8 +127,12 @@ int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates) {
         std::optional<mat__fill_cross_t> left_end, right_end;
         TRY(find_cut_end(graph.g_cont, {p, left}, ip, left_end));
         TRY(find_cut_end(graph.g_cont, {p, right}, ip, right_end));
-        if (left_end) TRY(add_cut(graph, p, *left_end, check_duplicates));
-        if (right_end) TRY(add_cut(graph, p, *right_end, check_duplicates));
+        for (const std::optional<mat__fill_cross_t> &end : {left_end, right_end}) {
+            if (!end) continue;
+            TRY(add_cut(graph, p, *end, check_duplicates));
+            // A cut between two vertices is found from both.
+            if (on_cut && (!end->is_vertex || end->p.x >= p.x)) TRY(on_cut(p, end->p));
+        }
     }
     return 0;
 }

@@ -11,9 +11,35 @@
 // again with a rotated copy.
 #pragma once
 
+#include <functional>
 #include <set>
 
 #include "fill/fill/fill_region.h"
+#include "kernel/base/config.h"
+#include "kernel/base/failures.h"
+#include "mat/cop.h"
+
+// While one of these lives, the host's configuration holds for precision and apertures. Both end normal if it set them.
+class mat_fill_configuration : mat_no_copy {
+public:
+    mat_fill_configuration() {
+        if (is_precise) mat__cop_set_ultra_hi_prec();
+        round_in_metric = is_configured("round_fill_aperture_in_metric");
+        fill_setup = round_in_metric ? &metric_fill_setup : &default_fill_setup;
+    }
+    ~mat_fill_configuration() {
+        if (is_precise) mat__cop_set_normal_prec();
+        round_in_metric = false;
+    }
+
+private:
+    const bool is_precise = is_configured("edt_ultra_hi_prec");
+};
+
+// Whether a failure is none of the geometry, so that another attempt would only hide it.
+inline bool mat_fill_is_final(int32_t status) {
+    return status == MAT_FILL_ERR_STOPPED || mat_is_out_of_memory(status);
+}
 
 // The heights to which a controlled partition limits the partition points of one polygon.
 struct mat_fill_levels_t {
@@ -47,8 +73,11 @@ struct mat_fill_graph_t {
 int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, const std::optional<mat_fill_levels_t> &levels,
                            mat_fill_graph_t &graph);
 
+// Called once for each cut, when it has been made. A status other than 0 ends the partition.
+using mat_fill_on_cut_t = std::function<int32_t(const mat__dpoint_t &from, const mat__dpoint_t &to)>;
+
 // Cuts at every partition point. `check_duplicates` is needed when not every vertex is one.
-int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates);
+int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates, const mat_fill_on_cut_t &on_cut = {});
 
 // The faces from left to right, as closed polygons. Left out are those without area and those that are at most
 // `min_size` both wide and high.

@@ -1,0 +1,72 @@
+// Strokes along arcs, as arc strokes or as chords.
+#define MAT_MODULE "mat/mat_fill"
+#include "fill/fill/fill_own.h"
+#include "mat/trans.h"
+
+namespace {
+
+constexpr double DEGREES = 180 / MAT_PI;    // per radian
+constexpr double MIN_ARC_SWEEP = 0.1;       // degrees; the rounded ends of a shorter arc may pass each other
+constexpr double COARSE_CHORD_ANGLE = 0.5;  // radians, for arcs whose radius is within the accuracy
+
+}  // namespace
+
+int32_t mat_fill_add_arc_stroke(mat__point_t centre, int32_t r, double diameter, double chord_angle, double start,
+                                double sweep, bool all_chords, mat__fill_lines_t *fill_lines) {
+    if (std::fabs(sweep) < MAT_SAME) return 0;
+    if (fill_setup->allow_arcs && std::fabs(sweep) > MIN_ARC_SWEEP) {
+        mat__curve_t arc = {{}, {}, centre, {}};
+        start /= DEGREES;
+        sweep /= DEGREES;
+        TRY(mat__trans_arc_representation(1, &arc, &diameter, &start, &sweep));
+        return mat_fill_add_arc(arc.ps, centre, arc.pe, arc.flags.cw, r, MAT_CAP_ROUND, fill_lines);
+    }
+
+    double *list = nullptr;
+    int32_t anpoints = 0;
+    TRY(mat__trans_break_arc(centre.x, centre.y, diameter, diameter, start, sweep, chord_angle, &list, &anpoints));
+    const mat_array<double> xy(list);
+    if (!SOFT_CHECK(anpoints >= 4)) return MAT_FILL_ERR_ARGUMENT;
+    auto point = [&](size_t i) { return round_point({xy[2 * i], xy[2 * i + 1]}); };
+    const size_t chords = static_cast<size_t>(anpoints) / 2 - 1;
+    for (size_t i = 0; i < chords; ++i) {
+        if (all_chords || i == 0 || i == chords - 1)
+            TRY(mat_fill_add_line(point(i), point(i + 1), r, MAT_CAP_ROUND, fill_lines));
+    }
+    return 0;
+}
+
+int32_t mat__fill_cover_arc(int32_t cx, int32_t cy, int32_t r, double diameter, double chord_angle, double start,
+                            double sweep, int32_t all_chords, mat__fill_lines_t *fill_lines) {
+    CHECK(IS_PTR(fill_lines));
+
+    fill_setup = round_in_metric ? &metric_fill_setup : &default_fill_setup;
+    TRY(mat_fill_add_arc_stroke({cx, cy}, r, diameter, chord_angle, start, sweep, all_chords != 0, fill_lines));
+    return 0;
+}
+
+mat_fill_span_t mat_fill_span_of(mat__curve_t curve) {
+    mat_fill_span_t span = {};
+    MUST(mat__trans_curve_representation(0, &curve, &span.diameter, &span.start, &span.sweep));
+    return span;
+}
+
+void mat_fill_stroke_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r) {
+    const double radius = edge.radius(), accuracy = std::max(f.setup.accuracy, 1);
+    const double chord_angle = radius > accuracy ? std::acos((radius - accuracy) / radius) : COARSE_CHORD_ANGLE;
+    MUST(mat_fill_add_arc_stroke(edge.pc, sat_i32(r), span.diameter, chord_angle * DEGREES, span.start * DEGREES,
+                                 span.sweep * DEGREES, true, &f.out));
+}
+
+void mat_fill_extend_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r,
+                          std::optional<mat_fill_span_t> &done, bool at_start, bool at_end) {
+    if (done) {
+        const double lead = std::remainder(done->start - span.start, 2 * MAT_PI);
+        const double trail = span.sweep - done->sweep - lead;
+        if (at_start) mat_fill_stroke_span(f, edge, {span.diameter, span.start, lead}, r);
+        if (at_end) mat_fill_stroke_span(f, edge, {span.diameter, done->start + done->sweep, trail}, r);
+    } else {
+        mat_fill_stroke_span(f, edge, span, r);
+    }
+    done = span;
+}

@@ -1,0 +1,231 @@
+// The own fill method (see fill_own.h): the loop over the islands, the attempts at one island, and the stages of one.
+#define MAT_MODULE "mat/mat_fill"
+#include "fill/fill/fill_own.h"
+#include <cstdlib>
+#include <cstring>
+
+#include "kernel/base/hole_index.h"
+#include "kernel/base/progress.h"
+#include "mat/cont.h"
+#include "mat/poly.h"
+
+namespace {
+
+// The degrees by which each attempt turns its island. The last three work on repaired copies.
+constexpr int32_t ATTEMPT_ANGLES[] = {0, 90, 180, 270, 45, 135, 30, 120, 0, 0, 90};
+constexpr int32_t CLEANED = 8, RESIZED = 9, RESIZED_AND_TURNED = 10;
+
+constexpr int32_t ISLAND_STROKES = 1000;  // the first capacity of the record for one island
+constexpr double SMALL_HOLE = 1.2;        // times the accuracy; holes up to this size are filled over
+constexpr int32_t MIN_SIZE_DIVISOR = 16;  // Pieces up to this part of the resolution, the finest aperture, are dropped.
+constexpr int32_t PIECES_PER_STEP = 100;
+
+bool is_one(const char *variable) {
+    return variable && std::strcmp(variable, "1") == 0;
+}
+
+// ---- One attempt ----
+
+int32_t copy_to_graph(const mat__cont_rec_t *island, mat_fill_graph_t &graph) {
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#11307@$@#Copying...", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(rec_count(island)));
+    TRY(mat_polys_t{island}.each([&](const mat__cont_rec_t *poly) {
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            TRY(mat_fill_copy_edge(edge, std::nullopt, graph));
+        return progress.advance(poly->e.poly.nedge + 2);
+    }));
+    return progress.close();
+}
+
+int32_t cut_and_stroke_seams(mat_filler_t &f) {
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1749@$@#Partitioning...", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(f.graph.partition_points.end() - f.graph.partition_points.begin()));
+    TRY(mat_fill_partition(f.graph, false, [&](const mat__dpoint_t &from, const mat__dpoint_t &to) {
+        TRY(mat_fill_attempt([&] { mat_fill_hstroke(f, trunc_i32(from.x), trunc_i32(to.x), trunc_i32(from.y)); }));
+        return progress.advance(1);
+    }));
+    TRY(mat_fill_attempt([&] { mat_fill_index_strokes(f); }));
+    return progress.close();
+}
+
+// Two segments enclose nothing, and nor do two edges with a point between them.
+bool is_degenerate(const mat__cont_rec_t *poly) {
+    auto is_segment = [](const mat__cont_rec_t &edge) { return edge.flags.type == MAT_CONT_TYPE_SEG; };
+    auto is_point = [&](const mat__cont_rec_t &e) { return is_segment(e) && same_point(e.e.seg.ps, e.e.seg.pe); };
+    const auto edges = edges_of(poly);
+    return (poly->e.poly.nedge == 2 && std::all_of(edges.begin(), edges.end(), is_segment)) ||
+           (poly->e.poly.nedge == 3 && std::any_of(edges.begin(), edges.end(), is_point));
+}
+
+int32_t mat_fill_create_lines(mat_filler_t &f, mat_vector<mat_cont_holder> &pieces) {
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#10988@$@#Creation of fill lines...", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(std::ssize(pieces)));
+    int32_t done = 0;
+    for (mat_cont_holder &poly : pieces) {
+        TRY(mat__poly_simplify(&poly));
+        if (!is_degenerate(poly)) TRY(mat_fill_attempt([&] { mat_fill_piece(f, poly); }));
+        if (++done % PIECES_PER_STEP == 0) TRY(progress.advance(PIECES_PER_STEP));
+    }
+    return progress.close();
+}
+
+int32_t mat_fill_filling(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
+    mat_filler_t f(setup, lines);
+    if (setup.use_2d_index) mat_cop_gcont_create_index(f.graph.g_cont, setup.index_2d_params);
+    mat_vector<mat_cont_holder> pieces;
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1659@$@#Filling...", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(100));
+    TRY(progress.step(8, [&] { return copy_to_graph(island, f.graph); }));
+    TRY(mat_fill_attempt([&] { mat_fill_outline_pass(f, island); }));
+    TRY(progress.step(20, [&] { return cut_and_stroke_seams(f); }));
+    TRY(progress.step(8, [&] { return mat_fill_trace_pieces(f.graph, setup.resolution / MIN_SIZE_DIVISOR, pieces); }));
+    TRY(progress.step(64, [&] { return mat_fill_create_lines(f, pieces); }));
+    return progress.close();
+}
+
+int32_t fill_or_dump(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
+    const int32_t status = mat_fill_filling(island, setup, lines);
+    if (status != 0 && (setup.print || is_one(std::getenv("MAT_FILL_PRINT")))) mat_fill_dump(island, setup);
+    return status;
+}
+
+int32_t mat_fill_contour_core(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
+    static bool round_to_square = true;  // It keeps its value while the variable is not set.
+    if (const char *off = std::getenv("MAT_FILL_NO_ROUND_TO_SQUARE")) round_to_square = !is_one(off);
+
+    if (std::min(width_of(box_of(island)), height_of(box_of(island))) < setup.round.min) return 0;
+    if (!round_to_square) return fill_or_dump(island, setup, lines);
+
+    mat_cont_holder copy;
+    TRY(mat_fill_ordered_copy(island, copy));
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1213@$@#Fill-INH", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(100));
+    const int32_t status = progress.step(10, [&] { return mat_fopt_round_holes(copy, setup, lines); });
+    TRY(status == MAT_FOPT_ERR_STOPPED ? MAT_FILL_ERR_STOPPED : status);
+    TRY(progress.step(90, [&] { return fill_or_dump(copy, setup, lines); }));
+    return progress.close();
+}
+
+// ---- All attempts at an island ----
+
+// Replaces the copy of the attempt before by that of attempt k, which is not the first.
+int32_t prepare_attempt(const mat__cont_rec_t *island, int32_t k, mat_cont_holder &copy) {
+    if (k == CLEANED || k == RESIZED) {
+        const int32_t status = k == CLEANED ? mat_fill_clean_cont(island, copy) : mat_fill_resize_cont(copy, copy);
+        return status == 0 || mat_fill_is_final(status) ? status : mat_fill_resize_cont(island, copy);
+    }
+    if (k != RESIZED_AND_TURNED) {
+        copy = {};
+        TRY(mat__cont_dup_fn(island, &copy, MAT_MODULE, __LINE__));
+    }
+    const mat__point_t centre = centre_of(box_of(island));
+    return mat__cont_rotate_fi(copy, &centre, ATTEMPT_ANGLES[k] * MAT_PI / 180);
+}
+
+// Undoes a clockwise rotation. Quarter turns are exact.
+void rotate_back(mat__fill_lines_t &lines, const mat__point_t &centre, int32_t degrees) {
+    auto exact = [&](double v) { return degrees % 90 == 0 ? std::round(v) : v; };
+    const double angle = degrees * MAT_PI / 180, cosine = exact(std::cos(angle)), sine = exact(std::sin(angle));
+    auto turn = [&](auto &...points) {
+        for (mat__point_t *p : {&points...}) {
+            const mat__dpoint_t v = between(centre, *p), q = to_dpoint(centre) + v * cosine + left_normal(v) * sine;
+            *p = {trunc_i32(q.x), trunc_i32(q.y)};
+        }
+    };
+    for (mat__fill_line_t &line : std::span(lines.lines, static_cast<size_t>(lines.num)))
+        turn(line.ps, line.pe);
+    for (mat__fill_arc_t &arc : std::span(lines.arcs, static_cast<size_t>(lines.num_arcs)))
+        turn(arc.ps, arc.pe, arc.pc);
+}
+
+// While one of these lives, its setup is the one in force.
+struct setup_in_force_t : mat_no_copy {
+    explicit setup_in_force_t(const mat__fill_setup_t &setup) { fill_setup = &setup; }
+    ~setup_in_force_t() { fill_setup = &default_fill_setup; }
+};
+
+// Replaces the content of `lines` by the strokes of an island.
+int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup_t &wanted, mat__fill_lines_t &lines) {
+    mat__fill_setup_t setup = wanted;
+    const setup_in_force_t in_force(setup);
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#599@$@#Fill-Main", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(1));
+    mat_cont_holder copy;
+    int32_t status = 0;
+    for (int32_t k = 0; k < std::ssize(ATTEMPT_ANGLES); ++k) {
+        lines.num = lines.num_arcs = 0;
+        if (k > 0 && (status = prepare_attempt(island, k, copy)) != 0) break;
+        const mat__cont_rec_t *cont = k > 0 ? copy.cont : island;
+        // A square aperture cannot be turned back by an odd angle.
+        setup.square = ATTEMPT_ANGLES[k] % 90 == 0 && wanted.square.max != 0 ? wanted.square : mat__fill_range_t{};
+        status = progress.step(1, [&] { return mat_fill_contour_core(cont, setup, lines); });
+        if (mat_fill_is_final(status)) break;
+        if (status != 0) continue;
+
+        double area = 0;
+        if (lines.num + lines.num_arcs == 0) TRY(mat__cont_calc_area(cont, &area));
+        if (area > MAT_PI * setup.round.min * setup.round.min) continue;
+        rotate_back(lines, centre_of(box_of(island)), ATTEMPT_ANGLES[k]);
+        return progress.close();
+    }
+    if (!mat_fill_is_final(status)) mat_fill_dump(island, setup);
+    return status != 0 ? status : progress.close();
+}
+
+// ---- All islands ----
+
+struct island_lines_t : mat__fill_lines_t, mat_no_copy {
+    island_lines_t() : mat__fill_lines_t{MAT_FILL_LINES_MAGIC, nullptr, 0, 0, nullptr, 0, 0} {}
+    ~island_lines_t() { mat__fill_destruct(this); }
+};
+
+int32_t append_strokes(const mat__fill_lines_t &from, mat__fill_lines_t &to) {
+    for (const mat__fill_line_t &line : std::span(from.lines, static_cast<size_t>(from.num)))
+        CHECK_ALLOC(append_to_array(to.lines, to.num, to.num_alloc, line, ISLAND_STROKES));
+    for (const mat__fill_arc_t &arc : std::span(from.arcs, static_cast<size_t>(from.num_arcs)))
+        CHECK_ALLOC(append_to_array(to.arcs, to.num_arcs, to.num_alloc_arcs, arc, ISLAND_STROKES));
+    return 0;
+}
+
+int32_t fill_islands(const mat__cont_rec_t *contour, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines) {
+    island_lines_t lines;
+    TRY(mat__fill_construct(&lines, ISLAND_STROKES));
+    mat_cont_holder copy;
+    TRY(mat_fill_ordered_copy(contour, copy));
+    uint32_t count = 0;
+    TRY(mat__cont_get_nislands(copy, &count));
+
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#378@$@#Fill break islands", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(count));
+    for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
+        mat_cont_holder island;
+        TRY(mat__cont_get_island(copy, i, &island));
+        TRY(mat__cont_clean_holes(&island, trunc_i32(SMALL_HOLE * setup.accuracy), 0));
+        TRY(progress.step(1, [&] { return mat_fill_main_retry(island, setup, lines); }));
+        TRY(append_strokes(lines, fill_lines));
+    }
+    return progress.close();
+}
+
+}  // namespace
+
+int32_t mat_fill_ordered_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy) {
+    TRY(mat__cont_create_fn(rec_count(cont) + 2, &copy, MAT_MODULE, __LINE__));
+    TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) { return mat__cont_add_phys_poly(poly, &copy); }));
+    return mat__cont_make_inh(&copy);
+}
+
+int32_t mat_fill_own(const mat__cont_rec_t *contour, mat__fill_lines_t &fill_lines, const mat__fill_setup_t &setup) {
+    CHECK(IS_CONT_OR_POLY(contour));
+    CHECK(setup.round.min >= 1);
+    CHECK(setup.accuracy >= 0 && setup.overlap >= 0);
+    int32_t aperture = 0;  // Quantising checks the rest of the setup.
+    TRY(mat_fill_aperture_quantise(&aperture, MAT_FILL_UP, setup.round.min, MAT_CAP_ROUND, &setup));
+
+    return mat_no_throw(MAT_FILL_ERR_MEMORY, [&] {
+        const mat_fill_configuration configuration;
+        if (round_in_metric) mat_fill_setup_round_metric(const_cast<mat__fill_setup_t *>(&setup));
+        fill_lines.num = fill_lines.num_arcs = 0;
+        return fill_islands(contour, setup, fill_lines);
+    });
+}

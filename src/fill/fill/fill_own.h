@@ -1,0 +1,224 @@
+// The own fill method: an island is cut into pieces of at most four edges, and each piece is covered with strokes.
+//
+// The stages for one island, and what is true after each:
+//   1. mat_fopt_round_holes   Nearly round holes are exact circles, or rectangles whose corners are stroked already.
+//   2. mat_fill_outline_pass  The boundary is stroked from inside with a small aperture.
+//   3. mat_fill_partition     The island is cut (see fill_partition.h), and mat_fill_hstroke has stroked each cut.
+//   4. mat_fill_piece         The body of each piece has horizontal strokes, and its corners have ever smaller ones.
+//
+// Rounding can defeat nearly any construction in stages 2 to 4, and the answer is always to try again with a changed
+// copy of the island. So these stages return their results and throw mat_fill_failure, which mat_fill_attempt turns
+// back into a status. Apertures are half widths, and come from `fill_setup`.
+#pragma once
+
+#include <array>
+
+#include "fill/fill/fill_partition.h"
+#include "kernel/base/shapes.h"
+#include "mat/dist.h"
+
+// ---- Failures ----
+
+struct mat_fill_failure {
+    int32_t status;
+};
+
+// TRY, and a soft check, for functions that throw.
+#define MUST(call)                                       \
+    do {                                                 \
+        if (const int32_t status_ = (call)) {            \
+            vez__log_status_check(MAT_MODULE, __LINE__); \
+            throw mat_fill_failure{status_};             \
+        }                                                \
+    } while (0)
+#define REQUIRE(condition)                                                         \
+    do {                                                                           \
+        if (!SOFT_CHECK(condition)) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
+    } while (0)
+
+// The status of some work that throws.
+template <class Work>
+int32_t mat_fill_attempt(Work &&work) {
+    try {
+        work();
+        return 0;
+    } catch (const mat_fill_failure &failure) {
+        return failure.status;
+    }
+}
+
+// ---- Records ----
+
+constexpr int32_t MAT_FILL_SLACK = 2;  // units by which tests are narrowed, so that touching is not crossing
+
+inline mat__point_t mat_fill_point(int64_t x, int64_t y) {
+    return {sat_i32(x), sat_i32(y)};
+}
+
+// An edge of a piece. `flags.convexity` is set for an arc that bulges out of the piece.
+struct mat_fill_edge_t : mat__curve_t {
+    bool is_arc;
+
+    static mat_fill_edge_t between(mat__point_t a, mat__point_t b) { return {{a, b, {}, {}}, false}; }
+    mat__seg_t chord() const { return {ps, pe}; }
+    mat__shape_t shape() const { return is_arc ? shape_of(mat__curve_t{*this}) : shape_of(chord()); }
+    double radius() const { return point_dist(ps, pc); }
+    int64_t width() const { return std::abs(int64_t{pe.x} - ps.x); }
+    bool is_convex() const { return is_arc && flags.convexity; }
+    bool is_concave() const { return is_arc && !flags.convexity; }
+    bool is_horizontal() const { return !is_arc && ps.y == pe.y && ps.x != pe.x; }
+    bool is_vertical() const { return !is_arc && ps.x == pe.x && ps.y != pe.y; }
+    bool is_sloped() const { return !is_arc && ps.x != pe.x && ps.y != pe.y; }
+    mat_fill_edge_t backward() const {
+        mat_fill_edge_t edge = *this;
+        std::swap(edge.ps, edge.pe);
+        edge.flags.cw = is_arc && !flags.cw;
+        return edge;
+    }
+};
+
+// A polygon that is being filled. Edge i runs from vertex i to vertex i + 1; indices count modulo n, from -n up.
+struct mat_fill_piece_t {
+    explicit mat_fill_piece_t(const mat__cont_rec_t *of);
+
+    const mat__cont_rec_t *poly;
+    mat__limits_t box;
+    int32_t n;
+    std::array<mat_fill_edge_t, 4> edges = {};                 // not set for more than four edges
+    std::array<bool, 4> is_bare = {{true, true, true, true}};  // The corner still needs the corner cover.
+
+    int32_t index(int32_t i) const { return (i + n) % n; }
+    const mat_fill_edge_t &edge(int32_t i) const { return edges[index(i)]; }
+    const mat__point_t &vertex(int32_t i) const { return edge(i).ps; }
+    int64_t height() const { return height_of(box); }
+
+    // The first edge of a kind, or -1, and their number.
+    using kind_t = bool (mat_fill_edge_t::*)() const;
+    int32_t first(kind_t kind) const;
+    int32_t count(kind_t kind) const;
+};
+
+// The state of one attempt to fill an island.
+struct mat_filler_t : mat_no_copy {
+    mat_filler_t(const mat__fill_setup_t &with, mat__fill_lines_t &into) : setup(with), out(into) {}
+
+    const mat__fill_setup_t &setup;
+    mat__fill_lines_t &out;
+    mat_fill_graph_t graph;
+    mat_vector<mat__shape_t> early_strokes;  // those made before the first piece
+    mat_cell_table early_index;
+    mat_ip_static scratch;
+
+    mat__ip_t &ip();
+    int64_t aperture(int32_t dir, int64_t value, mat__cap_t cap = MAT_CAP_ROUND) const;
+    int64_t overlap_aperture() const;
+    void line(mat__point_t from, mat__point_t to, int64_t r, mat__cap_t cap = MAT_CAP_ROUND);
+
+    // The distance between rows of strokes.
+    int64_t row_step(int64_t r) const {
+        return std::max<int64_t>(2 * r - (2 * r > setup.overlap ? setup.overlap : MAT_FILL_SLACK), 1);
+    }
+};
+
+// A part of a circle; angles are radians, counter-clockwise.
+struct mat_fill_span_t {
+    double diameter, start, sweep;
+};
+
+using mat_fill_points_t = mat_vector<mat__point_t>;
+
+// ---- Tests and constructions (fill_fit.cpp) ----
+
+mat__dist_t mat_fill_dist(const mat__shape_t &a, const mat__shape_t &b);
+
+// Whether a stroke along the path, or a flash, keeps clear of the island's boundary.
+bool mat_fill_stroke_clear(mat_filler_t &f, const mat_fill_edge_t &path, int64_t r, mat__cap_t cap = MAT_CAP_ROUND);
+bool mat_fill_circle_fits(mat_filler_t &f, mat__point_t centre, int64_t r);
+
+// Where the horizontal line at y meets an edge of the piece.
+mat_fill_points_t mat_fill_level_crossings(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_fill_edge_t &edge,
+                                           int64_t y);
+
+// Moves `end`, the end at vertex i of a stroke along edge `side`, to where a flash touches that vertex, if the stroke
+// then still keeps clear of the boundary.
+bool mat_fill_extend_to_corner(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t side, int32_t i, int64_t r,
+                               mat__point_t &end);
+
+// The centres inside the piece of the circles that touch two edges with a common vertex: none, one or two.
+mat_fill_points_t mat_fill_circle_tangent_edges(mat_filler_t &f, const mat_fill_piece_t &piece,
+                                                const mat_fill_edge_t &edge1, const mat_fill_edge_t &edge2, int64_t r);
+
+// Whether one of those circles lies wholly inside the piece.
+bool mat_fill_circle_tangent_inside(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t i, int32_t j, int64_t r);
+
+// The radius of the circle that touches edge i and its neighbours, arcs taken as their chords.
+int64_t mat_fill_edge_incircle(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t i);
+
+// The directions on the clock scale in which an edge starts and ends.
+std::array<double, 2> mat_fill_clock_dirs(const mat_fill_edge_t &edge);
+
+// ---- Strokes along arcs (fill_arcs.cpp) ----
+
+// An arc stroke where `fill_setup` allows them, else its chords: all, or the first and the last. Angles are degrees.
+int32_t mat_fill_add_arc_stroke(mat__point_t centre, int32_t r, double diameter, double chord_angle, double start,
+                                double sweep, bool all_chords, mat__fill_lines_t *fill_lines);
+
+mat_fill_span_t mat_fill_span_of(mat__curve_t curve);
+
+// Strokes a span about the centre of an edge, with chords as fine as that edge needs.
+void mat_fill_stroke_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r);
+
+// Strokes a span: all of it the first time, later what reaches beyond `done` at the wanted ends. It becomes `done`.
+void mat_fill_extend_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r,
+                          std::optional<mat_fill_span_t> &done, bool at_start, bool at_end);
+
+// ---- Straight strokes (fill_strokes.cpp) ----
+
+void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island);
+void mat_fill_hstroke(mat_filler_t &f, int32_t xs, int32_t xe, int32_t y);
+void mat_fill_index_strokes(mat_filler_t &f);
+void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece);
+void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece);
+void mat_fill_square_side_stroke(mat_filler_t &f, mat_fill_piece_t &piece, int32_t side, int64_t width);
+void mat_fill_rectangle(mat_filler_t &f, const mat_fill_piece_t &piece);
+
+// Fills the parts of a piece above and below a neck at the height y, as far as an aperture r reaches into them.
+void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t y, int64_t r);
+
+// ---- Bodies and corners (fill_slider.cpp, fill_corners.cpp) ----
+
+// Horizontal strokes between the edges a and b. The result is the radius at which the corner cover starts: 0 when
+// nothing is left, and -r when it has to find that radius itself, below the bound r.
+int64_t mat_fill_band_slider(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t a, int32_t b, int64_t r,
+                             int64_t y_min, int64_t y_max);
+
+// The same for a triangle, from its horizontal edge to the circle in its apex.
+int64_t mat_fill_triangle(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t base, int64_t r);
+
+// Starts the slider ever higher until it places a stroke.
+void mat_fill_slide_band(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t a, int32_t b, int64_t r);
+
+// Strokes along the edges, ever smaller and further into the corners. The result is false when a corner has no circle.
+[[nodiscard]] bool mat_fill_corner_cover(mat_filler_t &f, mat_fill_piece_t &piece, int64_t radius);
+
+// ---- Pieces (fill_classes.cpp, fill_round.cpp) ----
+
+// Whether a polygon is of a class that has a filler of its own.
+bool mat_fill_is_simple_piece(const mat__cont_rec_t *poly);
+void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly);
+
+void mat_fill_circle(mat_filler_t &f, const mat_fill_piece_t &piece);
+void mat_fill_half_disc(mat_filler_t &f, const mat_fill_piece_t &piece);
+void mat_fill_lens(mat_filler_t &f, const mat_fill_piece_t &piece);
+
+// ---- Changed copies of an island (fill_repair.cpp, fill_round_holes.cpp) ----
+
+// A copy as a contour in inherited order, without deleted records.
+int32_t mat_fill_ordered_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy);
+
+// Each polygon without a thin band along its edges; each polygon shrunk and grown again.
+int32_t mat_fill_clean_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
+int32_t mat_fill_resize_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
+
+// Stage 1, on a contour in inherited order. It leaves deleted records in the contour.
+int32_t mat_fopt_round_holes(mat_cont_holder &cont, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines);

@@ -1,0 +1,260 @@
+// The strokes along the outline and the cuts of an island, and those for pieces that are thin, pinched or rectangular.
+#define MAT_MODULE "mat/mat_fill"
+#include "fill/fill/fill_own.h"
+#include "kernel/base/hole_index.h"
+#include "kernel/base/progress.h"
+#include "mat/cont.h"
+#include "mat/cont_offset.h"
+#include "mat/poly.h"
+#include "mat/trans.h"
+#include "mat/vec.h"
+
+namespace {
+
+constexpr size_t MAX_SEAM_CROSSINGS = 4;  // Each border of a stroke along a cut meets the boundary at its two ends.
+constexpr double STEP_GROWTH = 1.1;       // of the steps by which a centre stroke is shortened
+constexpr int32_t NECK = 100;             // units; half the height of the band that parts a piece at its neck
+constexpr int32_t BAND_OVERSHOOT = 1000;  // units by which that band reaches beyond the piece
+
+mat_fill_edge_t level_path(int64_t xs, int64_t xe, int64_t y) {
+    return mat_fill_edge_t::between(mat_fill_point(xs, y), mat_fill_point(xe, y));
+}
+
+void level_stroke(mat_filler_t &f, int64_t xs, int64_t xe, int64_t y, int64_t r) {
+    f.line(mat_fill_point(xs, y), mat_fill_point(xe, y), r);
+}
+
+// The smallest aperture that is not below the overlap.
+int64_t seam_aperture(const mat_filler_t &f) {
+    return f.setup.round.min < f.setup.overlap ? f.aperture(MAT_FILL_UP, f.setup.overlap) : f.setup.round.min;
+}
+
+void mat_fill_stroke_poly_edges(mat_filler_t &f, const mat__cont_rec_t *poly, int64_t r) {
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+            const mat_fill_span_t span = mat_fill_span_of(edge.e.curve);
+            const double radius = span.diameter / 2, sweep = std::fabs(span.sweep);
+            const double sagitta = (1 - std::cos(sweep / 2)) * radius;
+            if ((sweep > MAT_PI / 4 && radius > f.setup.accuracy) || sagitta > f.setup.accuracy) {
+                mat_fill_stroke_span(f, {edge.e.curve, true}, span, r);
+                continue;
+            }
+        }
+        f.line(edge.e.seg.ps, edge.e.seg.pe, r);
+    }
+}
+
+// One stroke where the horizontal edges of a quadrilateral lie above each other.
+void stroke_between_levels(mat_filler_t &f, const mat_fill_piece_t &piece) {
+    const int32_t first = piece.n == 4 ? piece.first(&mat_fill_edge_t::is_horizontal) : -1;
+    if (first < 0 || !piece.edge(first + 2).is_horizontal()) return;
+
+    const mat_fill_edge_t &a = piece.edge(first), &b = piece.edge(first + 2);
+    const mat_fill_edge_t &leftward = a.ps.x >= a.pe.x ? a : b, &rightward = a.ps.x >= a.pe.x ? b : a;
+    const int64_t lo = std::max(leftward.pe.x, rightward.ps.x), hi = std::min(leftward.ps.x, rightward.pe.x);
+    const int64_t r = f.setup.round.min, middle = (lo + hi) / 2;
+    if (hi - lo <= r + int64_t{2} * f.setup.accuracy) return;
+    level_stroke(f, std::min(lo + r, middle), std::max(hi - r, middle), centre_of(piece.box).y, r);
+}
+
+// One stroke through each part of a piece that the strokes along outline and cuts have left bare.
+void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
+    mat_ind_list found;
+    MUST(f.early_index.find(cells_of(grown_box(piece.box, 1)), found));
+    mat_operands operands;
+    operands.add_borrowed(piece.poly);
+    for (const int32_t i : found)
+        operands.add(f.early_strokes[i], MAT_COP_OP_DIFF);
+    const mat_progress_freeze freeze;
+    mat_cont_holder bare;
+    MUST(operands.combine(bare));
+
+    const int64_t r = seam_aperture(f);
+    each_poly(bare.cont, [&](const mat__cont_rec_t *part, int32_t) {
+        const mat_fill_edge_t path = level_path(box_of(part).x_min, box_of(part).x_max, centre_of(box_of(part)).y);
+        if (is_island(part) && mat_fill_stroke_clear(f, path, r - MAT_FILL_SLACK)) f.line(path.ps, path.pe, r);
+    });
+}
+
+mat_cont_holder without_band(const mat_fill_piece_t &piece, int64_t lo, int64_t hi) {
+    const mat__limits_t box = grown_box(piece.box, BAND_OVERSHOOT);
+    mat_operands operands;
+    operands.add_borrowed(piece.poly);
+    operands.add(shape_of(mat__rect_t{mat_fill_point(box.x_min, lo), sat_i32(width_of(box)), sat_i32(hi - lo)}),
+                 MAT_COP_OP_DIFF);
+    mat_cont_holder rest;
+    MUST(operands.combine(rest));
+    return rest;
+}
+
+mat_vector<mat__cont_rec_t *> polys_of(mat__cont_rec_t *cont) {
+    mat_vector<mat__cont_rec_t *> polys;
+    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
+    return polys;
+}
+
+}  // namespace
+
+// ---- Before the pieces ----
+
+void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island) {
+    const int32_t r = sat_i32(f.overlap_aperture());
+    uint32_t kind = 0;
+    MUST(mat__cont_get_type(island, &kind));
+    mat_cont_holder shrunk;
+    if (kind == MAT_CONT_KIND_SINGLE) {
+        if (mat_fill_is_simple_piece(island + 2)) return;
+        MUST(mat__vec_resize_island_eqd(island + 2, -r, 1, &shrunk));
+        if (!shrunk) return;
+    } else {
+        uint8_t is_left = 0;
+        MUST(mat__cont_dup_fn(island, &shrunk, MAT_MODULE, __LINE__));
+        MUST(mat__cont_enlarge_2(&shrunk, -r, -r, nullptr, 0, &is_left));
+        if (!is_left) return;
+    }
+    for (const mat__cont_rec_t *poly : polys_of(shrunk))
+        mat_fill_stroke_poly_edges(f, poly, r);
+}
+
+// The stroke is shortened where its upper or lower border meets an edge at an end of the cut. Any other crossing
+// shows that there is no room for it.
+void mat_fill_hstroke(mat_filler_t &f, int32_t xs, int32_t xe, int32_t y) {
+    const int64_t r = seam_aperture(f);
+    const int32_t x_min = std::min(xs, xe), x_max = std::max(xs, xe);
+    mat__cop_gcont_t &boundary = f.graph.g_cont;
+    int64_t left = x_min, right = x_max;
+    size_t crossings = 0;
+    for (const int64_t border : {y + r, y - r}) {
+        const mat_fill_ray_t ray = {to_dpoint(mat_fill_point(x_min + r, border)), static_cast<double>(x_max - r)};
+        for (const int32_t id : mat_cop_edges_near(boundary, ray.box())) {
+            std::optional<mat__fill_cross_t> crossing;
+            MUST(mat_fill_ray_crossing(ray, boundary, id, f.scratch, crossing));
+            if (!crossing) continue;
+            auto ends_at = [&](int32_t x) {
+                auto is_there = [&](const mat__dpoint_t &p) { return trunc_i32(p.x) == x && trunc_i32(p.y) == y; };
+                return is_there(boundary[id].geom.ps) || is_there(boundary[id].geom.pe);
+            };
+            if (++crossings > MAX_SEAM_CROSSINGS || crossing->is_vertex || (!ends_at(x_min) && !ends_at(x_max))) return;
+            if (ends_at(x_min)) left = std::max<int64_t>(left, trunc_i32(crossing->p.x));
+            if (ends_at(x_max)) right = std::min<int64_t>(right, trunc_i32(crossing->p.x));
+        }
+    }
+    const mat_fill_edge_t path = level_path(left + 2 * r, right - 2 * r, y);
+    if (mat_fill_circle_fits(f, path.ps, r - MAT_FILL_SLACK) && mat_fill_circle_fits(f, path.pe, r - MAT_FILL_SLACK))
+        f.line(path.ps, path.pe, r);
+}
+
+void mat_fill_index_strokes(mat_filler_t &f) {
+    for (const mat__fill_line_t &line : std::span(f.out.lines, static_cast<size_t>(f.out.num)))
+        f.early_strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
+    for (const mat__fill_arc_t &arc : std::span(f.out.arcs, static_cast<size_t>(f.out.num_arcs)))
+        f.early_strokes.push_back(shape_of(arc));
+    MUST(f.early_index.create(std::ssize(f.early_strokes) + 1));
+    for (int32_t i = 0; i < std::ssize(f.early_strokes); ++i) {
+        mat__limits_t box;
+        MUST(mat__trans_shape_limits(&f.early_strokes[i], &box));
+        MUST(f.early_index.enter(cells_of(grown_box(box, 1)), i));
+    }
+}
+
+// ---- Thin pieces ----
+
+void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece) {
+    if (piece.n != 4) return;
+    const int64_t r = f.setup.round.min, y = centre_of(piece.box).y;
+    int64_t xs = piece.box.x_min + r, xe = piece.box.x_max - r, step = r;
+    do {
+        const mat_fill_edge_t path = level_path(xs, xe, y);
+        if (mat_fill_stroke_clear(f, path, r - MAT_FILL_SLACK)) {
+            bool is_inside = false;
+            MUST(mat_fill_point_in_gcont(f.graph.g_cont, to_dpoint(path.ps), is_inside));
+            if (is_inside) f.line(path.ps, path.pe, r);
+            return;
+        }
+        xs += step;
+        xe -= step;
+        step = std::max<int64_t>(trunc_i32(static_cast<double>(step) * STEP_GROWTH), step + 1);
+    } while (xs <= xe);
+    if (r < f.setup.accuracy && piece.height() < r) level_stroke(f, piece.box.x_min + r, piece.box.x_max - r, y, r);
+}
+
+void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
+    const bool is_nearly_thick_enough = f.setup.round.min - piece.height() / 2 <= f.setup.accuracy;
+    is_nearly_thick_enough ? stroke_between_levels(f, piece) : stroke_bare_parts(f, piece);
+}
+
+void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t y, int64_t r) {
+    const int64_t below = int64_t{y} - NECK, above = int64_t{y} + NECK;
+    const mat_cont_holder parted = without_band(piece, below, above);
+    const auto parts = polys_of(parted);
+    const size_t expected = below > piece.box.y_min && above < piece.box.y_max ? 2 : 1;
+    if (!SOFT_CHECK(parts.size() == expected)) return;
+
+    int64_t lo = int64_t{piece.box.y_min} - NECK, hi = int64_t{piece.box.y_max} + NECK;
+    for (mat__cont_rec_t *part : parts) {
+        mat_cont_holder core;
+        MUST(mat__poly_shrink(part, sat_i32(-r), &core));
+        if (!core || rec_count(core) <= 2) continue;
+        const mat__limits_t &box = box_of(core.cont);
+        if (box.y_min > y) {
+            hi = box.y_min;
+        } else {
+            if (!SOFT_CHECK(box.y_max < y)) return;
+            lo = box.y_max;
+        }
+    }
+    const mat_cont_holder rest = without_band(piece, lo, hi);
+    for (const mat__cont_rec_t *part : polys_of(rest)) {
+        REQUIRE(height_of(box_of(part)) < piece.height());  // This ends the recursion.
+        mat_fill_piece(f, part);
+    }
+}
+
+// ---- Square apertures ----
+
+void mat_fill_square_side_stroke(mat_filler_t &f, mat_fill_piece_t &piece, int32_t side, int64_t width) {
+    if (f.setup.square.max == 0) return;
+    const int64_t overlap = width / 4 > f.setup.overlap ? f.setup.overlap : 0;
+    const int64_t r = f.aperture(MAT_FILL_UP, (width + overlap) / 2, MAT_CAP_SQUARE);
+    if (r > width) return;
+
+    const mat__limits_t &box = piece.box;
+    const int64_t x = piece.vertex(side).x == box.x_max ? box.x_max - r : box.x_min + r;
+    f.line(mat_fill_point(x, box.y_min + r), mat_fill_point(x, box.y_max - r), r, MAT_CAP_SQUARE);
+    piece.is_bare[piece.index(side)] = piece.is_bare[piece.index(side + 1)] = false;
+}
+
+void mat_fill_rectangle(mat_filler_t &f, const mat_fill_piece_t &piece) {
+    const mat__limits_t &box = piece.box;
+    const int64_t half = std::min(width_of(box), piece.height()) / 2, overlap = f.setup.overlap;
+    const int64_t r = half > f.setup.square.max ? f.setup.square.max : f.aperture(MAT_FILL_DOWN, half, MAT_CAP_SQUARE);
+
+    // Strokes run along the longer side, at positions from `low` to `high` across it.
+    const bool is_pair = r < half && half <= f.setup.square.max;
+    const bool is_level = piece.height() < width_of(box) || (is_pair && piece.height() == width_of(box));
+    const int64_t low = is_level ? box.y_min : box.x_min, high = is_level ? box.y_max : box.x_max;
+    auto stroke = [&](int64_t at, int64_t w) {
+        f.line(is_level ? mat_fill_point(box.x_min + w, at) : mat_fill_point(at, box.y_min + w),
+               is_level ? mat_fill_point(box.x_max - w, at) : mat_fill_point(at, box.y_max - w), w, MAT_CAP_SQUARE);
+    };
+
+    if (r == half) {
+        f.line(mat_fill_point(box.x_min + r, box.y_min + r), mat_fill_point(box.x_max - r, box.y_max - r), r,
+               MAT_CAP_SQUARE);
+    } else if (r > half) {
+        if (r - half < f.setup.accuracy) return stroke((low + high) / 2, r);
+        if (is_level) mat_fill_narrow_piece(f, piece);
+    } else if (is_pair) {
+        const int64_t wanted = f.aperture(MAT_FILL_UP, (overlap - r + half) / 2, MAT_CAP_SQUARE);
+        const int64_t second = wanted > half ? r : wanted;
+        stroke(low + r, r);
+        stroke(high - second, second);
+    } else {
+        int64_t at = low + r;
+        for (; at <= high - r; at += f.row_step(r))
+            stroke(at, r);
+        if (overlap - r + at >= high) return;
+        const int64_t last = f.aperture(MAT_FILL_UP, (high + r - at) / 2, MAT_CAP_SQUARE);
+        stroke(high - last, last);
+    }
+}

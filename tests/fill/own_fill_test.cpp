@@ -1,0 +1,119 @@
+// The laws of the own fill method: legal apertures, no stroke outside, and little left bare.
+#include <gtest/gtest.h>
+
+#include "fill/strokes.h"
+#include "mat/cont.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+
+using namespace test;
+
+namespace {
+
+mat__fill_setup_t own_setup(int32_t units = 0) {
+    mat__fill_setup_t setup = default_setup(units);
+    setup.method = MAT_FILL_METHOD_OWN;
+    return setup;
+}
+
+std::vector<mat__fill_setup_t> own_setups() {
+    std::vector<mat__fill_setup_t> setups = {own_setup(), own_setup(1), own_setup(), own_setup(), own_setup()};
+    setups[2].allow_arcs = 1;
+    setups[3].square = {0, 0};
+    setups[4].round.max = setups[4].square.max = 30480;
+    return setups;
+}
+
+mat_cont_holder region(const std::vector<mat__shape_t> &copper, const std::vector<mat__shape_t> &clearances = {}) {
+    mat_operands operands;
+    for (const mat__shape_t &shape : copper)
+        operands.add(shape);
+    for (const mat__shape_t &shape : clearances)
+        operands.add(shape, MAT_COP_OP_DIFF);
+    mat_cont_holder result;
+    EXPECT_EQ(operands.combine(result), 0);
+    return result;
+}
+
+TEST(own_fill, covers_regions_and_stays_inside) {
+    const mat__shape_t plate = rect({-100000, 50000}, 3000000, 2000000);
+    const struct {
+        const char *name;
+        mat_cont_holder region;
+    } cases[] = {
+        {"rectangle", region({plate})},
+        {"triangle", contour("0,0 300000,900000 1000000,0")},
+        {"slanted triangle", contour("70000,10000 300000,900000 1000000,230000")},
+        {"disc", region({circle({5000, 7000}, 333333)})},
+        {"large disc", region({circle({5000, 7000}, 1500000)})},
+        {"half disc", region({circle({0, 0}, 400000)}, {rect({-500000, -500000}, 1000000, 600000)})},
+        {"crescent", region({circle({0, 0}, 400000)}, {circle({300000, 0}, 400000)})},
+        {"track with pads",
+         region({circle({0, 0}, 300000), line({0, 0}, {2000000, 900000}, 60000), square({2000000, 900000}, 250000)})},
+        {"plate with holes",
+         region({plate}, {circle({600000, 700000}, 200000), circle({1060000, 730000}, 200000),
+                          circle({2200000, 1300000}, 350000), line({300000, 1500000}, {1200000, 1700000}, 90000)})},
+    };
+    for (const auto &c : cases) {
+        int32_t number = 0;
+        for (const mat__fill_setup_t &setup : own_setups()) {
+            SCOPED_TRACE(std::string(c.name) + ", setup " + std::to_string(number++));
+            fill_lines lines;
+            EXPECT_EQ(mat__fill_contour(c.region, &lines, &setup), 0);
+            stroke_judge judge(c.region, lines);
+            EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.illegal_apertures(setup));
+            EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.strays(2 * setup.accuracy - 100));
+            EXPECT_LE(judge.bare_area({setup.round.min, 2 * setup.accuracy}, 2000).share(), 0.02);
+        }
+    }
+}
+
+TEST(own_fill, fills_nearly_all_islands_of_a_layer) {
+    const mat__fill_setup_t setup = own_setup();
+    for (const std::string &name : layers({"card-top", "kit-top"})) {
+        mat_cont_holder copper = copper_of(name);
+        uint32_t count = 0;
+        ASSERT_EQ(mat__cont_make_inh(&copper), 0);
+        ASSERT_EQ(mat__cont_get_nislands(copper, &count), 0);
+        faults_t failures, strays, bare;
+        auto add = [](faults_t &sum, const faults_t &more) { sum.count += more.count, sum.tried += more.tried; };
+        for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
+            mat_cont_holder island;
+            ASSERT_EQ(mat__cont_get_island(copper, i, &island), 0);
+            fill_lines lines;
+            failures.add(mat__fill_contour(island, &lines, &setup) != 0 || lines.num == 0, island.cont[4].e.seg.ps);
+            if (lines.num == 0) continue;
+            stroke_judge judge(island, lines);
+            add(strays, judge.strays(2 * setup.accuracy - 100));
+            add(bare, judge.bare_area({setup.round.min, 2 * setup.accuracy}, 100));
+        }
+        EXPECT_LE(failures.share(), 0.05) << name << ": " << failures;
+        EXPECT_LE(strays.share(), 0.001) << name << ": " << strays;
+        EXPECT_LE(bare.share(), 0.02) << name << ": " << bare;
+    }
+}
+
+TEST(own_fill, lack_of_memory_loses_no_strokes_silently) {
+    const mat_cont_holder plate = region({rect({0, 0}, 200000, 160000)}, {circle({100000, 80000}, 25000)});
+    const mat__fill_setup_t setup = own_setup();
+    expect_recovers_from_failing_allocations([&] {
+        fill_lines lines;
+        const int32_t status = mat__fill_contour(plate, &lines, &setup);
+        EXPECT_TRUE(status != 0 || lines.num > 0);
+        return status;
+    });
+}
+
+TEST(cover_arc, strokes_all_chords_or_the_outer_two) {
+    fill_lines lines(1);
+    ASSERT_EQ(mat__fill_cover_arc(100, 0, 50, 20000, 30, 0, 90, 1, &lines), 0);
+    ASSERT_EQ(lines.num, 3);
+    ASSERT_EQ(mat__fill_cover_arc(100, 0, 50, 20000, 30, 0, 90, 0, &lines), 0);
+    ASSERT_EQ(mat__fill_cover_arc(100, 0, 50, 20000, 30, 0, 5e-7, 1, &lines), 0);
+    ASSERT_EQ(lines.num, 5);
+    EXPECT_TRUE(same_point(lines.lines[3].ps, {10100, 0}));
+    EXPECT_TRUE(same_point(lines.lines[4].ps, {5100, 8660}));
+    EXPECT_TRUE(same_point(lines.lines[4].pe, {100, 10000}));
+}
+
+}  // namespace
