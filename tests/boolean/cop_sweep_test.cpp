@@ -10,6 +10,7 @@
 
 #include "support/alloc_failure.h"
 #include "support/boards.h"
+#include "support/environment.h"
 #include "support/invariants.h"
 #include "support/picture.h"
 #include "support/print.h"
@@ -300,9 +301,9 @@ TEST(cop_sweep, ten_failures_leave_the_operands_as_they_were) {
     mat__cop_setup_t setup = sweep_setup();
     const log_t log;
     mat_cont_holder result;
-    setenv("MAT_COP_ERR_DEBUG", "1", 1);
+    test::set_environment("MAT_COP_ERR_DEBUG", "1");
     EXPECT_EQ(mat__cop_union(open, other, &result, &setup), MAT_COP_ERR_ARGUMENT);
-    unsetenv("MAT_COP_ERR_DEBUG");
+    test::set_environment("MAT_COP_ERR_DEBUG", "");
     EXPECT_EQ(result.cont, nullptr);
     EXPECT_EQ(test::records_of(open) + test::records_of(other), before);
     EXPECT_TRUE(log.has("2 critical points")) << log.text;
@@ -334,9 +335,9 @@ TEST(cop_sweep, reports_for_debugging) {
     mat__cop_setup_t setup = sweep_setup();
     setup.log_index = 1;
     const log_t log;
-    setenv("MAT_COP_ERR_DEBUG", "TANGENT_INACCURACY", 1);
+    test::set_environment("MAT_COP_ERR_DEBUG", "TANGENT_INACCURACY");
     swept(operands, setup);
-    unsetenv("MAT_COP_ERR_DEBUG");
+    test::set_environment("MAT_COP_ERR_DEBUG", "");
     EXPECT_TRUE(log.has("  1\t")) << log.text;
 
     const size_t name = log.text.find("/tmp/tangent-report");

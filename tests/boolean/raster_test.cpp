@@ -9,6 +9,7 @@
 
 #include "support/alloc_failure.h"
 #include "support/boards.h"
+#include "support/environment.h"
 #include "support/regions.h"
 #include "support/shapes.h"
 
@@ -235,9 +236,9 @@ TEST(raster, a_thin_slanted_line_stays_connected) {
 #ifndef _WIN32
 TEST(raster, the_dump_lists_the_elements) {
     const mat_cont_holder half_disc = test::polygon("-500,0>0,0 500,0");
-    setenv("VEZ_DEBUG", "mat_raster", 1);
+    test::set_environment("VEZ_DEBUG", "mat_raster");
     const session_t session(SMALL);
-    unsetenv("VEZ_DEBUG");
+    test::set_environment("VEZ_DEBUG", "");
     session.add({draw(test::line({0, 0}, {500, 0}, 60)), erase(cont_shape(half_disc))});
     session.rows();
     std::ifstream file("/tmp/mat_raster");

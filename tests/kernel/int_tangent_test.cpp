@@ -6,22 +6,15 @@
 
 #include "kernel/int/int.h"
 #include "mat/cop.h"
+#include "support/environment.h"
 
 namespace {
-
-void set_env(const char *name, const char *value) {
-#ifdef _WIN32
-    _putenv_s(name, value);
-#else
-    setenv(name, value, 1);
-#endif
-}
 
 // Ends the process with 10 x the number of points where a segment meets a circle of radius 1000, and 1 more when they
 // touch; 100 more when a snapped point is not where it belongs or was not counted.
 [[noreturn]] void meet_and_exit(const char *engine, const char *tol, double dist) {
-    set_env("TEST_NEW_CONTOURIZE", engine);
-    set_env("MAX_TANGENT_TOL_PIX", tol);
+    test::set_environment("TEST_NEW_CONTOURIZE", engine);
+    test::set_environment("MAX_TANGENT_TOL_PIX", tol);
     mat__cop_init();
     mat__int_debug_reset_tangent_info();
 

@@ -9,17 +9,10 @@
 #include <gtest/gtest.h>
 
 #include "support/alloc_failure.h"
+#include "support/environment.h"
 #include "vez/lowlevel.h"
 
 namespace {
-
-void set_environment(const char *name, const std::string &value) {
-#if defined(_WIN32)
-    _putenv_s(name, value.c_str());
-#else
-    setenv(name, value.c_str(), 1);
-#endif
-}
 
 // Collects what a host's own log receives.
 class host_log {
@@ -59,11 +52,11 @@ TEST(log, reaches_the_host_unless_it_is_off) {
 }
 
 TEST(log, knows_debug_switches_by_name) {
-    set_environment("VEZ_DEBUG", "mat_raster,cop");
+    test::set_environment("VEZ_DEBUG", "mat_raster,cop");
     EXPECT_TRUE(vez__log_print_debug("cop"));
     EXPECT_TRUE(vez__log_print_debug("mat_raster"));
     EXPECT_FALSE(vez__log_print_debug("mat"));
-    set_environment("VEZ_DEBUG", "");
+    test::set_environment("VEZ_DEBUG", "");
     EXPECT_FALSE(vez__log_print_debug("cop"));
 }
 
@@ -73,7 +66,7 @@ TEST(configuration, asks_the_host_then_the_file) {
     ASSERT_EQ(vez__fs_tempname(folder.c_str(), "settings", name), 0);
     std::ofstream(name) << "# settings\n\nwidth = 2.5e3  # units\nfast=yes\nhost = 1\r\nbroken = 12 mm\nno value\n"
                            "late = 3\nlate = oops\n";
-    set_environment("VEZ_CONFIG", name);
+    test::set_environment("VEZ_CONFIG", name);
 
     const auto value_of = [](const char *key) {
         double value = 0;
@@ -94,7 +87,7 @@ TEST(configuration, asks_the_host_then_the_file) {
     const std::string place = std::string("WARNING|not a setting at ") + name;
     EXPECT_EQ(log.text, place + " 6: broken = 12 mm\n" + place + " 7: no value\n" + place + " 9: late = oops\n");
 
-    set_environment("VEZ_CONFIG", "");
+    test::set_environment("VEZ_CONFIG", "");
     EXPECT_EQ(value_of("width"), "none");
     std::remove(name);
 }

@@ -115,7 +115,7 @@ TEST(Boolean, configurations) {
         EXPECT_EQ(count_polygons(r.cont, 0), c.holes) << c.name;
         EXPECT_EQ(count_edges(r.cont), c.edges) << c.name;
         if (HasFailure()) {
-            draw("/tmp/w/quelm/fail.svg", c.list, r.cont);
+            draw("/tmp/quelm_case.svg", c.list, r.cont);
             break;
         }
     }
