@@ -117,6 +117,14 @@ MAT_API int32_t mat__fill_destruct(mat__fill_lines_t *fl);
 MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,
                                   const mat__fill_setup_t *fill_setup);
 
+/* Covers an ellipse about the origin with round strokes along its longer axis, until the gaps are within `tolerance` or
+ * there are about 500 strokes. The tolerance must be below half the shorter axis; one of a few units may fail.
+ * `fill_lines` may be null; otherwise it is a record without arrays, which the call constructs and the caller releases
+ * with mat__fill_destruct, also after a failure. `cont_p` may be null; otherwise it receives the union of the strokes,
+ * which the caller frees with mat__cont_free. */
+MAT_API int32_t mat__fill_ellipse(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t *fill_lines,
+                                  mat__cont_rec_t **cont_p);
+
 /* Appends round strokes of half width r along the chords of an arc about (cx, cy). Angles are degrees, counter-clockwise;
  * `chord_angle` is that of one chord. With `all_chords` 0 only the first and the last chord are stroked. `fill_lines`
  * must have been constructed with some capacity. */

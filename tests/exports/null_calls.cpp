@@ -36,6 +36,7 @@ constexpr struct {
     {"mat__dist_pt2limits", 1u << 4},
     {"mat__dist_pt2shape_virt", 1u << 2 | 1u << 3 | 1u << 4},
     {"mat__dist_virt", 1u << 3 | 1u << 4},
+    {"mat__fill_ellipse", 1u << 3 | 1u << 4},
     {"mat__fitcontsp_init", 1u << 0 | 1u << 1},
     {"mat__int_virt_seg2seg", 1u << 4 | 1u << 5},
     {"mat__multiplace_init", 1u << 4},

@@ -1,0 +1,107 @@
+// An ellipse as concentric round strokes along its major axis, each with end circles that touch the ellipse. The first
+// two touch it at the ends of the axes; the gap between two neighbours is split until it is within the tolerance.
+#define MAT_MODULE "mat/mat_fill"
+#include "fill/fill/fill_internal.h"
+#include "kernel/base/holders.h"
+#include "kernel/base/shapes.h"
+#include "kernel/base/vec2.h"
+#include "kernel/int/int.h"
+
+namespace {
+
+constexpr int32_t MAX_STROKES = 500;  // Beyond this many no gap is split.
+
+// A stroke, and the point of the first quadrant in which it touches the ellipse.
+struct contact_t {
+    mat__point_t p;
+    mat__line_t stroke;
+};
+
+// An ellipse whose semi-axis a, along x, is not shorter than b.
+struct ellipse_t {
+    double a, b;
+    int32_t tolerance;
+    mat__fill_lines_t &fill_lines;
+    mat_ip_static crossings = {};
+
+    int32_t add_stroke(int32_t cx, int32_t r, contact_t &contact) {
+        contact.stroke = {{{-cx, 0}, {cx, 0}}, width_of_stroke(r)};
+        return mat_fill_add_line({-cx, 0}, {cx, 0}, r, MAT_CAP_ROUND, &fill_lines);
+    }
+
+    // Whether the outlines of two strokes cross within the tolerance of the ellipse, measured along a ray from its centre.
+    int32_t meet_near_outline(const mat__line_t &first, const mat__line_t &second, bool &is_near) {
+        mat__ip_t *ip = nullptr;
+        TRY(crossings.ready(10, &ip));
+        TRY(mat_int_line2line(&first, &second, ip, 0));
+        is_near = std::any_of(ip->pt, ip->pt + ip->num, [&](const mat__point_t &q) {
+            if (q.x <= 0 || q.y < 0) return false;
+            const double slope = static_cast<double>(q.y) / q.x,
+                         x = a / std::sqrt(slope * slope * (a / b) * (a / b) + 1);
+            return int_len(point_dist(round_point({x, slope * x}), q)) < tolerance;
+        });
+        return 0;
+    }
+
+    // The new stroke touches the ellipse where its tangent is parallel to the chord between the two contacts.
+    int32_t fill_gap(const contact_t &first, const contact_t &second) {
+        const mat__dpoint_t chord = between(first.p, second.p);
+        CHECK_AS(chord.x != 0 && chord.y != 0, "y2 != y1 && x1 != x2");
+        const double k = chord.x / chord.y, q = a / b, y = -b * k / std::sqrt(k * k + q * q);
+        contact_t middle = {round_point({-q * q * y / k, y}), {}};
+        const int32_t depth = round_i32(cross(chord, between(first.p, middle.p)) / int_len(length(chord)));
+        if (std::abs(int64_t{depth}) < tolerance / 8 || fill_lines.num > MAX_STROKES) return 0;
+        bool is_closed = false;
+        TRY(meet_near_outline(first.stroke, second.stroke, is_closed));
+        if (is_closed) return 0;
+
+        const double height = middle.p.y;
+        CHECK_AS(height < b, "r_w > 0 && r_h > 0 && r_w >= r_h && r < r_h");
+        const double x = a * std::sqrt(1 - (height / b) * (height / b)), subnormal = x * b * b / (a * a);
+        TRY(add_stroke(round_i32(x - subnormal), round_i32(length({subnormal, height})), middle));
+        TRY(fill_gap(middle, first));
+        return fill_gap(second, middle);
+    }
+};
+
+int32_t mat_fill_ellipse_wide(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t &fill_lines) {
+    const int32_t r_w = width / 2, r_h = height / 2;
+    CHECK(r_w >= r_h && r_h > tolerance);
+    CHECK(r_h > 0);
+
+    ellipse_t ellipse = {static_cast<double>(r_w), static_cast<double>(r_h), tolerance / 2, fill_lines};
+    const double end_radius = ellipse.b * ellipse.b / ellipse.a;  // of curvature
+    contact_t end = {{r_w, 0}, {}}, top = {{0, r_h}, {}};
+    TRY(ellipse.add_stroke(r_w - round_i32(end_radius), trunc_i32(end_radius), end));
+    TRY(ellipse.add_stroke(0, r_h, top));
+    return ellipse.fill_gap(end, top);
+}
+
+int32_t fill_ellipse(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t &fill_lines,
+                     mat__cont_rec_t **cont_p) {
+    TRY(mat_fill_ellipse_wide(std::max(width, height), std::min(width, height), tolerance, fill_lines));
+    mat_operands strokes;
+    for (int32_t i = 0; i < fill_lines.num; ++i) {
+        mat__fill_line_t &line = fill_lines.lines[i];
+        if (width < height) line = {{0, line.ps.x}, {0, line.pe.x}, line.w};
+        if (cont_p) strokes.add(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
+    }
+    if (!cont_p) return 0;
+    mat_cont_holder united;
+    TRY(strokes.combine(united));
+    *cont_p = united.release();
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat__fill_ellipse(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t *fill_lines,
+                          mat__cont_rec_t **cont_p) {
+    mat__fill_lines_t local;
+    mat__fill_lines_t &lines = fill_lines ? *fill_lines : local;
+    TRY(mat__fill_construct(&lines, 100));
+    const int32_t status =
+        mat_no_throw(MAT_FILL_ERR_MEMORY, [&] { return fill_ellipse(width, height, tolerance, lines, cont_p); });
+    if (!fill_lines) mat__fill_destruct(&local);
+    return status;
+}
