@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 
+#include "catalogue.h"
 #include "vez/lowlevel.h"
 
 namespace {
@@ -62,6 +63,7 @@ void write_text(const char *severity, const char *text, bool replaces) {
 void write_values(const char *severity, bool replaces, const char *format, va_list values) {
     if (nobody_listens() || !format) return;
 
+    format = catalogue_text(format);
     char line[1024];
     va_list again;
     va_copy(again, values);

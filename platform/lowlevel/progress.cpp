@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "catalogue.h"
 #include "vez/lowlevel.h"
 
 namespace {
@@ -43,7 +44,7 @@ void show(const char *text, double done) {
     if (!host_display || !display_is_on || times_frozen > 0) return;
 
     shown = std::clamp(std::max(shown, done), 0.0, 1.0);
-    if (host_display(host_context, text ? text : "", shown) != 0) stop_asked = true;
+    if (host_display(host_context, text ? catalogue_text(text) : "", shown) != 0) stop_asked = true;
 }
 
 void answer(uint8_t *stop) {

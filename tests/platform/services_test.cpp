@@ -33,7 +33,7 @@ TEST(log, reaches_the_host_unless_it_is_off) {
     host_log log;
     vez__log_write("INTERNAL", "(%s) at %s %d\n", "a > 0", "mat/mat_cont", 12);
     vez__log_disable_stdout();
-    vez__log_write("WARNING", "soft\n");
+    vez__log_write("WARNING", "@$@#mat_cop@$@#GENERAL@$@#7@$@#%s\n", "soft");
     vez__log_enable_stdout();
     vez__log_enable(0);
     vez__log_enable(0);
@@ -109,7 +109,7 @@ TEST(progress, moves_through_nested_frames) {
 
     uint8_t stop = 9;
     vez__com_progress_frame_open("all", 4, "here", 1, &stop);
-    vez__com_progress_step_open("read", 1, 1, "here", 1, &stop);
+    vez__com_progress_step_open("@$@#mat_fill@$@#GENERAL@$@#12@$@#read", 1, 1, "here", 1, &stop);
     vez__com_progress_step_open("join", 2, 0, "here", 1, &stop);
     vez__com_progress_frame_open("join", 2, "here", 1, nullptr);
     vez__com_progress_step_open("half", 1, 1, "here", 1, &stop);

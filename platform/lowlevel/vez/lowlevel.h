@@ -128,7 +128,8 @@ VEZ_LOW_API void vez__cfg_unset(const char *key);
  * null, whether the user asked to stop.
  */
 
-/* Called with the text of the open step and the part done, 0 to 1. A non-zero answer asks to stop. */
+/* Called with the text of the open step, fit to be shown, and the part done, 0 to 1. A non-zero answer asks to stop. An
+ * operation may run from 0 to 1 several times, such as once for each island. A null `display` removes the function. */
 typedef int32_t (*vez__com_display_fn_t)(void *context, const char *text, double done);
 VEZ_LOW_API void vez__com_set_display(vez__com_display_fn_t display, void *context);
 
