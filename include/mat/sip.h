@@ -70,7 +70,8 @@ MAT_API int32_t mat__sip_fix_by_enlarge2(mat__cont_rec_t **cont_p, int32_t tol, 
 /* Tries four repairs until one succeeds: 0, mat__sip_fix; 1, mat__sip_fix_tol with 500; 2, the same with the
  * configuration key "sip_repair_tolerance" (mils, by default 0.25); 3, mat__sip_fix_by_enlarge with that tolerance.
  * A sound contour is thus traced anew by repair 1. *steps is the number of the successful repair, or 4. *found and
- * *fixed are those of the last repair that wrote them. All three may be null. Failed repairs give no status. */
+ * *fixed are those of the last repair that wrote them. All three may be null. Failed repairs give no status, and
+ * a stop by the host ends only the repair that is running. */
 MAT_API int32_t mat__sip_fix_suit(mat__cont_rec_t **cont_p, uint8_t *found, uint8_t *fixed, int32_t *steps);
 
 #define MAT_SIP_FIXED_CROSSING 1 /* a polygon intersected itself, and the contour was traced anew */
