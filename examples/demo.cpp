@@ -192,6 +192,37 @@ void plane_filled(const contour &plane) {
     mat__fill_destruct(&strokes);
 }
 
+void plane_dotted(const contour &plane) {
+    mat__shape_t dot = pad(at(0, 0), 0.8);
+    const mat__pat_t pattern = {&dot, 1, units(1.2), units(1.2)};
+    mat__pat_const_t options = {};
+    options.cont_margin = options.island_margin = units(0.1);
+    mat__shape_t *dots = nullptr, *borders = nullptr;  // Without a border width there are no borders.
+    int32_t num_dots = 0, num_borders = 0;
+    MUST(mat__pat(plane.get(), &pattern, &options, &dots, &num_dots, &borders, &num_borders, nullptr));
+    next_tile("a pattern of %d dots", num_dots);
+    draw(plane, "#2e8b5730");
+    for (const mat__shape_t &shape : std::span(dots, num_dots))
+        draw(shape, "seagreen");
+    free_array(dots);
+}
+
+void plane_hatched(const contour &plane) {
+    mat__shape_t cross[] = {trace(at(0, 0), at(1.6, 1.6), 0.25), trace(at(0, 1.6), at(1.6, 0), 0.25)};
+    const mat__pat_t pattern = {cross, 2, units(1.6), units(1.6)};
+    mat__pat_const_t options = {};
+    options.cont_margin = options.island_margin = 1000;  // This value means no margin.
+    options.cut_lines = 1;
+    mat__shape_t *lines = nullptr, *borders = nullptr;
+    int32_t num_lines = 0, num_borders = 0;
+    MUST(mat__pat(plane.get(), &pattern, &options, &lines, &num_lines, &borders, &num_borders, nullptr));
+    next_tile("a net of %d lines", num_lines);
+    draw(plane, "#2e8b5730");
+    for (const mat__shape_t &shape : std::span(lines, num_lines))
+        draw(shape, "seagreen");
+    free_array(lines);
+}
+
 void plane_decomposed(const contour &plane) {
     mat__fill_poly_list_t pieces = {};
     MUST(mat__fill_decompose(plane.get(), 0, 0, &pieces));
@@ -200,6 +231,18 @@ void plane_decomposed(const contour &plane) {
     for (int32_t i = 0; i < pieces.num; ++i)
         draw(as_shape(pieces.polys[i]), colours[i % 4]);
     mat__fill_free_poly_list(&pieces, 1);
+}
+
+void draw_path(const char *caption, const contour &board, const std::vector<mat__point_t> &path) {
+    double length = 0;
+    for (size_t i = 1; i < path.size(); ++i)
+        length += std::hypot(path[i].x - path[i - 1].x, path[i].y - path[i - 1].y);
+    next_tile(caption, length / MM);
+    draw(board, "darkkhaki");
+    for (size_t i = 0; i < path.size(); ++i) {
+        if (i > 0) draw(trace(path[i - 1], path[i], 0.2), "navy");
+        draw(pad(path[i], 0.9), "navy");
+    }
 }
 
 void drill_path(const contour &board) {
@@ -211,12 +254,11 @@ void drill_path(const contour &board) {
     const mat__tsp_constr_t constraints = {anywhere, anywhere, 0, units(0.025)};
     mat__tsp_route_t route = {};
     MUST(mat__tsp(&machine, points.data(), static_cast<int32_t>(points.size()), &constraints, 20, 0.001, &route));
-    next_tile("drill path of %.0f mm", route.length_act * 25.4);
-    draw(board, "darkkhaki");
-    for (int32_t i = 1; i < route.num; ++i) {
-        draw(trace(points[i - 1].p, points[i].p, 0.1), "gray");  // This is the order as given.
-        draw(trace(points[route.rout[i - 1]].p, points[route.rout[i]].p, 0.4), "navy");
-    }
+    std::vector<mat__point_t> improved;
+    for (const int32_t hole : std::span(route.rout, route.num))
+        improved.push_back(points[hole].p);
+    draw_path("drill path as given: %.0f mm", board, holes());
+    draw_path("drill path improved: %.0f mm", board, improved);
     free_array(route.rout);
 }
 
@@ -265,6 +307,8 @@ int main(int argc, char **argv) {
     contour plane = plane_cleared(board, copper);
     necks_marked(plane);
     plane_filled(plane);
+    plane_dotted(plane);
+    plane_hatched(plane);
     plane_decomposed(plane);
     drill_path(board);
     barcode();

@@ -43,11 +43,17 @@ static int32_t show_and_stop(void *context, const char *text, double done) {
     return 1;
 }
 
-static int32_t enlarge_until_stopped(mat__cont_rec_t **plane) {
-    uint8_t ok = 0;
+static int32_t fill_until_stopped(const mat__cont_rec_t *plane) {
+    mat__fill_setup_t setup;
+    mat__fill_lines_t strokes;
+    mat__fill_default_setup(&setup, 0);
+    setup.method = MAT_FILL_METHOD_OWN; /* The default method reports no progress. */
+    int32_t status = mat__fill_construct(&strokes, 1000);
+    if (status != 0) return status;
     vez__com_set_display(show_and_stop, NULL);
-    const int32_t status = mat__cont_enlarge(plane, MM, &ok);
+    status = mat__fill_contour(plane, &strokes, &setup);
     vez__com_set_display(NULL, NULL);
+    mat__fill_destruct(&strokes);
     return status;
 }
 
@@ -55,8 +61,8 @@ int main(void) {
     mat__cont_rec_t *plane = NULL;
     int32_t clearance = 0;
     if (make_plane(&plane) || print_edges(plane) || measure_via(&plane, &clearance)) return 1;
-    const int32_t status = enlarge_until_stopped(&plane);
-    printf("clearance %.2f mm, %s\n", (double)clearance / MM, status == MAT_CONT_ERR_STOPPED ? "stopped" : "finished");
+    const int32_t status = fill_until_stopped(plane);
+    printf("clearance %.2f mm, %s\n", (double)clearance / MM, status == MAT_FILL_ERR_STOPPED ? "stopped" : "finished");
     mat__cont_free(plane);
     return 0;
 }

@@ -48,8 +48,8 @@ bool progress_is_idle() {
 }
 
 bool is_stop(int32_t status) {
-    constexpr int32_t STOPS[] = {MAT_CONT_ERR_STOPPED,  MAT_FILL_ERR_STOPPED,  MAT_FOPT_ERR_STOPPED,
-                                 MAT_SORT_ERR_STOPPED,  MAT_PLINE_ERR_STOPPED, MAT_BLAZE_ERR_STOPPED,
+    constexpr int32_t STOPS[] = {MAT_CONT_ERR_STOPPED,  MAT_FILL_ERR_STOPPED,     MAT_FOPT_ERR_STOPPED,
+                                 MAT_SORT_ERR_STOPPED,  MAT_PLINE_ERR_STOPPED,    MAT_BLAZE_ERR_STOPPED,
                                  MAT_DCONT_ERR_STOPPED, MAT_DECOMPOSE_ERR_STOPPED};
     return std::ranges::find(STOPS, status) != std::end(STOPS);
 }
@@ -185,7 +185,8 @@ int32_t verified_slivers(std::string &result) {
 }
 
 int32_t panel(std::string &result) {
-    const mat_cont_holder board = test::contour("0,0 0,8000000 4000000,8000000 4000000,4000000 8000000,4000000 8000000,0");
+    const mat_cont_holder board =
+        test::contour("0,0 0,8000000 4000000,8000000 4000000,4000000 8000000,4000000 8000000,0");
     const mat__place_border_t border = {{{0, 0}, 100 * MM, 80 * MM}, nullptr, nullptr};
     const mat__place_consts_t consts = {1, 1, MM, MM, 0, 0, -1, 1, 1, 0};
     mat__place_pack_t *packs = nullptr;
@@ -221,13 +222,16 @@ std::vector<operation_t> operations() {
         {"sip_fix_by_enlarge",
          on_contour(PLATES, [](cont_p c, uint8_t *ok) { return mat__sip_fix_by_enlarge(c, 0, ok); })},
         {"sip_fix_suit",
-         on_contour(test::square(0, 0, 20000), [](cont_p c, uint8_t *ok) { return mat__sip_fix_suit(c, nullptr, ok, nullptr); }), true},
+         on_contour(test::square(0, 0, 20000),
+                    [](cont_p c, uint8_t *ok) { return mat__sip_fix_suit(c, nullptr, ok, nullptr); }),
+         true},
         {"util_sip_fix", on_contour(BOW_TIE, [](cont_p c, uint8_t *ok) { return mat__util_sip_fix(c, ok); })},
         {"chain_and_join", chain_and_join},
         {"outline_by_chaining", outline(500, 1)},
         {"outline_by_joining", outline(20000, 5)},
         {"rout2prf",
-         on_contour("", [](cont_p c, uint8_t *) { return mat__util_rout2prf(loose_edges(MM, MM / 4).data(), 4, MM, c); })},
+         on_contour("",
+                    [](cont_p c, uint8_t *) { return mat__util_rout2prf(loose_edges(MM, MM / 4).data(), 4, MM, c); })},
         {"own_fill", fill_by(MAT_FILL_METHOD_OWN)},
         {"onion", fill_by(MAT_FILL_METHOD_ONION)},
         {"fill_decompose", fill_decompose},
