@@ -136,6 +136,25 @@ TEST(pline, a_failed_join_loses_no_edge) {
     }
 }
 
+TEST(pline, closing_and_joining_survive_failing_allocations) {
+    // The ring fills the first array of its polyline, which therefore has to grow for the closing segment.
+    std::string ring = "0,0";
+    for (int32_t i = 1; i <= 100; ++i)
+        ring += " " + std::to_string(1000 * i) + "," + std::to_string(i * i);
+    const auto paths = paths_of(ring + " | 0,-900 900,-900 | 930,-900 930,-5000");
+    int32_t (*const operations[])(mat__pline_set_t *) = {
+        [](auto set) { return mat__pline_close_set(set, 1, 0); },
+        [](auto set) { return mat__pline_close_set_by_mode(set, 1, 100); },
+        [](auto set) { return mat__pline_join_set(set, 0, 50, 0, 1); }};
+    for (const auto operation : operations) {
+        expect_survives_failing_allocations([&] {
+            mat_pline_set_holder set;
+            TRY(fill_set(paths, set));
+            return operation(&set);
+        });
+    }
+}
+
 TEST(pline, closed_polylines_become_islands_once) {
     mat_pline_set_holder set;
     ASSERT_EQ(fill_set(paths_of("0,0 900,0 | 0,0 900,0 900,900 0,0 | 0,0 900,0 0,0 | 500,0<0,0 500,0"), set), 0);
@@ -190,14 +209,12 @@ TEST(pline, nesting) {
     EXPECT_EQ(sort(nullptr, 1, 81e8), 0);
 
     // The backup engine makes up for some failed allocations, so success is allowed as long as the result is right.
-    bool ran_through = false;
-    for (int32_t n = 1; !ran_through; ++n) {
-        vez__mem_fail_at(n);
-        const int32_t status = sort(thick, 0, 72e8);
-        ran_through = vez__mem_fail_pending();
-        vez__mem_fail_at(0);
-        EXPECT_TRUE(status == 0 || !ran_through);
-    }
+    expect_recovers_from_failing_allocations([&] { return sort(thick, 0, 72e8); });
+    expect_survives_failing_allocations([&] {
+        TRY(mat__pline_sort_polys_pcad(polys, 3, &level));
+        FREE_ARRAY(level);
+        return 0;
+    });
     mat__cont_rec_t *apart[] = {inner, touching};
     expect_survives_failing_allocations([&] {
         cont_array conts;

@@ -2,10 +2,13 @@
 #include <gtest/gtest.h>
 
 #include "drawing/plines.h"
+#include "drawing/signed_distance.h"
 #include "mat/mat.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
 #include "support/invariants.h"
+#include "support/outlines.h"
+#include "support/planes.h"
 #include "support/regions.h"
 
 namespace {
@@ -23,6 +26,15 @@ bool crosses(mat__cont_rec_t *cont) {
     uint8_t found = 9;
     EXPECT_EQ(mat__sip_find_self_inter(cont, &found), 0);
     return found;
+}
+
+double perimeter_of(const mat__cont_rec_t *cont) {
+    double sum = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            sum += test::true_edge(edge).length();
+    });
+    return sum;
 }
 
 TEST(sip, ListsCrossings) {
@@ -79,22 +91,69 @@ TEST(sip, MovesAVertexToACrossingBesideIt) {
     EXPECT_TRUE(same_point(edges[0].e.curve.pe, edges[1].e.seg.ps));
 }
 
-TEST(sip, RemovesSpikesFromLayers) {
-    for (const std::string &name : test::layers({"hub-top", "card-bottom"})) {
-        const mat_cont_holder copper = test::copper_of(name);
-        std::vector<mat__cont_rec_t> edges;
-        each_poly(copper.cont, [&](const mat__cont_rec_t *poly, int32_t) {
-            const mat__point_t foot = poly[2].e.seg.ps, tip = {foot.x + 7001, foot.y + 3001};
-            edges.insert(edges.end(), {seg_rec(foot, tip), seg_rec(tip, foot)});
-            edges.insert(edges.end(), edges_of(poly).begin(), edges_of(poly).end());
-        });
-        mat_cont_holder cont;
-        uint8_t found, fixed;
-        ASSERT_EQ(
-            mat__sip_edges2cont_and_fix(edges.data(), static_cast<int32_t>(edges.size()), 0, 1, &cont, &found, &fixed),
-            0);
-        ASSERT_TRUE(found && fixed) << name;
-        EXPECT_EQ(test::mismatch(cont, copper, 2000), "") << name;
+// A copy with spikes in all directions at some vertices. Every other spike comes back in two pieces.
+mat_cont_holder with_spikes(const mat__cont_rec_t *cont, int32_t every, int32_t reach) {
+    std::mt19937 random(1);
+    auto offset = [&] { return static_cast<int32_t>(random() % static_cast<uint32_t>(reach)) - reach / 2; };
+    mat_cont_holder spiked;
+    int32_t vertices = 0, spikes = 0;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        test::edges_t edges;
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            if (vertices++ % every == 0) {
+                const mat__point_t foot = edge.e.seg.ps, half = {foot.x + offset(), foot.y + offset()};
+                const mat__point_t tip = {2 * half.x - foot.x, 2 * half.y - foot.y};
+                edges.push_back(seg_rec(foot, tip));
+                if (spikes++ % 2) edges.push_back(seg_rec(tip, half));
+                edges.push_back(seg_rec(edges.back().e.seg.pe, foot));
+            }
+            edges.push_back(edge);
+        }
+        test::append(spiked, edges);
+    });
+    return spiked;
+}
+
+void expect_spikes_removed(const mat__cont_rec_t *sound, int32_t every, int32_t reach) {
+    mat_cont_holder cont = with_spikes(sound, every, reach);
+    uint8_t found, fixed;
+    ASSERT_EQ(mat__sip_fix(&cont, &found, &fixed), 0);
+    ASSERT_TRUE(found && fixed);
+    EXPECT_EQ(test::faults_of(cont), "");
+    EXPECT_EQ(test::mismatch(cont, sound, 2000), "");
+    // A spike has no area, so only the length of the boundary shows that it is gone.
+    EXPECT_LT(perimeter_of(cont), perimeter_of(sound) + 2000);
+}
+
+TEST(sip, RemovesSpikesFromOutlinesAndCopper) {
+    for (const std::string &name : test::real_layers({"hub-outline", "card-outline", "kit-outline"})) {
+        SCOPED_TRACE(name);
+        expect_spikes_removed(test::outline_of(name), 1, 100 * test::MIL);
+    }
+    for (const std::string &name : test::layers({"hub-top", "card-bottom", "cpu-top"})) {
+        SCOPED_TRACE(name);
+        expect_spikes_removed(test::copper_of(name), 7, 20 * test::MIL);
+    }
+}
+
+// The holes of a pour are drawn as part of its outline, to which they are tied by cut lines of no width.
+TEST(sip, RemovesCutLinesFromPours) {
+    const auto expect_holes_set_free = [](const mat__cont_rec_t *drawn) {
+        mat_cont_holder pour;
+        ASSERT_EQ(mat__cont_dup_fn(drawn, &pour, MAT_MODULE, __LINE__), 0);
+        ASSERT_EQ(mat__sip_fix(&pour, nullptr, nullptr), 0);
+        EXPECT_GT(polygons_in(pour), 1);
+        EXPECT_EQ(test::mismatch(pour, drawn, 2000), "");
+    };
+    expect_holes_set_free(test::polygon("0,0 0,30000 30000,30000 60000,30000 60000,60000 30000,60000 30000,30000 "
+                                        "0,30000 0,90000 90000,90000 90000,0"));
+    constexpr int32_t MIN_POUR_RECORDS = 1000;  // Smaller regions of these layers may have no holes.
+    for (const std::string &name : test::real_layers({"hub-bottom", "card-bottom", "kit-bottom"})) {
+        SCOPED_TRACE(name);
+        for (const mat__cop_shape_t &operand : test::shapes_of(name)) {
+            if (operand.shape.type == MAT_SHAPE_CONT && rec_count(operand.shape.s.cont) >= MIN_POUR_RECORDS)
+                expect_holes_set_free(operand.shape.s.cont);
+        }
     }
 }
 
@@ -173,15 +232,59 @@ TEST(sip, FailingAllocations) {
     test::expect_survives_failing_allocations([&] { return mat__sip_find_parallel(spiked, 0, &flag); });
     test::expect_recovers_from_failing_allocations([&] {
         mat_cont_holder loops;
-        return mat__sip_clean_self_inter(eight, 100, &loops);
-    });
-    test::expect_recovers_from_failing_allocations([&] {
-        mat_cont_holder copy;
-        TRY(mat__cont_dup_fn(spiked, &copy, MAT_MODULE, __LINE__));
-        TRY(mat__sip_fix(&copy, nullptr, &flag));
-        EXPECT_EQ(box_of(copy).y_max, flag ? 9000 : 20000);
+        TRY(mat__sip_clean_self_inter(eight, 100, &loops));
+        EXPECT_EQ(polygons_in(loops), 2);
         return 0;
     });
+}
+
+// Whichever allocation fails, a repair either leaves the contour as it was or gives its usual region.
+TEST(sip, FailingAllocationsInRepairs) {
+    const std::string small_eight = "0,0 0,40000 60000,10000 60000,30000";
+    const struct {
+        const char *name;
+        std::string faulty;
+        int32_t (*repair)(mat__cont_rec_t **);
+    } cases[] = {
+        {"edges", SPIKED, [](auto cont_p) { return mat__sip_fix(cont_p, nullptr, nullptr); }},
+        {"edges with arcs", "-600000,800000>0,0 0,1000000 -2000000,999800",
+         [](auto cont_p) { return mat__sip_fix_simple(cont_p, nullptr, nullptr); }},
+        {"raster", small_eight,
+         [](auto cont_p) {
+             uint8_t remains;
+             return mat__sip_fix_tol(cont_p, 500, &remains);
+         }},
+        {"check", small_eight,
+         [](auto cont_p) {
+             uint32_t mask;
+             return mat__sip_check(cont_p, &mask);
+         }},
+        {"nesting", test::square(0, 0, 9000) + " | " + test::square(1000, 1000, 5000),
+         [](auto cont_p) {
+             uint32_t mask;
+             return mat__sip_check(cont_p, &mask);
+         }},
+        {"pen", SPIKED, [](auto cont_p) { return mat__sip_fix_by_enlarge2(cont_p, 200, nullptr); }},
+        {"suite", small_eight, [](auto cont_p) { return mat__sip_fix_suit(cont_p, nullptr, nullptr, nullptr); }},
+        {"find and repair", small_eight, [](auto cont_p) { return mat__util_sip_fix(cont_p, nullptr); }},
+        {"find and repair a spike", SPIKED, [](auto cont_p) { return mat__util_sip_fix(cont_p, nullptr); }},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        const mat_cont_holder faulty = test::contour(c.faulty);
+        mat_cont_holder usual = test::contour(c.faulty);
+        ASSERT_EQ(c.repair(&usual), 0);
+        ASSERT_NE(test::text_of(usual), test::text_of(faulty));
+        test::expect_recovers_from_failing_allocations([&] {
+            mat_cont_holder cont;
+            TRY(mat__cont_dup_fn(faulty, &cont, MAT_MODULE, __LINE__));
+            const int32_t status = c.repair(&cont);
+            const bool is_unchanged = rec_count(cont) == rec_count(faulty) && test::area_of(cont) == test::area_of(faulty);
+            const bool is_usual = std::fabs(test::area_of(cont) / test::area_of(usual) - 1) < 0.05;
+            EXPECT_TRUE(is_unchanged || (status == 0 && is_usual)) << status;
+            return status;
+        });
+    }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "mat/mat.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
+#include "support/outlines.h"
 #include "support/regions.h"
 
 namespace {
@@ -47,7 +48,9 @@ TEST(util_outline, EveryMethodFindsABoard) {
         shapes_t drawn;
         for (const mat__cop_shape_t &operand : shapes_of(name))
             drawn.push_back(operand.shape);
-        boards.push_back(drawn.size() == 1 ? copper_of(name) : outline_of(drawn, 100, 1, 0));
+        boards.push_back(outline_of(drawn, 100, 1, 0));
+        // The boolean engine vouches for this reference: it draws the same edges with a pen of one mil's radius.
+        EXPECT_EQ(mismatch(pen_offset(boards.back(), MIL), test::outline_of(name), 100), "") << name;
     }
     for (const mat_cont_holder &board : boards) {
         shapes_t edges = strokes_of(board, 0);
@@ -161,6 +164,22 @@ TEST(util_rout, BridgesGapsAndTrimsOvershoots) {
 }
 
 TEST(util_outline, FailingAllocations) {
+    const shapes_t ring = strokes_of(contour(BOARD), 0);
+    expect_recovers_from_failing_allocations([&] {
+        mat__shape_t polygon = {};
+        const int32_t status = mat__util_create_simple_polygon(ring.data(), 5, 100, 0, &polygon);
+        const mat_cont_holder owner(polygon.s.cont);
+        EXPECT_TRUE(status != 0 || owner->e.poly.nedge == 5);
+        return status;
+    });
+    const shapes_t open_corner = loose_edges("90000,0 2000000,0 2000000,2000000 0,2000000 0,90000");
+    expect_recovers_from_failing_allocations([&] {
+        mat_cont_holder profile;
+        TRY(profile_of(open_corner, 200000, profile));
+        EXPECT_NEAR(area_of(profile), 4e12, 1e10);
+        return 0;
+    });
+
     shapes_t drawing = loose_edges("0,0 0,2000000 | 2000000,0 0,0 | 0,2000000 2000000,500");
     for (const int32_t level : {1, 3, 6}) {
         expect_recovers_from_failing_allocations([&] {

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "drawing/plines.h"
+#include "drawing/signed_distance.h"
 #include "mat/mat.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
@@ -162,9 +163,29 @@ TEST(util, HatchesCoverTheArea) {
             EXPECT_NEAR(length * 2000 / 45e10, share, 0.01) << angle;
         }
     }
+}
+
+TEST(util, HatchLinesLieInTheCopperAndCoverIt) {
+    const mat__shape_t pen = line({}, {}, 50);
+    const double angle = 30;
     for (const std::string &name : layers({"card-bottom"})) {
         const mat_cont_holder copper = copper_of(name);
-        ASSERT_EQ(hatch(cont_shape(copper), 30, 10 * MIL, "", length), 0);
+        const mat__shape_t area = cont_shape(copper);
+        mat__outline_t lines = {};
+        ASSERT_EQ(mat__util_hatch_shape(&area, 2, 0, "", "", nullptr, &angle, {10 * MIL, 0}, &pen, &lines), 0);
+        signed_distance_t distance(copper, MIL);
+        double length = 0, farthest_out = 0;
+        for (const mat__shape_t &piece : std::span(lines.s, lines.num)) {
+            const edge_t centre_line(piece.s.line.seg);
+            length += centre_line.length();
+            const double steps = std::ceil(centre_line.length() / (5 * MIL));
+            for (int32_t step = 0; step <= steps; ++step) {
+                const auto [x, y] = centre_line.at(step / std::max(steps, 1.0));
+                farthest_out = std::max(farthest_out, distance.at(round_point({x, y})));
+            }
+        }
+        FREE_ARRAY(lines.s);
+        EXPECT_LE(farthest_out, 10) << name;
         EXPECT_NEAR(length * 10 * MIL / area_of(copper), 1, 0.01) << name;
     }
 }
@@ -186,6 +207,19 @@ TEST(util, HatchLinesSnapAndAlternate) {
             heights.insert(piece.s.line.seg.ps.y);
         FREE_ARRAY(lines.s);
         EXPECT_EQ(heights, c.heights) << c.snap << ' ' << c.flags;
+    }
+}
+
+// Snapping moves the starts out of the box by more than the length of a dash.
+TEST(util, DashedHatchLinesReachTheBox) {
+    const mat__shape_t pen = line({}, {}, 50);
+    const int32_t lengths[] = {100, 100};
+    for (const auto &[corner, angle] : {std::pair{10500, 0.0}, {10500, 90.0}, {-60500, 180.0}, {-60500, 270.0}}) {
+        const mat__shape_t area = rect({corner, corner}, 50000, 50000);
+        mat__outline_t lines = {};
+        ASSERT_EQ(mat__util_hatch_shape(&area, 0, 0, "1", "1", lengths, &angle, {1000, 0}, &pen, &lines), 0);
+        EXPECT_NEAR(lines.num, 50 * 250, 500) << angle;
+        FREE_ARRAY(lines.s);
     }
 }
 
@@ -211,13 +245,43 @@ TEST(util, FailingAllocations) {
         FREE_ARRAY(shapes);
         return 0;
     });
+    expect_survives_failing_allocations([&] {
+        mat__point_t centre;
+        return mat__util_find_accurate_arc_center(100, 0, 0, 110, 0, 0, &centre.x, &centre.y);
+    });
     double length;
     expect_survives_failing_allocations([&] { return hatch(rect({0, 0}, 9000, 9000), 30, 2000, "", length); });
 }
 
+TEST(util, FailingAllocationsInComparing) {
+    const mat_cont_holder disc = polygon("50000,0>0,0 0,50000>0,0"), box = polygon(square(0, 0, 90000)),
+                          kinked = polygon("0,0 0,40000 10,60000 0,90000 70000,0");
+    const mat__shape_t drawn = cont_shape(disc), exact = circle({0, 0}, 50000);
+    expect_recovers_from_failing_allocations([&] {
+        uint8_t match = 0;
+        TRY(mat__util_compare_tol(&drawn, &exact, 500, &match));
+        EXPECT_TRUE(match);
+        return 0;
+    });
+
+    const std::pair<const mat__cont_rec_t *, uint32_t> cases[] = {
+        {disc, MAT_SHAPE_CIRCLE}, {box, MAT_SHAPE_RECT}, {kinked, MAT_SHAPE_CONT}};
+    for (const auto &c : cases) {
+        expect_recovers_from_failing_allocations([&] {
+            mat__shape_t shape = cont_shape(nullptr);
+            TRY(mat__cont_dup_fn(c.first, &shape.s.cont, MAT_MODULE, __LINE__));
+            const int32_t status = mat__util_simplify_shape(&shape, 100);
+            const mat_cont_holder left(shape.type == MAT_SHAPE_CONT ? shape.s.cont : nullptr);
+            EXPECT_EQ(shape.type, status == 0 ? c.second : uint32_t{MAT_SHAPE_CONT});
+            EXPECT_TRUE(!left || std::fabs(area_of(left) / area_of(c.first) - 1) < (status == 0 ? 0.01 : 1e-12));
+            return status;
+        });
+    }
+}
+
 TEST(util, FailingAllocationsInRegionOperations) {
     const mat_cont_holder frame = contour(square(0, 0, 9000) + " | " + hole(3000, 3000, 3000));
-    const mat__shape_t track = seg({0, 0}, {20000, 0});
+    const mat__shape_t track = seg({0, 0}, {20000, 0}), bend = curve({5000, 0}, {0, 5000}, {0, 0}, false);
     // Each gets a copy of the frame, and leaves its result in its place.
     const std::function<int32_t(mat_cont_holder &)> operations[] = {
         [](mat_cont_holder &cont) { return mat__util_thick_cont_excl_corners(&cont, 1000); },
@@ -225,6 +289,10 @@ TEST(util, FailingAllocationsInRegionOperations) {
         [&](mat_cont_holder &cont) {
             cont.reset();
             return mat__util_drive(frame, &track, &cont);
+        },
+        [&](mat_cont_holder &cont) {
+            cont.reset();
+            return mat__util_drive(frame, &bend, &cont);
         },
         [](mat_cont_holder &cont) {
             mat__cont_rec_t *rebuilt = cont;

@@ -71,9 +71,9 @@ struct edge_t {
         return std::hypot(x1 - x2, y1 - y2) - (length() + other.length()) / 2;
     }
 
-private:
     double length() const { return straight ? std::hypot(qx - px, qy - py) : r * std::fabs(sweep); }
 
+private:
     static constexpr double TURN = 2 * 3.141592653589793;
 };
 

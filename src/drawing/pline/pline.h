@@ -49,6 +49,14 @@ inline mat_cells_t cells_under(const mat__limits_t &box) {
     return {cell_of(box.x_min), cell_of(box.y_min), cell_of(box.x_max), cell_of(box.y_max)};
 }
 
+inline bool is_straight(const mat__shape_t &shape) {
+    return shape.type == MAT_SHAPE_SEG || shape.type == MAT_SHAPE_LINE;
+}
+
+inline bool is_curved(const mat__shape_t &shape) {
+    return shape.type == MAT_SHAPE_CURVE || shape.type == MAT_SHAPE_ARC;
+}
+
 inline bool is_arc(const mat__cont_rec_t &edge) {
     return edge.flags.type == MAT_CONT_TYPE_CURVE;
 }

@@ -163,6 +163,12 @@ int32_t add_segment(hatch_t &hatch, const wide_point_t &from, const wide_point_t
     return 0;
 }
 
+// Snapping may have moved the start of a line back out of the box, by more than its first dash.
+bool is_before_box(const family_t &family, const wide_point_t &p) {
+    const int32_t axis = family.along;
+    return family.runs_backward ? p[axis] > family.box.max[axis] : p[axis] < family.box.min[axis];
+}
+
 // A line ends when it leaves the box, or when a whole cycle of its pattern has not moved it.
 int32_t draw_line(hatch_t &hatch, const family_t &family, const pattern_t &pattern, wide_point_t from) {
     const wide_box_t &box = family.box;
@@ -175,7 +181,7 @@ int32_t draw_line(hatch_t &hatch, const family_t &family, const pattern_t &patte
         const wide_point_t to = {from[0] + static_cast<int64_t>(length * family.cos),
                                  from[1] + static_cast<int64_t>(length * family.sin)};
         if (is_solid || pattern.is_dash(element)) TRY(add_segment(hatch, from, to));
-        if (!box.holds(to)) break;
+        if (!box.holds(to) && !is_before_box(family, to)) break;
         idle_elements = to == from ? idle_elements + 1 : 0;
         from = to;
     }

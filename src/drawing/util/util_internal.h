@@ -25,13 +25,8 @@ using shape_span_t = std::span<const mat__shape_t>;
 
 // ---- Edge shapes ----
 
-inline bool is_straight(const mat__shape_t &shape) {
-    return shape.type == MAT_SHAPE_SEG || shape.type == MAT_SHAPE_LINE;
-}
-
-inline bool is_curved(const mat__shape_t &shape) {
-    return shape.type == MAT_SHAPE_CURVE || shape.type == MAT_SHAPE_ARC;
-}
+using polyline::is_curved;
+using polyline::is_straight;
 
 inline bool is_edge(const mat__shape_t &shape) {
     return is_straight(shape) || is_curved(shape);

@@ -112,7 +112,7 @@ int32_t thicken_contour(mat__cont_rec_t **cont_p, int32_t w, bool sharpen) {
     if (w == 0 || rec_count(*cont_p) <= 2) return 0;
     mat_cont_holder result;
     TRY(mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] { return draw_edges(*cont_p, w, sharpen, result); }));
-    TRY(mat__cont_make_inh_by_nesting(&result));
+    // The boolean operation has told islands from holes. Nesting them anew would shrink those that touch by 0.1 mil.
     TRY(mat__cont_make_inh(&result));
     mat__cont_free(std::exchange(*cont_p, result.release()));
     return 0;
