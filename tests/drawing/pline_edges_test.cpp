@@ -3,6 +3,7 @@
 
 #include "drawing/plines.h"
 #include "kernel/base/arc.h"
+#include "mat/dist.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
 #include "support/invariants.h"
@@ -279,25 +280,44 @@ bool is_plain(const mat__cont_rec_t *poly) {
     return true;
 }
 
+// The islands whose boundaries keep 100 units from all others.
+std::vector<mat__cont_rec_t *> set_apart(const std::vector<mat_cont_holder> &islands) {
+    std::vector<mat__cont_rec_t *> apart;
+    for (const mat_cont_holder &island : islands) {
+        const mat__limits_t around = grown_box(box_of(island), 100);
+        const auto is_near = [&](const mat_cont_holder &other) {
+            if (&other == &island || !boxes_meet(around, box_of(other))) return false;
+            const mat__shape_t a = cont_shape(island), b = cont_shape(other);
+            mat__dist_t dist = {};
+            dist.dist = 100;
+            EXPECT_EQ(mat__dist(&a, &b, &dist, DIST_MODE_BOUNDED), 0);
+            return dist.dist > -100 && dist.dist < 100;
+        };
+        if (std::ranges::none_of(islands, is_near)) apart.push_back(island);
+    }
+    return apart;
+}
+
 TEST(pline_edges, scattered_copper_comes_back) {
     std::mt19937 random(2);
-    for (const std::string &name : layers({"cpu-top", "hub-top", "card-bottom", "kit-top"})) {
+    for (const std::string &name : layers({"cpu-top", "hub-top", "card-bottom", "kit-top", "battery-plane"})) {
         SCOPED_TRACE(name);
         const mat_cont_holder copper = copper_of(name);
         std::vector<mat_cont_holder> islands;
-        edges_t edges;
         each_poly(copper.cont, [&](mat__cont_rec_t *poly, int32_t) {
             if (!is_plain(poly)) return;
             mat_cont_holder &island = islands.emplace_back();
             ASSERT_EQ(mat__cont_dup_fn(poly, &island, __FILE__, __LINE__), 0);
             if (!is_island(island)) mat__poly_change_dir(island);
-            edges.insert(edges.end(), edges_of(poly).begin(), edges_of(poly).end());
         });
-        std::vector<mat__cont_rec_t *> plain(islands.begin(), islands.end());
+        std::vector<mat__cont_rec_t *> plain = set_apart(islands);
         ASSERT_GT(plain.size(), 3u);
         mat_cont_holder expected;
         ASSERT_EQ(mat__cont_create_from_npoly(plain.data(), static_cast<int32_t>(plain.size()), -1, &expected), 0);
 
+        edges_t edges;
+        for (const mat__cont_rec_t *poly : plain)
+            edges.insert(edges.end(), edges_of(poly).begin(), edges_of(poly).end());
         scatter(edges, random);
         shapes_t shapes = shapes_from(edges);
         cont_array conts;

@@ -279,7 +279,8 @@ TEST(sip, FailingAllocationsInRepairs) {
             mat_cont_holder cont;
             TRY(mat__cont_dup_fn(faulty, &cont, MAT_MODULE, __LINE__));
             const int32_t status = c.repair(&cont);
-            const bool is_unchanged = rec_count(cont) == rec_count(faulty) && test::area_of(cont) == test::area_of(faulty);
+            const bool is_unchanged =
+                rec_count(cont) == rec_count(faulty) && test::area_of(cont) == test::area_of(faulty);
             const bool is_usual = std::fabs(test::area_of(cont) / test::area_of(usual) - 1) < 0.05;
             EXPECT_TRUE(is_unchanged || (status == 0 && is_usual)) << status;
             return status;
