@@ -2,10 +2,11 @@
  * Contours enlarged, shrunk, stretched and edited. Distances are in board units; a positive one makes the material grow,
  * so that islands become larger and holes smaller. Every function returns a status, 0 for success.
  *
- * Arcs stay arcs about the same centre. A corner that opens is filled by a mitre, which is cut off where it gets long:
+ * Arcs stay arcs about the same centre. A corner that opens is filled by a mitre, never by an arc. The two corner modes
+ * differ in where a long mitre is cut off:
  *
- *   round        at about three times the distance, or up to eleven times in a polygon with sharper corners. Despite
- *                the name no arc is made. A failed offset is tried again in other ways.
+ *   long mitres  at about three times the distance, or up to eleven times in a polygon with sharper corners. The
+ *                arguments named `round` select this mode. A failed offset is tried again in other ways.
  *   equidistant  at the distance times the factor of mat__cont_setcorner_control. It is tried again only when it has
  *                evidently lost material.
  *
@@ -25,7 +26,7 @@ extern "C" {
 
 /* ---- Enlarging and shrinking ---- */
 
-/* Enlarges a contour or bare island by d, or shrinks it when d is negative, with round corners. Below 100 units the
+/* Enlarges a contour or bare island by d, or shrinks it when d is negative, with long mitres. Below 100 units the
  * outline does not move.
  *
  * When *ok_p is 1, *cont_p was freed and replaced (or d is 0): a contour by a contour in inherited order, which is empty
@@ -52,8 +53,8 @@ typedef struct mat__cont_enlarge_filter_t {
 } mat__cont_enlarge_filter_t;
 
 /* mat__cont_enlarge with islands growing by d_isl and holes shrinking by d_hole. `filter` may be null, and is not
- * called for a bare polygon. `round` 0 selects equidistant corners. A bare polygon with d_isl 0 stays, with *ok_p 0
- * unless d_hole is 0 too and there is no filter. */
+ * called for a bare polygon. `round` 0 selects equidistant corners, any other value long mitres. A bare polygon with
+ * d_isl 0 stays, with *ok_p 0 unless d_hole is 0 too and there is no filter. */
 MAT_API int32_t mat__cont_enlarge_2(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole,
                                     const mat__cont_enlarge_filter_t *filter, uint8_t round, uint8_t *ok_p);
 
@@ -62,7 +63,7 @@ MAT_API int32_t mat__cont_enlarge_2(mat__cont_rec_t **cont_p, int32_t d_isl, int
 MAT_API int32_t mat__cont_enlarge_no_simplify(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole, uint8_t round,
                                               uint8_t *ok_p);
 
-/* mat__cont_enlarge with equidistant corners for the corner modes 0 and 1, and round corners for 2 to 255. */
+/* mat__cont_enlarge with equidistant corners for the corner modes 0 and 1, and long mitres for 2 to 255. */
 MAT_API int32_t mat__cont_enlarge_with_corner_ctrl(mat__cont_rec_t **cont_p, int32_t d, int32_t corner_mode,
                                                    uint8_t *ok_p);
 
