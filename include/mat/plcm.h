@@ -96,7 +96,8 @@ MAT_API int32_t mat__plcm_check_wire(mat__shape_t *candidate, const uint32_t *ty
                                      int32_t end_dist, mat__plcm_resp_set_t *resp, int32_t *pin_dist_p);
 
 /* Takes the pads under a component, placed by `trans`, out of later checks. A pad that was marked for two components
- * stays for one more use. Two calls without a check between them fail. */
+ * stays for one more use. After a successful call the next one fails unless a check lies between them. After lack of
+ * memory some of the pads may have been taken, and the call may be repeated. */
 MAT_API int32_t mat__plcm_mark_used(const mat__shape_t *candidate, const uint32_t *types, int32_t num,
                                     const mat__trans_t *trans);
 

@@ -99,6 +99,12 @@ TEST_F(debug, reads_shapes_back) {
     }
 
     mat__shape_t read;
+    const mat_cont_holder pad = test::contour(test::square(0, 0, 900) + " | 500,400<400,400");
+    set_input(dump_of(cont_shape(pad)));
+    ASSERT_EQ(mat__debug_read_shape(&read), 0);
+    ASSERT_EQ(read.type, MAT_SHAPE_CONT);
+    EXPECT_EQ(test::text_of(mat_cont_holder(read.s.cont)), test::text_of(pad));
+
     set_input(dump_of(blank_shape(MAT_SHAPE_POLY)));
     EXPECT_EQ(mat__debug_read_shape(&read), MAT_DEBUG_ERR_ARGUMENT);
     set_input("nothing here");
@@ -160,6 +166,32 @@ TEST_F(debug, replays_two_shapes) {
 
     fs::remove("C:/tmp/mat_debug.in");
     EXPECT_EQ(mat__debug_dist(), MAT_DEBUG_ERR_ARGUMENT);
+}
+
+TEST_F(debug, reading_and_writing_survive_failing_allocations) {
+    const mat_cont_holder cont = test::contour(test::square(0, 0, 900) + " | 500,400<400,400");
+    const mat__shape_t shape = cont_shape(cont);
+    set_input(dump_of(shape));
+    vez__log_set_output(nullptr, nullptr);
+    test::expect_survives_failing_allocations([] {
+        mat_cont_holder read;
+        return mat__debug_read_cont(&read);
+    });
+    test::expect_survives_failing_allocations([] {
+        mat__shape_t read;
+        const int32_t status = mat__debug_read_shape(&read);
+        if (status == 0) mat__cont_free(read.s.cont);
+        return status;
+    });
+
+    const mat__dist_t dist = {};
+    const mat__ip_t points = {};
+    test::expect_survives_failing_allocations([&] { return mat__debug_write_cont(cont); });
+    test::expect_survives_failing_allocations([&] { return mat__debug_write_cont_mm(cont); });
+    test::expect_survives_failing_allocations([&] { return mat__debug_write_shape(&shape); });
+    test::expect_survives_failing_allocations([&] { return mat__debug_write_dist(&dist); });
+    test::expect_survives_failing_allocations([&] { return mat__debug_write_int(&points); });
+    test::expect_survives_failing_allocations([&] { return mat__debug_write_memo("a memo of some length"); });
 }
 
 TEST_F(debug, logs_statistics) {

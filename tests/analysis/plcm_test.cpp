@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <span>
 
 #include "mat/trans.h"
 #include "support/alloc_failure.h"
@@ -305,6 +306,63 @@ TEST(plcm, a_wire_is_stretched_until_it_fits) {
     EXPECT_EQ(moved({250 * MIL, 0}, taken_over.trans), previous[2].s.circle.pc);
 }
 
+// Each step is repeated when it has failed, and the outcome must be that of a session without a failure. The pins are
+// contours, so that copying them allocates.
+TEST(plcm, a_session_goes_on_after_failing_allocations) {
+    const mat__trans_t planted = placement(AT, 0);
+    const shapes_t pads = round_pads(CORNER, 12 * MIL), placed = part_on(CORNER, {}, 10 * MIL);
+    shapes_t part = part_on(CORNER, planted, 10 * MIL);
+    std::vector<mat_cont_holder> outlines;
+    for (mat__shape_t &pin : std::span(part).subspan(1)) {
+        ASSERT_EQ(mat__cont_shape(&pin, &outlines.emplace_back()), 0);
+        pin = cont_shape(outlines.back());
+    }
+    const shapes_t given_wire = part_on({{-20 * MIL, 0}, {20 * MIL, 0}}, {}, 10 * MIL);
+    shapes_t wire = given_wire;
+
+    test::expect_survives_failing_allocations([&] {
+        int32_t failure = 0;
+        const auto step = [&](auto &&call) {
+            if (const int32_t status = call()) {
+                failure = status;
+                EXPECT_EQ(call(), 0);
+            }
+        };
+        const auto count_of = [&](auto &&search) {
+            mat__plcm_resp_set_t set = {};
+            step([&] { return search(&set); });
+            FREE_ARRAY(set.r);
+            return set.num;
+        };
+        mat__plcm_hints_t hints = {};
+        const auto component = [&](auto *set) {
+            return mat__plcm_check(part.data(), nullptr, 5, AT, 0, 0, &hints, set);
+        };
+        const auto pattern = [&](auto *set) { return mat__plcm_check_pattern(part.data(), 5, AT, 100 * MIL, set); };
+        const auto stretched = [&](auto *set) {
+            int32_t pin_dist = -1;
+            wire = given_wire;
+            const int32_t status = mat__plcm_check_wire(wire.data(), nullptr, 3, AT, 0, 0, -1, &hints, 150 * MIL,
+                                                        50 * MIL, 250 * MIL, set, &pin_dist);
+            EXPECT_EQ(pin_dist, status ? -1 : 200 * MIL);
+            return status;
+        };
+
+        step(mat__plcm_ctor);
+        step([&] { return mat__plcm_set_workspace(pads.data(), nullptr, 4); });
+        step([&] { return mat__plcm_mark_id(placed.data(), 5, 7); });
+        EXPECT_EQ(count_of(component), 0) << "the pads belong to another component";
+        hints.id = 7;
+        EXPECT_EQ(count_of(component), 1);
+        EXPECT_EQ(count_of(pattern), 1);
+        EXPECT_EQ(count_of(stretched), 2);
+        step([&] { return mat__plcm_mark_used(part.data(), nullptr, 5, &planted); });
+        EXPECT_EQ(count_of(component), 0) << "the pads are used";
+        EXPECT_EQ(mat__plcm_dtor(), 0);
+        return failure;
+    });
+}
+
 TEST(plcm, qualities_as_percentages) {
     for (const auto &[quality, score] : {std::pair{10000, 100}, {9000, 90}, {0, 82}, {-2147483647, 0}})
         EXPECT_EQ(mat__plcm_quality2score(quality), score);
@@ -334,6 +392,20 @@ TEST(plcm_reg, a_planted_transformation_is_found_and_its_quality_is_the_count) {
             }
         }
     }
+}
+
+TEST(plcm_reg, survives_failing_allocations) {
+    points_t reference = positions("generated"), points;
+    for (const mat__point_t &p : reference)
+        points.push_back(moved(p, placement(AT, 90)));
+    const mat__plcm_ptset_t onto = {reference.data(), int32_t(points.size()), 0}, from = {points.data(), onto.num_p, 0};
+    test::expect_survives_failing_allocations([&] {
+        mat__trans_t found = {};
+        double quality;
+        const int32_t status = mat__plcm_reg(&onto, &from, 90, 50, &found, &quality);
+        EXPECT_EQ(found.angle, status ? 0 : 3);
+        return status;
+    });
 }
 
 TEST(plcm_reg, the_identity_stays_when_it_suffices_or_nothing_else_is_found) {

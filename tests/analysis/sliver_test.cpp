@@ -249,3 +249,25 @@ TEST(sliver_list, minima_between_two_shapes) {
     EXPECT_TRUE(n == 1 && list[0].dist > 100);
     EXPECT_EQ(mat__sliver_list(&pad, &point, 100, 0, &list, &n), MAT_CONT_ERR_ARGUMENT);
 }
+
+TEST(sliver_list, the_first_record_is_the_distance_of_separate_shapes) {
+    constexpr int32_t WIDTH = 20 * MIL;
+    for (const std::string &name : test::layers({"hub-top", "kit-top"})) {
+        const mat_operands shapes = test::shapes_of(name);
+        int32_t pairs = 0;
+        for (int32_t i = 0; i < shapes.size(); i += 1 + shapes.size() / 200) {
+            for (int32_t j = 0; j < shapes.size(); ++j) {
+                const mat__shape_t &a = shapes.begin()[i].shape, &b = shapes.begin()[j].shape;
+                const int32_t gap = distance(a, b);
+                if (gap < 100 || gap > WIDTH) continue;
+                const mat__dist_t *list;
+                int32_t n;
+                ASSERT_EQ(mat__sliver_list(&a, &b, WIDTH, 0, &list, &n), 0) << name << " " << i << " " << j;
+                ASSERT_GE(n, 1);
+                EXPECT_NEAR(list[0].dist, gap, 4) << name << " " << i << " " << j;
+                ++pairs;
+            }
+        }
+        EXPECT_GT(pairs, 20) << name;
+    }
+}

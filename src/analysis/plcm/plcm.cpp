@@ -348,13 +348,14 @@ int32_t mat__plcm_mark_used(const mat__shape_t *candidate, const uint32_t *types
     CHECK(IS_PTR(candidate));
 
     return with_state([&](mat__plcm_data_t &data) {
-        // The candidate stays built until the next check, which is what refuses a second call.
-        TRY(data.trial.build(candidate, types, num));
-        if (IS_PTR(trans)) data.trial.transform(*trans);
-        TRY(data.trial.apply_pending());
-        for (int32_t pin = 0; pin < data.trial.num_pins(); ++pin) {
+        CHECK_AS(data.trial.pins.empty(), "cand->pins.num == 0");
+        mat__plcm_cand_t placed;
+        TRY(placed.build(candidate, types, num));
+        if (IS_PTR(trans)) placed.transform(*trans);
+        TRY(placed.apply_pending());
+        for (int32_t pin = 0; pin < placed.num_pins(); ++pin) {
             int32_t pad;
-            TRY(mat_plcm_match(data, mat_plcm_pin_probe(data, data.trial, pin), pad));
+            TRY(mat_plcm_match(data, mat_plcm_pin_probe(data, placed, pin), pad));
             if (pad == MAT_PLCM_NO_PAD) continue;
             if (data.wspc.pads[pad].owner < 0) {
                 ++data.wspc.pads[pad].owner;
@@ -362,6 +363,7 @@ int32_t mat__plcm_mark_used(const mat__shape_t *candidate, const uint32_t *types
                 TRY(vez__2d_remove(data.wspc.table.id, pad));
             }
         }
+        data.trial = std::move(placed);  // It stays until the next check, which is what refuses a second call.
         return 0;
     });
 }

@@ -44,7 +44,6 @@ static mat__limits_t box_of_shapes(const mat__plcm_cand_t &cand) {
 
 int32_t mat__plcm_cand_t::build(const mat__shape_t *shapes, const uint32_t *types, int32_t num_shapes) {
     CHECK(num_shapes >= 2);
-    CHECK_AS(pins.empty(), "cand->pins.num == 0");
 
     mat_vector<mat_plcm_shape> given(num_shapes - 1);
     for (size_t i = 0; i < given.size(); ++i)
