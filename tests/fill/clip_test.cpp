@@ -114,6 +114,14 @@ TEST(clip, named_shapes_against_a_frame) {
     }
 }
 
+// The segment passes a vertex by less than a unit and stays as close to the next edge, where its midpoint lies.
+TEST(clip, a_piece_that_partly_runs_along_the_boundary_has_the_side_of_its_rest) {
+    const mat_cont_holder pour = contour("47168598,-40120074 47281772,-40063153 47338777,-40014467 47375794,-39982852 "
+                                         "47375794,-39982851 47378103,-39980879 47600000,-39980879 47600000,-40300000");
+    const clipped_t inside({seg({47227726, -40109312}, {47486845, -39888007})}, cont_shape(pour), 1);
+    EXPECT_TRUE(text_of(inside).starts_with("1 47227726,-40109312 47338777,-40014467")) << text_of(inside);
+}
+
 TEST(clip, point_polygons_serve_as_shapes_and_as_clippers) {
     mat__point_t points[] = {{0, 0}, {90000, 0}, {90000, 90000}, {0, 90000}};
     mat__shape_t polygon = blank_shape(MAT_SHAPE_POLY);
@@ -213,6 +221,29 @@ TEST(clip, pieces_make_up_the_whole_and_lie_on_their_side) {
     }
 }
 
+// The shapes are cut as areas in modes 17 and 18.
+void expect_intersection_and_difference(const std::vector<mat__shape_t> &shapes, const mat__cont_rec_t *copper,
+                                        bool keep_whole) {
+    for (const int32_t mode : {17, 18}) {
+        const clipped_t clipped(shapes, cont_shape(copper), mode, keep_whole);
+        ASSERT_EQ(clipped.status, 0);
+        std::vector<mat_cont_holder> kept(shapes.size());
+        for (const auto &[ind, relation, shape] : clipped) {
+            if (relation == mode - 16) kept[ind] = area_of_shape(shape);
+        }
+        for (size_t i = 0; i < shapes.size(); ++i) {
+            const mat_cont_holder expected =
+                combined(area_of_shape(shapes[i]), mode == 17 ? MAT_COP_OP_INTERSECT : MAT_COP_OP_DIFF, copper);
+            // A line that keeps clear of the copper goes to the line cutter, which drops short diagonal ones.
+            if (!kept[i] && mode == 18 && shapes[i].type == MAT_SHAPE_LINE &&
+                point_dist(shapes[i].s.seg.ps, shapes[i].s.seg.pe) < shapes[i].s.line.w.r)
+                continue;
+            EXPECT_EQ(kept[i] ? mismatch(kept[i], expected, 100) : excess(expected, area_of_shape(point({})), 100), "")
+                << "shape " << i << " in mode " << mode;
+        }
+    }
+}
+
 TEST(clip, areas_are_the_intersection_and_the_difference) {
     for (const std::string &layer : layers({"hub-top", "kit-top"})) {
         SCOPED_TRACE(layer);
@@ -221,35 +252,25 @@ TEST(clip, areas_are_the_intersection_and_the_difference) {
         move.offset = {170000, 90000};
         ASSERT_EQ(mat__cont_trans(copper, &move), 0);
         const mat_operands drawn = shapes_of(layer);
-        std::vector<mat__shape_t> shapes;
+        std::vector<mat__shape_t> shapes, pads;
         for (int32_t i = 0; i < drawn.size(); i += 1 + drawn.size() / 100)
             shapes.push_back(drawn.begin()[i].shape);
-
-        for (const int32_t mode : {17, 18}) {
-            const clipped_t clipped(shapes, cont_shape(copper), mode, true);
-            ASSERT_EQ(clipped.status, 0);
-            std::vector<mat_cont_holder> kept(shapes.size());
-            for (const auto &[ind, relation, shape] : clipped) {
-                if (relation == mode - 16) kept[ind] = area_of_shape(shape);
-            }
-            for (size_t i = 0; i < shapes.size(); ++i) {
-                const mat_cont_holder expected =
-                    combined(area_of_shape(shapes[i]), mode == 17 ? MAT_COP_OP_INTERSECT : MAT_COP_OP_DIFF, copper);
-                // A line that keeps clear of the copper goes to the line cutter, which drops short diagonal ones.
-                if (!kept[i] && mode == 18 && shapes[i].type == MAT_SHAPE_LINE &&
-                    point_dist(shapes[i].s.seg.ps, shapes[i].s.seg.pe) < shapes[i].s.line.w.r)
-                    continue;
-                EXPECT_EQ(kept[i] ? mismatch(kept[i], expected, 100) : excess(expected, area_of_shape(point({})), 100),
-                          "")
-                    << "shape " << i << " in mode " << mode;
-            }
+        for (const mat__cop_shape_t &one : drawn) {
+            if ((one.shape.type & (MAT_SHAPE_CIRCLE | MAT_SHAPE_RECT)) && pads.size() < 100) pads.push_back(one.shape);
         }
+        expect_intersection_and_difference(shapes, copper, true);
+        expect_intersection_and_difference(pads, copper, false);
     }
 }
 
 // ---- Tiles ----
 
-constexpr int32_t ORG_X = -7001, ORG_Y = 12345, STEP_X = 3001, STEP_Y = 2200, WIDTH = 501;
+constexpr int32_t ORG_X = -7001, ORG_Y = 12345;
+
+struct grid_t {
+    int32_t step_x, step_y, width;
+    bool diamond;
+};
 
 mat_cont_holder tile(int32_t x, int32_t y, int32_t a, int32_t b, bool diamond) {
     const mat__point_t upright[] = {{x, y}, {x + a, y}, {x + a, y + b}, {x, y + b}};
@@ -260,12 +281,21 @@ mat_cont_holder tile(int32_t x, int32_t y, int32_t a, int32_t b, bool diamond) {
 }
 
 // The union of the tiles that a test of every cell against the whole region selects.
-mat_cont_holder plain_tiles(const mat__shape_t &region, bool diamond, bool takes_inner) {
-    const int32_t a = diamond ? STEP_X / 2 : STEP_X, b = diamond ? STEP_Y / 2 : STEP_Y, h = diamond ? 354 : 250;
+mat_cont_holder plain_tiles(const grid_t &grid, const mat__shape_t &region, bool takes_inner) {
+    const auto [step_x, step_y, width, diamond] = grid;
+    const int32_t a = diamond ? step_x / 2 : step_x, b = diamond ? step_y / 2 : step_y;
+    const int32_t h = (diamond ? trunc_i32(width * std::sqrt(2.0)) : width) / 2;
+    const mat__limits_t around = grown_box(box_of(region.s.cont), step_x + step_y);
+    const mat__dpoint_t middle = between(mat__point_t{ORG_X, ORG_Y}, centre_of(around));
+    const int32_t middle_i = round_i32(diamond ? (middle.x + middle.y) / (2 * b) : middle.x / a);
+    const int32_t middle_j = round_i32(diamond ? (middle.y - middle.x) / (2 * a) : middle.y / b);
+    const int32_t reach = sat_i32(std::max(width_of(around), height_of(around)) / (2 * std::min(a, b)) + 1);
+
     mat_operands tiles;
-    for (int32_t i = -40; i < 40; ++i) {
-        for (int32_t j = -40; j < 40; ++j) {
+    for (int32_t i = middle_i - reach; i <= middle_i + reach; ++i) {
+        for (int32_t j = middle_j - reach; j <= middle_j + reach; ++j) {
             const int32_t x = ORG_X + (diamond ? i * b - j * a : i * a), y = ORG_Y + (diamond ? i * b + j * a : j * b);
+            if (!box_holds(around, mat__point_t{x, y})) continue;
             const mat_cont_holder cell =
                 diamond ? tile(x, y + 1, a - 1, b - 1, true) : tile(x + 1, y + 1, a - 2, b - 2, false);
             const mat__shape_t cell_shape = cont_shape(cell);
@@ -281,31 +311,46 @@ mat_cont_holder plain_tiles(const mat__shape_t &region, bool diamond, bool takes
     return united;
 }
 
+// Both hatchings of a region, with squares and with diamonds. The region serves as the pad too.
+void expect_plain_tiles(grid_t grid, const mat__cont_rec_t *region, const mat__shape_t &area) {
+    mat__shape_t shape = cont_shape(region);
+    for (const bool diamond : {false, true}) {
+        SCOPED_TRACE(diamond ? "diamonds" : "squares");
+        grid.diamond = diamond;
+        clipped_t band;
+        ASSERT_EQ(mat__clip_partial_hatch(ORG_X, ORG_Y, grid.step_x, grid.step_y, grid.width, diamond, &shape,
+                                          &band.records, &band.count),
+                  0);
+        ASSERT_EQ(band.count, 1);
+        EXPECT_EQ(band.records->relation, MAT_CLIP_REL_INSIDE);
+        const mat_cont_holder plain_band = combined(plain_tiles(grid, shape, false), MAT_COP_OP_INTERSECT, region);
+        EXPECT_EQ(mismatch(band.records->shape.s.cont, plain_band, 4), "");
+
+        mat_cont_holder around;
+        ASSERT_EQ(
+            mat__clip_around_pad(ORG_X, ORG_Y, grid.step_x, grid.step_y, grid.width, diamond, &area, &shape, &around),
+            0);
+        const mat_cont_holder plain_around =
+            combined(plain_tiles(grid, shape, true), MAT_COP_OP_INTERSECT, area_of_shape(area));
+        EXPECT_EQ(mismatch(around, plain_around, 4), "");
+    }
+}
+
 TEST(clip_tiles, are_those_of_a_test_of_every_cell) {
-    const mat__shape_t area = circle({0, 0}, 26000);
     for (const char *text :
          {"-20000,0>0,0 20000,0 31000,-17000 -9000,-22000 | 5000,0<0,0", "100,100 100,300 300,200"}) {
-        const mat_cont_holder region = contour(text);
-        mat__shape_t shape = cont_shape(region);
-        for (const bool diamond : {false, true}) {
-            SCOPED_TRACE(std::string(text) + (diamond ? ", diamonds" : ", squares"));
-            clipped_t band;
-            ASSERT_EQ(mat__clip_partial_hatch(ORG_X, ORG_Y, STEP_X, STEP_Y, WIDTH, diamond, &shape, &band.records,
-                                              &band.count),
-                      0);
-            ASSERT_EQ(band.count, 1);
-            EXPECT_EQ(band.records->relation, MAT_CLIP_REL_INSIDE);
-            EXPECT_EQ(mismatch(band.records->shape.s.cont,
-                               combined(plain_tiles(shape, diamond, false), MAT_COP_OP_INTERSECT, region), 4),
-                      "");
+        SCOPED_TRACE(text);
+        expect_plain_tiles({3001, 2200, 501, false}, contour(text), circle({0, 0}, 26000));
+    }
+}
 
-            mat_cont_holder around;
-            ASSERT_EQ(mat__clip_around_pad(ORG_X, ORG_Y, STEP_X, STEP_Y, WIDTH, diamond, &area, &shape, &around), 0);
-            EXPECT_EQ(mismatch(around,
-                               combined(plain_tiles(shape, diamond, true), MAT_COP_OP_INTERSECT, area_of_shape(area)),
-                               4),
-                      "");
-        }
+TEST(clip_tiles, are_those_of_a_test_of_every_cell_on_copper) {
+    for (const std::string &layer : layers({"hub-top", "card-bottom", "cpu-ground"})) {
+        SCOPED_TRACE(layer);
+        const mat_cont_holder copper = copper_of(layer);
+        const int32_t size = sat_i32(std::max(width_of(box_of(copper)), height_of(box_of(copper))));
+        expect_plain_tiles({size / 50, size / 40, size / 300, false}, copper,
+                           circle(centre_of(box_of(copper)), size / 2));
     }
 }
 

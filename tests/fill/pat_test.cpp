@@ -237,16 +237,53 @@ TEST(pat, cut_dots_and_rings_cover_what_the_booleans_give) {
     EXPECT_EQ(mismatch(united(filled.border), rings, quarter_mil), "");
 }
 
+// A band inside the boundary of a region. Its corners are mitred like those of the rings.
+mat_cont_holder rim_of(const mat__cont_rec_t *region, int32_t width) {
+    mat_cont_holder core;
+    uint8_t ok = 0;
+    EXPECT_EQ(mat__cont_dup_fn(region, &core, __FILE__, __LINE__), 0);
+    EXPECT_EQ(mat__cont_enlarge(&core, -width, &ok), 0);
+    return combined(region, MAT_COP_OP_DIFF, core);
+}
+
+// The islands of a layer whose boxes measure at least `side` both ways.
+mat_cont_holder large_islands(const std::string &name, int32_t side) {
+    mat_cont_holder copper = copper_of(name), large;
+    uint32_t count = 0;
+    EXPECT_EQ(mat__cont_make_inh(&copper), 0);
+    EXPECT_EQ(mat__cont_get_nislands(copper, &count), 0);
+    for (uint32_t i = 0; i < count; ++i) {
+        mat_cont_holder island;
+        EXPECT_EQ(mat__cont_get_island(copper, static_cast<int32_t>(i), &island), 0);
+        if (std::min(width_of(box_of(island)), height_of(box_of(island))) < side) continue;
+        EXPECT_EQ(mat__cont_add_phys_cont(island, &large), 0);
+    }
+    return large;
+}
+
+TEST(pat, cut_dots_and_rings_cover_what_the_booleans_give_on_copper) {
+    const int32_t r = 6 * MIL, pitch = 27 * MIL, width = 2 * MIL;
+    for (const std::string &name : layers({"hub-top", "card-bottom", "kit-top", "cpu-ground"})) {
+        SCOPED_TRACE(name);
+        // A smaller island has a grid of its own, or no dot and thus no rings.
+        const mat_cont_holder copper = large_islands(name, 4 * pitch);
+        const filled_t filled(copper, dot_of(r), pitch, {1000, 1000, width, width, 0, 1, {0, 0}});
+        ASSERT_EQ(filled.status, 0);
+        const mat_cont_holder dots = united(all_dots(box_of(copper), r, pitch, {0, 0}));
+        EXPECT_EQ(mismatch(united(filled.fill), combined(dots, MAT_COP_OP_INTERSECT, copper), MIL / 4), "");
+        const mat_cont_holder rings = combined(united(filled.border), MAT_COP_OP_INTERSECT, copper);
+        EXPECT_EQ(mismatch(rings, rim_of(copper, width), MIL / 4), "");
+        // A round pen does without the offset engine, and it covers all but the mitres.
+        EXPECT_EQ(excess(combined(copper, MAT_COP_OP_DIFF, pen_offset(copper, -width)), rings, MIL / 4), "");
+    }
+}
+
 TEST(pat, rings_cover_the_rim_of_a_drilled_board) {
     const int32_t width = 5 * MIL;
     for (const mat_cont_holder &board : drilled_boards()) {
         const filled_t filled(board, dot_of(MIL), 100 * MIL, {1000, 1000, width, width, 0, 0, {0, 0}});
         ASSERT_EQ(filled.status, 0);
-        mat_cont_holder core;  // Its corners are mitred like those of the rings.
-        uint8_t ok = 0;
-        ASSERT_EQ(mat__cont_dup_fn(board, &core, __FILE__, __LINE__), 0);
-        ASSERT_EQ(mat__cont_enlarge(&core, -width, &ok), 0);
-        const mat_cont_holder rim = combined(board, MAT_COP_OP_DIFF, core);
+        const mat_cont_holder rim = rim_of(board, width);
         EXPECT_EQ(mismatch(combined(united(filled.border), MAT_COP_OP_INTERSECT, board), rim, MIL / 4), "");
     }
 }

@@ -20,6 +20,9 @@ int32_t mat_cop_cut_into_plane(std::span<mat__cop_shape_t> operands, mat__cont_r
 // The engine skips an operand without area, even an intersection. An empty contour is not skipped.
 bool mat_cop_has_area(const mat__shape_t &shape);
 
+// A box outside which an operand has no effect; everything for a list of points, whose arcs are given by markers.
+mat__limits_t mat_cop_reach_of(const mat__shape_t &shape);
+
 // The operands without the polygons that cannot affect the result. `reduced` stays empty where the list is to be taken
 // as it is. Throws when there is no memory.
 int32_t mat_cop_apply_window(std::span<const mat__cop_shape_t> operands, const mat__cop_setup_t &setup,

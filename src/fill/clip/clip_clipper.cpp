@@ -1,7 +1,7 @@
 // A clipper with its edges in a tree of boxes, and the cutting of segments and arcs at its boundary.
 //
 // Pieces cannot simply alternate between inside and outside, because a cut may be a mere touch or the end of a stretch
-// along the boundary. Each piece is classified by its own midpoint.
+// along the boundary. Each piece is classified by its own midpoint, or by another point where that is on the boundary.
 #define MAT_MODULE "mat/mat_clip"
 #include "fill/clip/clip_internal.h"
 #include "kernel/base/shapes.h"
@@ -10,7 +10,8 @@ namespace {
 
 constexpr int32_t MIN_PIECE = 10;  // units; a point of the boundary that is nearer to an end does not cut
 constexpr int32_t REACH =
-    MAT_REGION_NEAR + ARC_SLACK;      // units; beyond it the kernel sees no contact with an edge's box
+    MAT_REGION_NEAR + ARC_SLACK;  // units; beyond it the kernel sees no contact with an edge's box
+constexpr double CLEARANCE = 2;   // units; rounding can put a point that is nearer to the boundary on its other side
 constexpr uint32_t KEEP_TOUCHES = 1;  // a flag of mat__int_seg2cont
 
 bool is_arc(const mat__cont_rec_t &edge) {
@@ -47,15 +48,47 @@ int32_t relation_in(mat_region &region, const mat__point_t &point, mat__clip_rel
     return 0;
 }
 
+// The relation of the point at a fraction of a piece's length, and whether it holds to the left and right of it too.
+int32_t probe(const mat__cont_rec_t &piece, double fraction, mat_region &region, mat__clip_rel_t *relation,
+              bool *is_clear) {
+    mat__dpoint_t at = to_dpoint(piece.e.seg.ps) + between(piece.e.seg.ps, piece.e.seg.pe) * fraction;
+    mat__dpoint_t across = left_normal(between(piece.e.seg.ps, piece.e.seg.pe));
+    if (is_arc(piece)) {
+        const mat__dcurve_t arc = to_dcurve(piece.e.curve);
+        at = point_after(arc, sweep_of(arc) * fraction);
+        across = at - arc.pc;
+    }
+    across = across * (CLEARANCE / std::max(length(across), 1.0));
+    mat__clip_rel_t left, right;
+    TRY(relation_in(region, round_point(at), relation));
+    TRY(relation_in(region, round_point(at + across), &left));
+    TRY(relation_in(region, round_point(at - across), &right));
+    *is_clear = left == *relation && right == *relation;
+    return 0;
+}
+
+//     ps--------------m-----pe      A piece can follow the boundary within a unit and never cross it. Its midpoint m may
+//        ____----==========----     then be rounded to either side, so points ever nearer to its ends are tried. A piece
+//                     boundary      that follows the boundary all the way gets the relation of m.
+int32_t relation_of_piece(const mat__cont_rec_t &piece, mat_region &region, mat__clip_rel_t *relation) {
+    const auto [ps, pe] = piece.e.seg;
+    const double piece_length =
+        is_arc(piece) ? radius_of(to_dcurve(piece.e.curve)) * sweep_of(to_dcurve(piece.e.curve)) : point_dist(ps, pe);
+    for (double fraction = 0.5; fraction * piece_length >= MIN_PIECE; fraction /= 2) {
+        bool is_clear = false;
+        TRY(probe(piece, fraction, region, relation, &is_clear));
+        if (!is_clear && fraction < 0.5) TRY(probe(piece, 1 - fraction, region, relation, &is_clear));
+        if (is_clear) return 0;
+    }
+    if (is_arc(piece)) return relation_in(region, round_point(midpoint(to_dcurve(piece.e.curve))), relation);
+    return relation_in(region, {mid_i32(ps.x, pe.x), mid_i32(ps.y, pe.y)}, relation);
+}
+
 int32_t add_piece(const mat__cont_rec_t &whole, const mat__point_t &ps, const mat__point_t &pe, mat_region &region,
                   mat_clip_pieces &pieces) {
     mat_clip_piece_t piece = {seg_rec(ps, pe), MAT_CLIP_REL_OUTSIDE};
-    mat__point_t middle = {mid_i32(ps.x, pe.x), mid_i32(ps.y, pe.y)};
-    if (is_arc(whole)) {
-        piece.edge = curve_rec(ps, pe, whole.e.curve.pc, whole.e.curve.flags.cw);
-        middle = round_point(midpoint(to_dcurve(piece.edge.e.curve)));
-    }
-    TRY(relation_in(region, middle, &piece.relation));
+    if (is_arc(whole)) piece.edge = curve_rec(ps, pe, whole.e.curve.pc, whole.e.curve.flags.cw);
+    TRY(relation_of_piece(piece.edge, region, &piece.relation));
     pieces.push_back(piece);
     return 0;
 }

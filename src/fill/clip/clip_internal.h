@@ -13,7 +13,7 @@
 #include "kernel/int/int.h"
 #include "mat/clip.h"
 
-// A piece of a segment or an arc, as an edge record, and the side of the clipper on which its midpoint lies.
+// A piece of a segment or an arc, as an edge record, and the side of the clipper on which it lies.
 struct mat_clip_piece_t {
     mat__cont_rec_t edge;
     mat__clip_rel_t relation;
