@@ -40,9 +40,10 @@ typedef struct mat__fill_setup_t {
     uint8_t print;
     /* Passed on like quelm_flag1. */
     uint8_t quelm_flag2;
-    /* How far neighbouring strokes overlap. */
+    /* How far neighbouring strokes overlap. The own method fails on most corners unless this is above 0. */
     int32_t overlap;
-    /* How far the filled area may deviate from the contour, and a chord from its arc. Quelm takes at least 500. */
+    /* How far the filled area may deviate from the contour, and a chord from its arc. Quelm takes at least 500, and
+     * the own method cannot cut arcs into chords unless it is above 0. */
     int32_t accuracy;
     /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare. */
     mat__fill_range_t round;

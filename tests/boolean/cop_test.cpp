@@ -12,11 +12,13 @@
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
+#include "support/log.h"
 #include "support/picture.h"
 
 namespace {
 
 using test::area_of;
+using test::log_watch;
 
 mat__cop_shape_t disc(int32_t x, int32_t y, int32_t r, int16_t op) {
     mat__cop_shape_t operand = {};
@@ -41,16 +43,6 @@ mat__cop_shape_t region(mat__cont_rec_t *cont, int16_t op) {
     operand.op = op;
     return operand;
 }
-
-// The last line of the log, kept while this lives.
-struct log_watch {
-    std::string text;
-    log_watch() {
-        vez__log_set_output(
-            [](void *self, const char *, const char *line) { static_cast<log_watch *>(self)->text += line; }, this);
-    }
-    ~log_watch() { vez__log_set_output(nullptr, nullptr); }
-};
 
 }  // namespace
 

@@ -5,9 +5,8 @@
 
 namespace {
 
-constexpr double DEGREES = 180 / MAT_PI;    // per radian
-constexpr double MIN_ARC_SWEEP = 0.1;       // degrees; the rounded ends of a shorter arc may pass each other
-constexpr double COARSE_CHORD_ANGLE = 0.5;  // radians, for arcs whose radius is within the accuracy
+constexpr double DEGREES = 180 / MAT_PI;  // per radian
+constexpr double MIN_ARC_SWEEP = 0.1;     // degrees; the rounded ends of a shorter arc may pass each other
 
 }  // namespace
 
@@ -51,22 +50,25 @@ mat_fill_span_t mat_fill_span_of(mat__curve_t curve) {
     return span;
 }
 
-void mat_fill_stroke_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r) {
-    const double radius = edge.radius(), accuracy = std::max(f.setup.accuracy, 1);
-    const double chord_angle = radius > accuracy ? std::acos((radius - accuracy) / radius) : COARSE_CHORD_ANGLE;
-    MUST(mat_fill_add_arc_stroke(edge.pc, sat_i32(r), span.diameter, chord_angle * DEGREES, span.start * DEGREES,
+double mat_fill_chord_angle(const mat_filler_t &f, double radius) {
+    return std::acos(std::max((radius - f.setup.accuracy) / radius, -1.0));
+}
+
+void mat_fill_arc_strokes_t::stroke(mat_filler_t &f, const mat_fill_span_t &span, int64_t r) const {
+    f.limit_strokes();
+    MUST(mat_fill_add_arc_stroke(centre, sat_i32(r), span.diameter, chord_angle * DEGREES, span.start * DEGREES,
                                  span.sweep * DEGREES, true, &f.out));
 }
 
-void mat_fill_extend_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r,
-                          std::optional<mat_fill_span_t> &done, bool at_start, bool at_end) {
+void mat_fill_arc_strokes_t::extend(mat_filler_t &f, const mat_fill_span_t &span, int64_t r, bool at_start,
+                                    bool at_end) {
     if (done) {
         const double lead = std::remainder(done->start - span.start, 2 * MAT_PI);
         const double trail = span.sweep - done->sweep - lead;
-        if (at_start) mat_fill_stroke_span(f, edge, {span.diameter, span.start, lead}, r);
-        if (at_end) mat_fill_stroke_span(f, edge, {span.diameter, done->start + done->sweep, trail}, r);
+        if (at_start) stroke(f, {span.diameter, span.start, lead}, r);
+        if (at_end) stroke(f, {span.diameter, done->start + done->sweep, trail}, r);
     } else {
-        mat_fill_stroke_span(f, edge, span, r);
+        stroke(f, span, r);
     }
     done = span;
 }

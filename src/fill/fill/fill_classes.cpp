@@ -11,18 +11,20 @@ using edge_t = mat_fill_edge_t;
 using piece_t = mat_fill_piece_t;
 
 constexpr double UNITS_PER_INCH = 10160000;
+constexpr int32_t THIN_DIVISOR = 5;  // A piece of no class that is within this part of the accuracy gets no stroke.
 
+// The values are class numbers; triangles and quadrilaterals have those from 3 to 18.
 enum class shape_t {
     CIRCLE,
     HALF_DISC,
     LENS,
     TRIANGLE,
     QUADRILATERAL,
-    FLAT,
+    FLAT = 19,  // four horizontal edges
     OTHER
 };
 
-shape_t mat_fill_classify_piece(const piece_t &piece) {
+shape_t shape_of_piece(const piece_t &piece) {
     if (piece.n > 4) return shape_t::OTHER;
     if (piece.n == 1) return shape_t::CIRCLE;
     const int32_t convex = piece.count(&edge_t::is_convex), concave = piece.count(&edge_t::is_concave);
@@ -46,7 +48,7 @@ void cover_corners(mat_filler_t &f, piece_t &piece, int64_t radius) {
     if (!mat_fill_corner_cover(f, piece, radius)) throw mat_fill_failure{MAT_FILL_ERR_NO_CORNER_CIRCLE};
 }
 
-// ---- Triangles ----
+// ---- Triangles: `base` is the horizontal edge ----
 
 int32_t sharpest_vertex(const piece_t &piece) {
     std::array<double, 3> sines = {};
@@ -57,12 +59,12 @@ int32_t sharpest_vertex(const piece_t &piece) {
     return static_cast<int32_t>(std::ranges::min_element(sines) - sines.begin());
 }
 
+// No side is a concave arc. The aperture is a third of the incircle.
 void fill_convex_triangle(mat_filler_t &f, piece_t &piece, int32_t base) {
     const int32_t arcs = piece.count(&edge_t::is_convex), arc = piece.first(&edge_t::is_convex);
-    const int64_t incircle = mat_fill_edge_incircle(f, piece,
-                                                    arcs == 0   ? sharpest_vertex(piece)
-                                                    : arcs == 1 ? arc + 1
-                                                                : base);
+    // In theory each edge gives the same circle, but the bisectors are rounded.
+    const int32_t edge = arcs == 0 ? sharpest_vertex(piece) : arcs == 1 ? arc + 1 : base;
+    const int64_t incircle = mat_fill_edge_incircle(f, piece, edge);
     const int64_t r = f.aperture(MAT_FILL_UP, incircle / 3);
     // An arc may leave room for an aperture that the triangle of the chords does not.
     if (r <= incircle || (arcs == 1 && (mat_fill_circle_tangent_inside(f, piece, arc, arc + 1, r) ||
@@ -70,6 +72,7 @@ void fill_convex_triangle(mat_filler_t &f, piece_t &piece, int32_t base) {
         cover_corners(f, piece, mat_fill_triangle(f, piece, base, r));
 }
 
+// The aperture is a quarter of the height, or of the distance from a concave side to the opposite vertex.
 void fill_concave_triangle(mat_filler_t &f, piece_t &piece, int32_t base) {
     int64_t room = piece.height();
     for (int32_t i = 0; i < 3; ++i) {
@@ -83,7 +86,7 @@ void fill_concave_triangle(mat_filler_t &f, piece_t &piece, int32_t base) {
     std::ignore = mat_fill_corner_cover(f, piece, has_body ? mat_fill_triangle(f, piece, base, r) : q);
 }
 
-// ---- Quadrilaterals: a and b are the two sides ----
+// ---- Quadrilaterals: a and b are the two sides, q is the largest radius that has room, and r its aperture ----
 
 void fill_band(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b, int64_t r) {
     cover_corners(f, piece, mat_fill_band_slider(f, piece, a, b, r, piece.box.y_min, piece.box.y_max));
@@ -206,11 +209,13 @@ void fill_barrel(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
     piece.height() < width ? mat_fill_narrow_piece(f, piece) : mat_fill_slide_band(f, piece, a, b, f.setup.round.min);
 }
 
-// Side b is a concave arc, and side a of any kind.
+// Side b is a concave arc, and side a of any kind. A piece whose neck is too narrow is filled in two parts.
 void fill_concave_quad(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
     const edge_t side = piece.edge(a);
     flash_side(f, piece, a);
-    const mat__dist_t neck = mat_fill_dist(piece.edge(b).shape(), piece.edge(a).shape());
+    // Where the sides are nearest in several places, their order decides which one is the neck.
+    const int32_t first = piece.edge(a).is_arc ? std::min(a, b) : a;
+    const mat__dist_t neck = mat_fill_dist(piece.edge(first).shape(), piece.edge(first + 2).shape());
     const int64_t q = std::min<int64_t>(neck.dist, piece.height()) / 2, r = f.aperture(MAT_FILL_DOWN, q);
     if (q < 1 && !side.is_sloped()) return;
     if (r <= q) {
@@ -225,7 +230,7 @@ void fill_concave_quad(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
 void fill_quadrilateral(mat_filler_t &f, piece_t &piece) {
     const int32_t a = piece.edge(0).is_horizontal() ? 1 : 0, b = a + 2;
     const edge_t first = piece.edge(a), second = piece.edge(b);
-    REQUIRE(piece.edge(a + 1).is_horizontal() && piece.edge(b + 1).is_horizontal());
+    REQUIRE(piece.edge(a + 1).is_horizontal() && piece.edge(b + 1).is_horizontal(), "shortest < 4 && diag < 4");
 
     if (second.is_concave()) return fill_concave_quad(f, piece, a, b);
     if (first.is_concave()) return fill_concave_quad(f, piece, b, a);
@@ -240,23 +245,17 @@ void fill_quadrilateral(mat_filler_t &f, piece_t &piece) {
 // Rounding leaves thin pieces of no class. One that is not thin shows that the partition went wrong.
 void fill_other(mat_filler_t &f, const piece_t &piece) {
     const mat__limits_t &box = piece.box;
-    if (std::min(width_of(box), piece.height()) <= std::max(f.setup.accuracy / 5, 0)) return;
-    if (SOFT_CHECK(piece.height() <= int64_t{2} * f.setup.round.min)) return mat_fill_narrow_piece(f, piece);
+    if (std::min(width_of(box), piece.height()) <= f.setup.accuracy / THIN_DIVISOR) return;
+    if (HOLDS(piece.height() <= int64_t{2} * f.setup.round.min, "class != class"))
+        return mat_fill_narrow_piece(f, piece);
     vez__log_write(
         "INTERNAL", "@$@#mat_fill@$@#GENERAL@$@#2081@$@#problem area: xmin=%f, xmax=%f, ymin=%f, ymax=%f (inch)",
         box.x_min / UNITS_PER_INCH, box.x_max / UNITS_PER_INCH, box.y_min / UNITS_PER_INCH, box.y_max / UNITS_PER_INCH);
     throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT};
 }
 
-}  // namespace
-
-bool mat_fill_is_simple_piece(const mat__cont_rec_t *poly) {
-    return mat_fill_classify_piece(piece_t(poly)) != shape_t::OTHER;
-}
-
-void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly) {
-    piece_t piece(poly);
-    switch (mat_fill_classify_piece(piece)) {
+void mat_fill_piece_by_class(mat_filler_t &f, piece_t &piece) {
+    switch (shape_of_piece(piece)) {
     case shape_t::CIRCLE:
         return mat_fill_circle(f, piece);
     case shape_t::HALF_DISC:
@@ -275,4 +274,26 @@ void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly) {
     case shape_t::OTHER:
         return fill_other(f, piece);
     }
+}
+
+}  // namespace
+
+int32_t mat_fill_classify_piece(const piece_t &piece) {
+    // By the number of concave sides and then of convex ones, for quadrilaterals first by that of sloped ones.
+    static constexpr int32_t TRIANGLES[3][3] = {{3, 5, 6}, {7, 9}, {8}};
+    static constexpr int32_t QUADRILATERALS[3][3][3] = {{{4, 12, 14}, {15, 18}, {17}}, {{10, 13}, {16}}, {{11}}};
+
+    const shape_t shape = shape_of_piece(piece);
+    if (shape != shape_t::TRIANGLE && shape != shape_t::QUADRILATERAL) return static_cast<int32_t>(shape);
+    const auto &classes = piece.n == 3 ? TRIANGLES : QUADRILATERALS[piece.count(&edge_t::is_sloped)];
+    return classes[piece.count(&edge_t::is_concave)][piece.count(&edge_t::is_convex)];
+}
+
+bool mat_fill_is_simple_piece(const mat__cont_rec_t *poly) {
+    return shape_of_piece(piece_t(poly)) != shape_t::OTHER;
+}
+
+void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly) {
+    piece_t piece(poly);
+    mat_fill_piece_by_class(f, piece);
 }

@@ -7,20 +7,25 @@
 
 namespace {
 
-using centres_t = std::array<mat__point_t, 4>;
+using centres_t = std::array<mat__point_t, 4>;                // for each vertex
+using arc_strokes_t = std::array<mat_fill_arc_strokes_t, 4>;  // for each edge
 
+// The centre of the circle that touches both edges at each vertex.
 std::optional<centres_t> corner_circles(mat_filler_t &f, const mat_fill_piece_t &piece, int64_t r) {
     centres_t centres = {};
     for (int32_t i = 0; i < piece.n; ++i) {
         const mat_fill_points_t found = mat_fill_circle_tangent_edges(f, piece, piece.edge(i - 1), piece.edge(i), r);
-        if (!SOFT_CHECK(found.size() == 1)) return {};
+        if (!HOLDS(found.size() == 1, "npoints == 1")) return {};
         centres[i] = found[0];
     }
     return centres;
 }
 
-// The distance from both sides of the point of a corner circle that is equally far from them. Beside an arc that point
-// is found by bisection, between the last guess and the point that is as far from the arc as the guess from the other.
+// How much a corner circle leaves bare: the distance to the sides from p, its point that is equally far from both.
+//
+//     |  .--         Between segments, p is the point nearest to the vertex v. Beside an arc it is found by bisection,
+//     | p   circle   between the last guess and q, the point that is as far from the arc as that guess is from the
+//     v------        other side.
 int64_t corner_gap(mat_filler_t &f, const mat__circle_t &circle, const mat_fill_edge_t &leaving,
                    const mat_fill_edge_t &arriving) {
     const mat__point_t &vertex = leaving.ps;
@@ -30,20 +35,21 @@ int64_t corner_gap(mat_filler_t &f, const mat__circle_t &circle, const mat_fill_
     for (int64_t previous = int64_t{2} * to_circle.dist;;) {
         const int64_t d1 = mat_fill_dist(shape_of(p), leaving.shape()).dist;
         const int64_t d2 = mat_fill_dist(shape_of(p), arriving.shape()).dist, difference = std::abs(d1 - d2);
-        if (difference < f.setup.overlap || !arc.is_arc) return d1;
-        REQUIRE(difference < previous);
+        if (difference < f.setup.overlap) return d1;
+        REQUIRE(difference < previous, "delta_dist<prev_delta_dist");
+        REQUIRE_LOUDLY(arc.is_arc, "orig_circle.r != 0");
         previous = difference;
 
         const int64_t d = arriving.is_arc ? d1 : d2;
         const mat__circle_t level = {arc.pc, sat_i32(trunc_i32(arc.radius()) + (arc.is_convex() ? -d : d))};
         mat__ip_t &ip = f.ip();
         MUST(mat__int_circle2circle(&level, &circle, &ip, 0));
-        REQUIRE(ip.num == 2);
+        REQUIRE(ip.num == 2, "int_points.num == 2");
         const mat__point_t q = ip.pt[point_dist(ip.pt[1], vertex) < point_dist(ip.pt[0], vertex)];
         mat__seg_t bisector;
         MUST(mat_vec_split_equal_seg(p.x, p.y, circle.pc.x, circle.pc.y, q.x, q.y, &bisector));
         MUST(mat__int_seg2circle(&bisector, &circle, &ip, 0));
-        REQUIRE(ip.num == 1);
+        REQUIRE(ip.num == 1, "int_points.num == 1");
         p = ip.pt[0];
     }
 }
@@ -56,13 +62,14 @@ int64_t mat_fill_corner_next_radius(mat_filler_t &f, const mat_fill_piece_t &pie
     return gap / 2;
 }
 
+// The aperture of the first round: a little above the radius asked for, as long as that is lower than the piece.
 int64_t first_aperture(mat_filler_t &f, const mat_fill_piece_t &piece, int64_t radius) {
     if (radius < 0) {
         const int64_t bound = -radius;
         const std::optional<centres_t> centres = corner_circles(f, piece, bound);
-        REQUIRE(centres.has_value());
+        if (!centres) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT};
         radius = mat_fill_corner_next_radius(f, piece, *centres, bound);
-        REQUIRE(radius < bound);
+        REQUIRE(radius < bound, "radius < -next_radius");
     }
     const int32_t overlap = f.setup.overlap;
     for (const int64_t wanted : {radius + overlap / (radius > overlap ? 4 : 16), radius}) {
@@ -88,7 +95,7 @@ void stroke_segment(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t i, m
 
 // Strokes the edges at bare corners, and marks the corners that are covered now.
 void stroke_round(mat_filler_t &f, mat_fill_piece_t &piece, const centres_t &centres, int64_t r,
-                  std::array<std::optional<mat_fill_span_t>, 4> &stroked) {
+                  arc_strokes_t &along_arcs) {
     std::array<bool, 4> is_flashed = {};
     for (int32_t i = 0; i < piece.n; ++i) {
         const int32_t j = piece.index(i + 1);
@@ -107,7 +114,7 @@ void stroke_round(mat_filler_t &f, mat_fill_piece_t &piece, const centres_t &cen
             mat__curve_t path = {a, b, edge.pc, edge.flags};
             const bool runs_with_edge = edge.ps.y < edge.pe.y ? a.y < b.y : a.y > b.y;
             if (!runs_with_edge) path.flags.cw = !edge.flags.cw;
-            mat_fill_extend_span(f, edge, mat_fill_span_of(path), r, stroked[i], piece.is_bare[i], piece.is_bare[j]);
+            along_arcs[i].extend(f, mat_fill_span_of(path), r, piece.is_bare[i], piece.is_bare[j]);
         }
     }
     for (int32_t i = 0; i < piece.n; ++i) {
@@ -120,11 +127,17 @@ void stroke_round(mat_filler_t &f, mat_fill_piece_t &piece, const centres_t &cen
 
 bool mat_fill_corner_cover(mat_filler_t &f, mat_fill_piece_t &piece, int64_t radius) {
     if (radius == 0) return true;
-    std::array<std::optional<mat_fill_span_t>, 4> stroked;
+    arc_strokes_t along_arcs = {};
+    for (int32_t i = 0; i < piece.n; ++i) {
+        const mat_fill_edge_t &edge = piece.edge(i);
+        if (!edge.is_arc) continue;
+        along_arcs[i] = {edge.pc, edge.radius() > f.setup.accuracy ? mat_fill_chord_angle(f, edge.radius())
+                                                                   : mat_fill_arc_strokes_t::COARSE_CHORD_ANGLE};
+    }
     for (int64_t r = first_aperture(f, piece, radius);;) {
         const std::optional<centres_t> centres = corner_circles(f, piece, r);
         if (!centres) return false;
-        stroke_round(f, piece, *centres, r, stroked);
+        stroke_round(f, piece, *centres, r, along_arcs);
         if (std::count(piece.is_bare.begin(), piece.is_bare.begin() + piece.n, true) == 0) return true;
 
         const int64_t gap = mat_fill_corner_next_radius(f, piece, *centres, r);

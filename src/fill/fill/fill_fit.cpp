@@ -15,6 +15,10 @@ constexpr int32_t MAX_STROKES = 1 << 24;  // more are needed only by apertures f
 constexpr int32_t OVERSHOOT = 100;        // units by which a level line reaches beyond its piece
 constexpr double NEAR_MISS = 0.5;         // units by which rounding can part a line from a circle that it touches
 
+// Units by which a circle that was made to touch two edges is narrowed before it is tested against them. Its centre is
+// rounded, and mat__dist takes circles that nearly touch as touching. Too little would leave a whole triangle bare.
+constexpr int32_t TANGENT_SLACK = 6;
+
 mat_fill_edge_t edge_of(const mat__cont_rec_t &rec, bool of_island) {
     if (rec.flags.type == MAT_CONT_TYPE_SEG) return mat_fill_edge_t::between(rec.e.seg.ps, rec.e.seg.pe);
     mat_fill_edge_t edge = {rec.e.curve, true};
@@ -24,7 +28,7 @@ mat_fill_edge_t edge_of(const mat__cont_rec_t &rec, bool of_island) {
 
 // The unit normal at vertex v of a side that is not horizontal, pointing into the piece.
 mat__dpoint_t inward_normal(const mat__limits_t &box, const mat_fill_edge_t &side, const mat__point_t &v) {
-    if (side.is_arc) return between(side.pc, v) * ((side.is_convex() ? -1 : 1) / std::max(point_dist(side.pc, v), 1.0));
+    if (side.is_arc) return between(side.pc, v) / (std::max(point_dist(side.pc, v), 1.0) * (side.is_convex() ? -1 : 1));
 
     auto touches = [&](int32_t x) { return side.ps.x == x || side.pe.x == x; };
     const int32_t dx = v.x == box.x_max ? -1 : v.x == box.x_min ? 1 : touches(box.x_max) ? -1 : touches(box.x_min);
@@ -39,7 +43,7 @@ std::optional<mat__point_t> mat_fill_corner_flash_point(mat_filler_t &f, const m
     const bool next_is_level = piece.vertex(i + 1).y == v.y, last_is_level = piece.vertex(i - 1).y == v.y;
     if (!next_is_level && !last_is_level) return {};
     const bool both = next_is_level && last_is_level;
-    REQUIRE(!both || piece.n == 2);
+    REQUIRE(!both || piece.n == 2, "0");
 
     const mat_fill_edge_t &side = piece.edge((both ? piece.edge(i).is_arc : last_is_level) ? i : i - 1);
     const mat__dpoint_t p = to_dpoint(v) + inward_normal(piece.box, side, v) * static_cast<double>(r);
@@ -57,12 +61,14 @@ mat__dseg_t offset_line(const mat_fill_edge_t &seg, const mat_fill_edge_t &other
 }
 
 mat__dcircle_t offset_circle(const mat_fill_edge_t &arc, double r) {
-    REQUIRE(arc.radius() >= r);
     return {to_dpoint(arc.pc), arc.radius() + (arc.is_convex() ? -r : r)};
 }
 
+// Where the paths meet that run at the distance r inside two edges. Both edges start at their common corner.
 void intersect_offsets(const mat_fill_edge_t &a, const mat_fill_edge_t &b, const mat__limits_t &box, double r,
                        mat__ip_t &ip) {
+    REQUIRE(!a.is_arc || a.radius() >= r, "r1 >= radius");
+    REQUIRE(!b.is_arc || b.radius() >= r, "r2 >= radius");
     if (a.is_arc && b.is_arc) {
         const mat__dcircle_t first = offset_circle(a, r), second = offset_circle(b, r);
         MUST(mat__int_dcircle2dcircle(&first, &second, &ip, 0));
@@ -114,7 +120,7 @@ mat__ip_t &mat_filler_t::ip() {
 
 int64_t mat_filler_t::aperture(int32_t dir, int64_t value, mat__cap_t cap) const {
     int32_t r = 0;
-    MUST(mat_fill_aperture_quantise(&r, dir, sat_i32(std::max<int64_t>(value, 1)), cap, &setup));
+    MUST(mat_fill_aperture_quantise(&r, dir, sat_i32(value), cap, &setup));
     return r;
 }
 
@@ -125,8 +131,12 @@ int64_t mat_filler_t::overlap_aperture() const {
 }
 
 void mat_filler_t::line(mat__point_t from, mat__point_t to, int64_t r, mat__cap_t cap) {
-    if (out.num + out.num_arcs >= MAX_STROKES) throw mat_fill_failure{MAT_FILL_ERR_MEMORY};
+    limit_strokes();
     MUST(mat_fill_add_line(from, to, sat_i32(r), cap, &out));
+}
+
+void mat_filler_t::limit_strokes() const {
+    if (out.num + out.num_arcs >= MAX_STROKES) throw mat_fill_failure{MAT_FILL_ERR_MEMORY};
 }
 
 // ---- Tests ----
@@ -214,7 +224,7 @@ mat_fill_points_t mat_fill_circle_tangent_edges(mat_filler_t &f, const mat_fill_
 bool mat_fill_circle_tangent_inside(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t i, int32_t j, int64_t r) {
     const mat_fill_points_t centres = mat_fill_circle_tangent_edges(f, piece, piece.edge(i), piece.edge(j), r);
     return std::ranges::any_of(centres, [&](const mat__point_t &centre) {
-        const mat__circle_t circle = {centre, sat_i32(r - MAT_FILL_SLACK)};
+        const mat__circle_t circle = {centre, sat_i32(std::max<int64_t>(r - TANGENT_SLACK, 0))};
         return mat_fill_dist(cont_shape(piece.poly), shape_of(circle)).inclusion == MAT_DIST_INC_2_IN_1;
     });
 }

@@ -23,7 +23,7 @@ struct mat_fill_failure {
     int32_t status;
 };
 
-// TRY, and a soft check, for functions that throw.
+// TRY for functions that throw.
 #define MUST(call)                                       \
     do {                                                 \
         if (const int32_t status_ = (call)) {            \
@@ -31,9 +31,21 @@ struct mat_fill_failure {
             throw mat_fill_failure{status_};             \
         }                                                \
     } while (0)
-#define REQUIRE(condition)                                                         \
-    do {                                                                           \
-        if (!SOFT_CHECK(condition)) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
+
+// SOFT_CHECK with the text that the log has for the condition.
+#define HOLDS(condition, text) ((condition) ? true : (mat_check_failed_softly(text, MAT_MODULE, __LINE__), false))
+
+// Checks that throw: a soft one for what ordinary geometry can break, and one that also sounds the error signal.
+#define REQUIRE(condition, text)                                                    \
+    do {                                                                            \
+        if (!HOLDS(condition, text)) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
+    } while (0)
+#define REQUIRE_LOUDLY(condition, text)                    \
+    do {                                                   \
+        if (!(condition)) {                                \
+            mat_check_failed(text, MAT_MODULE, __LINE__);  \
+            throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
+        }                                                  \
     } while (0)
 
 // The status of some work that throws.
@@ -109,10 +121,15 @@ struct mat_filler_t : mat_no_copy {
     mat_cell_table early_index;
     mat_ip_static scratch;
 
-    mat__ip_t &ip();
+    mat__ip_t &ip();  // room for the points of one intersection
+
+    // A value quantised in a direction such as MAT_FILL_DOWN, and the smallest round aperture raised to the overlap.
     int64_t aperture(int32_t dir, int64_t value, mat__cap_t cap = MAT_CAP_ROUND) const;
     int64_t overlap_aperture() const;
+
+    // Appends a stroke. Both fail like a lack of memory when the island has an absurd number of strokes.
     void line(mat__point_t from, mat__point_t to, int64_t r, mat__cap_t cap = MAT_CAP_ROUND);
+    void limit_strokes() const;
 
     // The distance between rows of strokes.
     int64_t row_step(int64_t r) const {
@@ -165,21 +182,44 @@ int32_t mat_fill_add_arc_stroke(mat__point_t centre, int32_t r, double diameter,
 
 mat_fill_span_t mat_fill_span_of(mat__curve_t curve);
 
-// Strokes a span about the centre of an edge, with chords as fine as that edge needs.
-void mat_fill_stroke_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r);
+// The angle of the chords for an arc of a radius above half the accuracy. They rise by about a quarter of the accuracy.
+double mat_fill_chord_angle(const mat_filler_t &f, double radius);
 
-// Strokes a span: all of it the first time, later what reaches beyond `done` at the wanted ends. It becomes `done`.
-void mat_fill_extend_span(mat_filler_t &f, const mat_fill_edge_t &edge, const mat_fill_span_t &span, int64_t r,
-                          std::optional<mat_fill_span_t> &done, bool at_start, bool at_end);
+// Strokes along one arc of a piece, each further into its corners than the one before.
+struct mat_fill_arc_strokes_t {
+    static constexpr double COARSE_CHORD_ANGLE = 0.5;  // radians, for arcs whose radius is within the accuracy
+
+    mat__point_t centre;
+    double chord_angle;
+    std::optional<mat_fill_span_t> done = {};
+
+    void stroke(mat_filler_t &f, const mat_fill_span_t &span, int64_t r) const;
+
+    // Strokes all of the span the first time, later what reaches beyond `done` at the wanted ends. It becomes `done`.
+    void extend(mat_filler_t &f, const mat_fill_span_t &span, int64_t r, bool at_start, bool at_end);
+};
 
 // ---- Straight strokes (fill_strokes.cpp) ----
 
+// Strokes the boundary from inside, unless the island is one piece of a class with a filler.
 void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island);
+
+// At most one stroke along a cut, which joins the strokes of the pieces above and below it.
 void mat_fill_hstroke(mat_filler_t &f, int32_t xs, int32_t xe, int32_t y);
+
+// Makes the strokes so far the `early_strokes`.
 void mat_fill_index_strokes(mat_filler_t &f);
+
+// At most one stroke of the smallest aperture, at half the height of a quadrilateral. Other pieces get none.
 void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece);
+
+// Strokes for a piece that is too low for the smallest aperture. They reach into its neighbours.
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece);
+
+// A square stroke along a vertical side, about `width` wide. It covers the corners at both ends of that side.
 void mat_fill_square_side_stroke(mat_filler_t &f, mat_fill_piece_t &piece, int32_t side, int64_t width);
+
+// Covers the box of a piece with square strokes.
 void mat_fill_rectangle(mat_filler_t &f, const mat_fill_piece_t &piece);
 
 // Fills the parts of a piece above and below a neck at the height y, as far as an aperture r reaches into them.
@@ -203,8 +243,14 @@ void mat_fill_slide_band(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t
 
 // ---- Pieces (fill_classes.cpp, fill_round.cpp) ----
 
+// The number by which the log names the class of a piece: 0 circle, 1 half disc, 2 lens, 3 and 5 to 9 triangles, 4 and
+// 10 to 18 quadrilaterals, 19 flat, 20 any other.
+int32_t mat_fill_classify_piece(const mat_fill_piece_t &piece);
+
 // Whether a polygon is of a class that has a filler of its own.
 bool mat_fill_is_simple_piece(const mat__cont_rec_t *poly);
+
+// Strokes a polygon with the filler of its class.
 void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly);
 
 void mat_fill_circle(mat_filler_t &f, const mat_fill_piece_t &piece);

@@ -36,7 +36,7 @@ void mat_fill_stroke_poly_edges(mat_filler_t &f, const mat__cont_rec_t *poly, in
             const double radius = span.diameter / 2, sweep = std::fabs(span.sweep);
             const double sagitta = (1 - std::cos(sweep / 2)) * radius;
             if ((sweep > MAT_PI / 4 && radius > f.setup.accuracy) || sagitta > f.setup.accuracy) {
-                mat_fill_stroke_span(f, {edge.e.curve, true}, span, r);
+                mat_fill_arc_strokes_t{edge.e.curve.pc, mat_fill_chord_angle(f, radius)}.stroke(f, span, r);
                 continue;
             }
         }
@@ -91,6 +91,17 @@ mat_vector<mat__cont_rec_t *> polys_of(mat__cont_rec_t *cont) {
     mat_vector<mat__cont_rec_t *> polys;
     each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
     return polys;
+}
+
+// clang-format off
+constexpr const char *SECOND_PART_CHECK = MAT_TEXT(IS_CHECKED_POLY(&res_cont[2+ 2+ nedge1]));
+// clang-format on
+
+// Whether a band has left as many parts of a piece as it should.
+bool has_parts(size_t found, size_t expected) {
+    return HOLDS(found > 0, MAT_TEXT(IS_CHECKED_POLY(&res_cont[2]))) && HOLDS(found >= expected, SECOND_PART_CHECK) &&
+                 HOLDS(found == expected,
+                       expected == 2 ? "nrec == 2 + 2*2 + nedge1 + nedge2" : "nrec == 2 + 2 + nedge1");
 }
 
 }  // namespace
@@ -173,6 +184,7 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece) {
         }
         xs += step;
         xe -= step;
+        // A step below 10 would never grow.
         step = std::max<int64_t>(trunc_i32(static_cast<double>(step) * STEP_GROWTH), step + 1);
     } while (xs <= xe);
     if (r < f.setup.accuracy && piece.height() < r) level_stroke(f, piece.box.x_min + r, piece.box.x_max - r, y, r);
@@ -188,8 +200,9 @@ void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, i
     const mat_cont_holder parted = without_band(piece, below, above);
     const auto parts = polys_of(parted);
     const size_t expected = below > piece.box.y_min && above < piece.box.y_max ? 2 : 1;
-    if (!SOFT_CHECK(parts.size() == expected)) return;
+    if (!has_parts(parts.size(), expected)) return;
 
+    // The heights from lo to hi are too narrow for the aperture.
     int64_t lo = int64_t{piece.box.y_min} - NECK, hi = int64_t{piece.box.y_max} + NECK;
     for (mat__cont_rec_t *part : parts) {
         mat_cont_holder core;
@@ -199,13 +212,13 @@ void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, i
         if (box.y_min > y) {
             hi = box.y_min;
         } else {
-            if (!SOFT_CHECK(box.y_max < y)) return;
+            if (!HOLDS(box.y_max < y, "ymax < bottleneck_y")) return;
             lo = box.y_max;
         }
     }
     const mat_cont_holder rest = without_band(piece, lo, hi);
     for (const mat__cont_rec_t *part : polys_of(rest)) {
-        REQUIRE(height_of(box_of(part)) < piece.height());  // This ends the recursion.
+        REQUIRE(height_of(box_of(part)) < piece.height(), "part is lower than piece");  // This ends the recursion.
         mat_fill_piece(f, part);
     }
 }
