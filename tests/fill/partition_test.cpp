@@ -1,6 +1,8 @@
 // The decomposition by horizontal cuts, and strokes along horizontal runs.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <sstream>
 
 #include "support/alloc_failure.h"
@@ -72,8 +74,167 @@ TEST(fill_decompose, cuts_at_vertices_or_only_at_extremes) {
     }
 }
 
+// Each of these once gave no pieces, wrong ones, or pieces only after a rotation.
+TEST(fill_decompose, copes_with_rounding_and_with_its_own_levelling) {
+    const struct {
+        const char *name;
+        std::string text;
+        bool controlled;
+        int32_t pieces;
+    } cases[] = {
+        {"cusp between two arcs",
+         "83398917,17222436>83363252,17241919 83343768,17206255>83324285,17170590 83359950,17151106 "
+         "83160240,16785540 83200000,17400000",
+         false, 5},
+        {"two holes that touch with their cusps",
+         square(48100000, 19100000, 300000) +
+             " | 48199712,19195946 48200732,19195388>49010718,18804984 48221631,19236069"
+             " | 48221631,19236069>49010718,18804953 48234124,19258187 48233809,19258359",
+         false, 8},
+        {"levelling turns a hole with an arc inside out",
+         square(0, 0, 100000) + " | 33200,50100 31800,51900 31000,50000>32600,39050", true, 4},
+        {"levelling folds a hole at each angle",
+         square(0, 0, 100000) + " | 30700,50300 30300,50800 29900,51000 29600,50100 28900,49700 29100,49300 "
+                                "29600,49200 30400,49400 31200,49500",
+         true, 4},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder cont = contour(c.text);
+        const decomposition result(cont, c.controlled);
+        EXPECT_EQ(result.num, c.pieces) << c.name;
+        EXPECT_EQ(result.fault(cont, c.controlled ? 3100 : 200), "") << c.name;
+        for (const mat__cont_rec_t *piece : result.pieces())
+            EXPECT_LT(height_of(box_of(piece)), height_of(box_of(cont.cont))) << "Cut vertically: " << c.name;
+    }
+}
+
+// The limits of a rotated polygon are a unit or so off, and its `ytop` is that of before.
+TEST(fill_decompose, cuts_a_rotated_hole_at_its_top_and_its_bottom) {
+    const mat__point_t origin = {0, 0};
+    for (int32_t step = 1; step < 100; ++step) {
+        const mat_cont_holder cont =
+            contour(square(0, 0, 900000) + " | 531280,450000<450000,450000 368720,450000<450000,450000");
+        mat__cont_rotate_fi(cont, &origin, step * 0.0617);
+        const decomposition result(cont, true);
+        ASSERT_EQ(result.num, 4) << text_of(cont);
+        const mat__limits_t &hole = box_of(cont.cont + 8);
+        const auto is_beside_hole = [&](const mat__cont_rec_t *piece) {
+            return std::abs(box_of(piece).y_min - hole.y_min) < 50 && std::abs(box_of(piece).y_max - hole.y_max) < 50;
+        };
+        EXPECT_EQ(std::ranges::count_if(result.pieces(), is_beside_hole), 2) << text_of(cont);
+    }
+}
+
+TEST(fill_decompose, tries_again_at_a_right_angle_and_turns_the_pieces_back) {
+    // The tops of the two holes are three millionths of a unit apart in height, which defeats a horizontal cut.
+    const mat_cont_holder cont = contour(square(-200000, -300000, 700000) +
+                                         " | -81280,0<0,0 81280,0<0,0 | 172720,0<254000,0 335280,-1<254000,0");
+    const decomposition result(cont, false);
+    EXPECT_EQ(result.fault(cont, 200), "");
+    EXPECT_EQ(result.num_alloc, 1000);
+    for (const mat__cont_rec_t *piece : result.pieces())
+        EXPECT_LT(width_of(box_of(piece)), 200000) << "The cuts are not vertical: " << text_of(piece);
+}
+
+// The island crosses itself.
+TEST(fill_decompose, gives_up_with_an_empty_list_and_a_dump) {
+    const mat_cont_holder cont = contour("50000,90000 90000,70000 80000,50000 90000,90000 70000,0 | 250000,0<200000,0");
+    const std::string expected =
+        "SMR 79\nSXR 127000\nSMS 1270\nSXS 127000\nSAC 1270\nSOV 1270\n"
+        "i 5 50000 90000\ne 90000 70000\ne 80000 50000\ne 90000 90000\ne 70000 0\ne 50000 90000\n"
+        "h 1 250000 0\nc 250000 0 200000 0 n\n";
+    std::filesystem::create_directories("/tmp");
+    std::string dump;
+    for (int32_t i = 0; i < 20 && dump != expected; ++i) {  // Other processes may write the same file.
+        std::ofstream("/tmp/mat_fill") << "stale";
+        const decomposition result(cont, false);
+        ASSERT_EQ(result.status, 0);
+        ASSERT_EQ(result.num, 0);
+        dump = (std::ostringstream() << std::ifstream("/tmp/mat_fill").rdbuf()).str();
+    }
+    EXPECT_EQ(dump, expected);
+}
+
+TEST(fill_trace, logs_the_graph_of_a_failed_walk_only_when_asked) {
+    mat_fill_graph_t graph;
+    const mat__cont_rec_t open_loop[] = {seg_rec({0, 0}, {0, 5999}), curve_rec({0, 5999}, {0, 0}, {-4000, 3000}, true)};
+    ASSERT_EQ(mat_fill_copy_edges(open_loop, mat_fill_cut_at::EVERY_END, graph), 0);
+    graph.g_cont[0].set_marks(MAT_FILL_CUT);
+    graph.g_cont[1].set_marks(MAT_FILL_CUT);
+    std::swap(graph.g_cont[1].geom.ps, graph.g_cont[1].geom.pe);  // Two cuts in one direction leave no way back.
+
+    for (const bool print : {false, true}) {
+        mat__fill_setup_t setup = default_fill_setup;
+        setup.print = print;
+        std::string log;
+        vez__log_set_output([](void *to, const char *, const char *text) { *static_cast<std::string *>(to) += text; },
+                            &log);
+        mat_vector<mat_cont_holder> pieces;
+        EXPECT_EQ(mat_fill_trace_pieces(graph, setup, pieces), MAT_FILL_ERR_ARGUMENT);
+        vez__log_set_output(nullptr, nullptr);
+        EXPECT_NE(log.find("Unconnected point"), std::string::npos) << log;
+        for (const char *line : {": (0     5    ) e=   1 nt=0 End   A CW \n", "E1   : ps = "})
+            EXPECT_EQ(log.find(line) != std::string::npos, print) << log;
+    }
+}
+
+TEST(fill_decompose, follows_the_configuration_only_while_it_runs) {
+    struct state_t {
+        int32_t precision = -1, overlap = 0;
+        bool stops = false;
+    };
+    const struct {
+        const char *key;
+        int32_t before, during, after, overlap;
+    } cases[] = {
+        {"no_such_key", 1, 1, 1, 1270},
+        {"edt_ultra_hi_prec", 0, 1, 0, 1270},
+        {"edt_ultra_hi_prec", 1, 1, 0, 1270},
+        {"round_fill_aperture_in_metric", 0, 0, 0, 1800},
+    };
+    const mat_cont_holder frame = contour(FRAME);
+    for (const auto &c : cases) {
+        for (const bool stops : {false, true}) {
+            state_t seen = {.stops = stops};
+            vez__com_set_display(
+                [](void *context, const char *, double) -> int32_t {
+                    state_t &state = *static_cast<state_t *>(context);
+                    mat__cop_get_accuracy(&state.precision);
+                    state.overlap = fill_setup->overlap;
+                    return state.stops;
+                },
+                &seen);
+            vez__cfg_set(c.key, 1);
+            mat__cop_set_accuracy(c.before);
+            const decomposition result(frame, false);
+            vez__cfg_unset(c.key);
+            vez__com_set_display(nullptr, nullptr);
+
+            int32_t after = -1;
+            mat__cop_get_accuracy(&after);
+            EXPECT_EQ(std::tuple(seen.precision, after, seen.overlap, round_in_metric),
+                      std::tuple(c.during, c.after, c.overlap, false))
+                << c.key;
+            EXPECT_EQ(result.status, stops ? MAT_FILL_ERR_STOPPED : 0);
+            EXPECT_EQ(result.num, stops ? 0 : 4);
+        }
+    }
+    mat__cop_set_ultra_hi_prec();
+}
+
+TEST(fill_decompose, thinning_keeps_a_disc_of_short_chords) {
+    std::ostringstream text;
+    for (int32_t i = 0; i < 1000; ++i)
+        text << std::lround(100000 * std::sin(i * MAT_PI / 500)) << ","
+             << std::lround(100000 * std::cos(i * MAT_PI / 500)) << " ";
+    const mat_cont_holder disc = contour(text.str());
+    const decomposition result(disc, true);
+    ASSERT_EQ(result.fault(disc, 3100), "");
+    EXPECT_LT(result.polys[0]->e.poly.nedge, 50);
+}
+
 TEST(fill_decompose, pieces_make_up_the_islands_of_a_layer) {
-    for (const std::string &name : layers({"hub-top", "kit-top", "cpu-ground"})) {
+    for (const std::string &name : layers({"hub-top", "kit-top", "cpu-ground", "painted-top"})) {
         const mat_cont_holder copper = copper_of(name);
         std::vector<mat_cont_holder> islands;
         each_poly(copper.cont, [&](mat__cont_rec_t *poly, int32_t) {
@@ -89,7 +250,7 @@ TEST(fill_decompose, pieces_make_up_the_islands_of_a_layer) {
                 for (const mat__cont_rec_t *piece : result.pieces())
                     many_sided += !controlled && piece->e.poly.nedge > 4;
             }
-            EXPECT_LE(bad, islands.size() / 100) << name << controlled;
+            EXPECT_EQ(bad, 0u) << name << controlled;
             EXPECT_LE(many_sided, pieces / 100) << name;
         }
     }
@@ -133,6 +294,7 @@ TEST(fill_decompose, refuses_a_used_list_and_what_is_no_contour) {
     EXPECT_EQ(mat__fill_free_poly_list(&result, 0), 0);
 }
 
+// The cell table can do without one of its blocks, so a failure need not end the call.
 TEST(fill_decompose, survives_failing_allocations) {
     const mat_cont_holder cont = contour(ROUND_HOLE);
     for (const bool controlled : {false, true}) {
@@ -159,15 +321,14 @@ TEST(fill_place_hline, strokes_the_parts_of_a_run_that_are_clear) {
         {"across a hole", FRAME, 0, 900000, 450000, 0, "5084..294918 r5080 605082..894918 r5080 "},
         {"inside a hole", FRAME, 400000, 500000, 450000, 0, ""},
         {"too near to the bottom", FRAME, 100000, 200000, 3000, 0, ""},
+        {"across a round hole", ROUND_HOLE, 0, 900000, 450000, 0, "5082..344918 r5080 555082..894916 r5080 "},
+        {"along the chord of a disc", "500000,0>0,0", -400000, 400000, 300000, 0, "-393632..393632 r5080 "},
         {"into short edges at a flat angle", ramp, 0, 590000, 7500, 0, "5084..335038 r5080 "},
     };
     for (const auto &c : cases) {
         const mat_cont_holder region = contour(c.region);
         mat_fill_graph_t graph;
-        each_poly(region.cont, [&](const mat__cont_rec_t *poly, int32_t) {
-            for (const mat__cont_rec_t &edge : edges_of(poly))
-                mat_fill_copy_edge(edge, {}, graph);
-        });
+        mat_fill_copy_to_graph(region, graph);
         mat__fill_setup_t setup;
         mat__fill_default_setup(&setup, 0);
         setup.overlap = c.overlap;

@@ -1,44 +1,67 @@
 // The decomposition of a contour into the pieces of its partition (see fill_partition.h). Horizontal cuts are sensitive
 // to vertices at nearly one height, so a partition that fails is tried again on rotated copies.
 #define MAT_MODULE "mat/mat_fill"
-#include <cstdlib>
-
 #include "contour/poly/poly_internal.h"
 #include "fill/fill/fill_partition.h"
 #include "kernel/base/config.h"
 #include "kernel/base/failures.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
+#include "kernel/base/shapes.h"
 #include "mat/cont.h"
-#include "mat/cop.h"
+#include "mat/dist.h"
 #include "offset/vec/vec_offset_line.h"
 
 namespace {
 
 constexpr int32_t ATTEMPT_ANGLES[] = {0, 90, 180, 270, 45, 135, 30, 120};  // degrees
-constexpr int32_t LEVELLING = 2032;       // units (0.2 mil); a cut so near to a hole's vertex would leave a sliver
-constexpr double THINNING = 1000;         // units within which a segment adds nothing to the one before it
-constexpr int32_t MIN_SIZE_DIVISOR = 16;  // Pieces up to this part of the resolution, the finest aperture, are dropped.
+constexpr int32_t LEVELLING = 2032;     // units (0.2 mil); a cut so near to a hole's vertex would leave a sliver
+constexpr int32_t THINNING = 1000;      // units within which a segment adds nothing to the one before it
+constexpr int32_t MAX_THINNING = 3000;  // units by which a run of dropped vertices may stray from what replaces it
+constexpr int32_t LIST_GROWTH = 1000;   // The capacity of the host's list is a multiple of this.
 
 using pieces_t = mat_vector<mat_cont_holder>;
 
 struct request_t {
     int32_t island_offset, hole_offset;
-    bool controlled;
+    bool controlled, levels_holes;
     const mat__fill_setup_t &setup;
 };
 
+// ---- Thinning ----
+
+int32_t distance(const mat__point_t &p, const mat__seg_t &seg) {
+    const mat__shape_t point_shape = shape_of(p), seg_shape = shape_of(seg);
+    mat__dist_t found = {};
+    mat__dist(&point_shape, &seg_shape, &found, DIST_MODE_FULL);  // It cannot fail for these shapes.
+    return found.dist;
+}
+
+// Of the dropped vertices between two kept ones, keeps as many as the shape needs. Each vertex is judged by its own two
+// edges only, so a curve of short chords would otherwise be dropped whole.
+void keep_shape(const mat__cont_rec_t *edges, size_t from, size_t to, mat_vector<uint8_t> &is_kept) {
+    const mat__seg_t shortcut = {edges[from].e.seg.ps, edges[to].e.seg.ps};
+    auto strays = [&](const mat__cont_rec_t &edge) { return distance(edge.e.seg.ps, shortcut) > MAX_THINNING; };
+    if (to - from <= 2 || std::none_of(edges + from + 1, edges + to, strays)) return;
+
+    const size_t middle = (from + to) / 2;
+    is_kept[middle] = 1;
+    keep_shape(edges, from, middle, is_kept);
+    keep_shape(edges, middle, to, is_kept);
+}
+
 // ---- One attempt ----
 
-// Moves vertices between segments that lie just inside the top or the bottom of a hole to that level.
-void level_vertices(mat_vector<mat__cont_rec_t> &edges, const mat_fill_levels_t &levels) {
+// Moves vertices between segments that lie just inside the top or the bottom of a hole to that level. The top is that
+// of the limits, since a rotation leaves `ytop` as it was.
+void level_vertices(mat_vector<mat__cont_rec_t> &edges, const mat__limits_t &box) {
     for (size_t i = 1; i + 1 < edges.size(); ++i) {
         if (!is_seg(edges[i - 1]) || !is_seg(edges[i])) continue;
         int32_t &y = edges[i].e.seg.ps.y;
-        if (y < levels.top && y > int64_t{levels.top} - LEVELLING) {
-            y = levels.top;
-        } else if (y > levels.bottom && y < int64_t{levels.bottom} + LEVELLING) {
-            y = levels.bottom;
+        if (y < box.y_max && y > int64_t{box.y_max} - LEVELLING) {
+            y = box.y_max;
+        } else if (y > box.y_min && y < int64_t{box.y_min} + LEVELLING) {
+            y = box.y_min;
         }
         edges[i - 1].e.seg.pe.y = y;
     }
@@ -54,14 +77,9 @@ int32_t copy_offset_poly(const mat__cont_rec_t *poly, const request_t &request, 
     }
 
     mat_vector<mat__cont_rec_t> edges(edges_of(poly).begin(), edges_of(poly).end());
-    std::optional<mat_fill_levels_t> levels;
-    if (request.controlled) {
-        levels = {poly->e.poly.ytop, box_of(poly).y_min};
-        if (!is_island(poly)) level_vertices(edges, *levels);
-    }
-    for (const mat__cont_rec_t &edge : edges)
-        TRY(mat_fill_copy_edge(edge, levels, graph));
-    return 0;
+    if (request.levels_holes && !is_island(poly)) level_vertices(edges, box_of(poly));
+    return mat_fill_copy_edges(edges, request.controlled ? mat_fill_cut_at::TOP_AND_BOTTOM : mat_fill_cut_at::EVERY_END,
+                               graph);
 }
 
 int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &request, pieces_t &pieces) {
@@ -69,7 +87,7 @@ int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &
     if (request.setup.use_2d_index) mat_cop_gcont_create_index(graph.g_cont, request.setup.index_2d_params);
     TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) { return copy_offset_poly(poly, request, graph); }));
     TRY(mat_fill_partition(graph, request.controlled));
-    TRY(mat_fill_trace_pieces(graph, request.setup.resolution / MIN_SIZE_DIVISOR, pieces));
+    TRY(mat_fill_trace_pieces(graph, request.setup, pieces));
 
     for (mat_cont_holder &poly : pieces) {
         TRY(mat__poly_simplify(&poly));
@@ -77,8 +95,7 @@ int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &
         if (!SOFT_CHECK(((poly)->e.poly.flags.is_island))) return MAT_FILL_ERR_ARGUMENT;
         TRY(mat_fill_poly_drop_vertices(poly));
     }
-    static const bool is_verbose = std::getenv("MAT_FILL_PRINT") != nullptr;
-    if (is_verbose)
+    if (mat_fill_is_verbose())
         vez__log_write_severity(0, " \n A total of %d polygons were generated \n", static_cast<int32_t>(pieces.size()));
     return 0;
 }
@@ -89,56 +106,68 @@ int32_t rotate(mat__cont_rec_t *cont, const mat__point_t &centre, int32_t degree
     return mat__cont_rotate_fi(cont, &centre, degrees * MAT_PI / 180);
 }
 
-int32_t decompose_with_retries(const mat__cont_rec_t *contour, const request_t &request, pieces_t &pieces) {
+// The pieces of the first angle that succeeds, or nothing. A status is a failure that no other angle would avoid.
+int32_t try_angles(const mat__cont_rec_t *contour, const request_t &request, mat_progress &progress,
+                   std::optional<pieces_t> &result) {
     const mat__point_t centre = centre_of(box_of(contour));
-    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#4650@$@#Decompose-Main", MAT_FILL_ERR_STOPPED);
-    TRY(progress.open(1));
     for (const int32_t angle : ATTEMPT_ANGLES) {
         mat_cont_holder copy;
         if (angle != 0) {
             TRY(mat__cont_dup_fn(contour, &copy, MAT_MODULE, __LINE__));
             TRY(rotate(copy, centre, angle));
         }
+        pieces_t pieces;
         const int32_t status =
             progress.step(1, [&] { return mat_fill_decompose_pieces(copy ? copy.cont : contour, request, pieces); });
-        if (status == 0) {
-            for (mat_cont_holder &piece : pieces)
-                TRY(angle == 0 ? 0 : rotate(piece, centre, 360 - angle));
-            return progress.close();
-        }
         if (mat_fill_is_final(status)) return status;
-        pieces.clear();
+        if (status != 0) continue;
+
+        for (mat_cont_holder &piece : pieces)
+            TRY(angle == 0 ? 0 : rotate(piece, centre, 360 - angle));
+        result = std::move(pieces);
+        break;
     }
-    mat_fill_dump(contour, request.setup);
+    return 0;
+}
+
+int32_t decompose_with_retries(const mat__cont_rec_t *contour, request_t request, std::optional<pieces_t> &pieces) {
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#4650@$@#Decompose-Main", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(1));
+    TRY(try_angles(contour, request, progress, pieces));
+    // Levelling can fold a tiny hole or push it through its neighbour, and among many holes it may do so at each angle.
+    if (!pieces && std::exchange(request.levels_holes, false)) TRY(try_angles(contour, request, progress, pieces));
+    if (!pieces) mat_fill_dump(contour, request.setup);
     return progress.close();
 }
 
 int32_t hand_over(pieces_t &pieces, mat__fill_poly_list_t &list) {
     if (pieces.empty()) return 0;
-    mat__cont_rec_t **polys = NEW_ARRAY(mat__cont_rec_t *, pieces.size());
-    CHECK_ALLOC(IS_PTR(polys));
-    std::ranges::transform(pieces, polys, &mat_cont_holder::release);
-    list.polys = polys;
-    list.num = list.num_alloc = static_cast<int32_t>(pieces.size());
+    const int32_t count = static_cast<int32_t>(pieces.size());
+    const int32_t capacity = (count + LIST_GROWTH - 1) / LIST_GROWTH * LIST_GROWTH;
+    mat__cont_rec_t **_new_buf = NEW_ARRAY(mat__cont_rec_t *, capacity);
+    CHECK_ALLOC(IS_PTR(_new_buf));
+    std::ranges::transform(pieces, _new_buf, &mat_cont_holder::release);
+    list = {MAT_FILL_POLY_LIST_MAGIC, _new_buf, count, capacity};
     return 0;
 }
 
 }  // namespace
 
 int32_t mat_fill_poly_drop_vertices(mat_cont_holder &poly) {
-    const int32_t n = poly->e.poly.nedge;
+    const size_t n = static_cast<size_t>(poly->e.poly.nedge);
     const mat__cont_rec_t *edges = edges_of(poly.cont).begin();
-    auto is_dropped = [&](int32_t i) {
-        if (i == 0 || i == n - 1 || !is_seg(edges[i - 1]) || !is_seg(edges[i])) return false;
-        const mat__seg_t &before = edges[i - 1].e.seg;
-        return dist_from_seg(to_dpoint(edges[i].e.seg.pe), to_dpoint(before.ps), to_dpoint(before.pe)) < THINNING;
-    };
+    mat_vector<uint8_t> is_kept(n, 1);  // the start of each edge
+    for (size_t i = 1, last_kept = 0; i < n; ++i) {
+        if (i + 1 < n && is_seg(edges[i - 1]) && is_seg(edges[i]))
+            is_kept[i] = distance(edges[i].e.seg.pe, edges[i - 1].e.seg) >= THINNING;
+        if (is_kept[i]) keep_shape(edges, std::exchange(last_kept, i), i, is_kept);
+    }
 
     mat_cont_holder thinned;
-    TRY(mat__poly_create_fn(n + 2, &thinned, MAT_MODULE, __LINE__));
-    for (int32_t i = 0; i < n; ++i) {
+    TRY(mat__poly_create_fn(poly->e.poly.nedge + 2, &thinned, MAT_MODULE, __LINE__));
+    for (size_t i = 0; i < n; ++i) {
         mat__cont_rec_t edge = edges[i];
-        if (!is_dropped(i)) TRY(mat_poly_add_edge_tie(&thinned, &edge));
+        if (is_kept[i]) TRY(mat_poly_add_edge_tie(&thinned, &edge));
     }
     TRY(mat__poly_close_round(thinned, 0));
     poly = std::move(thinned);
@@ -161,9 +190,10 @@ int32_t mat__fill_decompose_controlled(const mat__cont_rec_t *contour, int32_t i
     poly_list->magic = MAT_FILL_POLY_LIST_MAGIC;
     return mat_no_throw(MAT_FILL_ERR_MEMORY, [&] {
         const mat_fill_configuration configuration;
-        pieces_t pieces;
-        TRY(decompose_with_retries(contour, {island_offset, hole_offset, controlled != 0, *fill_setup}, pieces));
-        return hand_over(pieces, *poly_list);
+        const request_t request = {island_offset, hole_offset, controlled != 0, controlled != 0, *fill_setup};
+        std::optional<pieces_t> pieces;
+        TRY(decompose_with_retries(contour, request, pieces));
+        return pieces ? hand_over(*pieces, *poly_list) : 0;
     });
 }
 

@@ -17,7 +17,6 @@ constexpr int32_t CLEANED = 8, RESIZED = 9, RESIZED_AND_TURNED = 10;
 
 constexpr int32_t ISLAND_STROKES = 1000;  // the first capacity of the record for one island
 constexpr double SMALL_HOLE = 1.2;        // times the accuracy; holes up to this size are filled over
-constexpr int32_t MIN_SIZE_DIVISOR = 16;  // Pieces up to this part of the resolution, the finest aperture, are dropped.
 constexpr int32_t PIECES_PER_STEP = 100;
 
 bool is_one(const char *variable) {
@@ -26,26 +25,11 @@ bool is_one(const char *variable) {
 
 // ---- One attempt ----
 
-int32_t copy_to_graph(const mat__cont_rec_t *island, mat_fill_graph_t &graph) {
-    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#11307@$@#Copying...", MAT_FILL_ERR_STOPPED);
-    TRY(progress.open(rec_count(island)));
-    TRY(mat_polys_t{island}.each([&](const mat__cont_rec_t *poly) {
-        for (const mat__cont_rec_t &edge : edges_of(poly))
-            TRY(mat_fill_copy_edge(edge, std::nullopt, graph));
-        return progress.advance(poly->e.poly.nedge + 2);
-    }));
-    return progress.close();
-}
-
 int32_t cut_and_stroke_seams(mat_filler_t &f) {
-    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1749@$@#Partitioning...", MAT_FILL_ERR_STOPPED);
-    TRY(progress.open(f.graph.partition_points.end() - f.graph.partition_points.begin()));
-    TRY(mat_fill_partition(f.graph, false, [&](const mat__dpoint_t &from, const mat__dpoint_t &to) {
-        TRY(mat_fill_attempt([&] { mat_fill_hstroke(f, trunc_i32(from.x), trunc_i32(to.x), trunc_i32(from.y)); }));
-        return progress.advance(1);
+    TRY(mat_fill_partition_with_seams(f.graph, [&](const mat__dpoint_t &from, const mat__dpoint_t &to) {
+        return mat_fill_attempt([&] { mat_fill_hstroke(f, trunc_i32(from.x), trunc_i32(to.x), trunc_i32(from.y)); });
     }));
-    TRY(mat_fill_attempt([&] { mat_fill_index_strokes(f); }));
-    return progress.close();
+    return mat_fill_attempt([&] { mat_fill_index_strokes(f); });
 }
 
 // Two segments enclose nothing, and nor do two edges with a point between them.
@@ -75,11 +59,14 @@ int32_t mat_fill_filling(const mat__cont_rec_t *island, const mat__fill_setup_t 
     mat_vector<mat_cont_holder> pieces;
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1659@$@#Filling...", MAT_FILL_ERR_STOPPED);
     TRY(progress.open(100));
-    TRY(progress.step(8, [&] { return copy_to_graph(island, f.graph); }));
+    TRY(progress.step(8, [&] { return mat_fill_copy_to_graph(island, f.graph); }));
     TRY(mat_fill_attempt([&] { mat_fill_outline_pass(f, island); }));
     TRY(progress.step(20, [&] { return cut_and_stroke_seams(f); }));
-    TRY(progress.step(8, [&] { return mat_fill_trace_pieces(f.graph, setup.resolution / MIN_SIZE_DIVISOR, pieces); }));
+    TRY(progress.advance(3));
+    TRY(mat_fill_trace_pieces(f.graph, setup, pieces));
+    TRY(progress.advance(5));
     TRY(progress.step(64, [&] { return mat_fill_create_lines(f, pieces); }));
+    if (mat_fill_is_verbose()) vez__log_write_severity(0, " \n A total of %d fill lines were generated \n", lines.num);
     return progress.close();
 }
 

@@ -3,6 +3,7 @@
 #include "fill/fill/fill_partition.h"
 
 #include "kernel/base/arc.h"
+#include "kernel/base/progress.h"
 #include "mat/query.h"
 
 namespace {
@@ -13,6 +14,8 @@ constexpr double NEAR_EXTREME = 50;
 
 constexpr double RAY_OVERSHOOT = 100;  // units by which a ray reaches beyond the region
 constexpr double SAME_ROUNDED = 1;     // units; ends of cuts and levels that differ by less are the same
+
+constexpr int32_t ITEMS_PER_STEP = 300;  // records or partition points in a step of the progress display
 
 // ---- The boundary ----
 
@@ -44,6 +47,7 @@ int32_t append_monotonic_arcs(const mat__curve_t &curve, mat__cop_gcont_t &chain
     mat__dcurve_t &arc = edge.geom;
     arc = to_dcurve(curve);
     if (same_point(curve.ps, curve.pe)) arc.ps = arc.pe = arc.pc + mat__dpoint_t{0, radius_of(arc)};
+    CHECK_AS(!identical(arc.ps, arc.pc) || !identical(arc.pe, arc.pc), "(dxs != 0. || dys != 0.) && (dxe != 0. || dye != 0.)");
     edge.set_marks(MAT_FILL_BOUNDARY);
     TRY(mat_cop_le_arc_setup(edge));
     align_centre(edge);
@@ -54,8 +58,26 @@ int32_t append_monotonic_arcs(const mat__curve_t &curve, mat__cop_gcont_t &chain
     return split_arcs_at(chain, first, arc.pc - up, -MAT_PI / 2);
 }
 
-bool is_at_level(double y, const mat_fill_levels_t &levels) {
-    return std::fabs(y - levels.top) < SAME_ROUNDED || std::fabs(y - levels.bottom) < SAME_ROUNDED;
+int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, mat__cop_gcont_t &chain) {
+    return rec.flags.type == MAT_CONT_TYPE_CURVE ? append_monotonic_arcs(rec.e.curve, chain)
+                                                 : mat_cop_rec_edge(rec, chain, false, MAT_FILL_BOUNDARY);
+}
+
+// The top and the bottom are taken from the edges as they now are. The polygon's own limits come from rounded centres,
+// and a hole for which both were a unit off would get no cut at all.
+void mat_fill_add_partition_points(std::span<const mat__cop_ledge_t> edges, mat_fill_cut_at cut_at,
+                                   mat_fill_point_list &points) {
+    double bottom = HUGE_VAL, top = -HUGE_VAL;
+    for (const mat__cop_ledge_t &edge : edges) {
+        bottom = std::min(bottom, edge.geom.ps.y);
+        top = std::max(top, edge.geom.ps.y);
+    }
+    for (const mat__cop_ledge_t &edge : edges) {
+        for (const mat__dpoint_t &end : {edge.geom.ps, edge.geom.pe}) {
+            const bool is_extreme = std::min(top - end.y, end.y - bottom) < SAME_ROUNDED;
+            if (is_extreme || cut_at == mat_fill_cut_at::EVERY_END) points.add(end);
+        }
+    }
 }
 
 // ---- The cuts ----
@@ -101,38 +123,57 @@ int32_t add_cut(mat_fill_graph_t &graph, const mat__dpoint_t &p, const mat__fill
     return end.is_vertex ? 0 : mat_cop_le_split(graph.g_cont, end.edge, end.p);
 }
 
-}  // namespace
-
-int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, const std::optional<mat_fill_levels_t> &levels,
-                           mat_fill_graph_t &graph) {
-    mat__cop_gcont_t &chain = graph.g_cont;
-    const int32_t before = chain.last;
-    TRY(rec.flags.type == MAT_CONT_TYPE_CURVE ? append_monotonic_arcs(rec.e.curve, chain)
-                                              : mat_cop_rec_edge(rec, chain, false, MAT_FILL_BOUNDARY));
-
-    for (int32_t id = before == MAT_COP_NONE ? chain.first : chain[before].next; id != MAT_COP_NONE;
-         id = chain[id].next) {
-        for (const mat__dpoint_t &end : {chain[id].geom.ps, chain[id].geom.pe}) {
-            if (!levels || is_at_level(end.y, *levels)) graph.partition_points.add(end);
-        }
+int32_t mat_fill_partition_point(mat_fill_graph_t &graph, const mat__dpoint_t &p, bool check_duplicates,
+                                 mat_ip_static &ip, const mat_fill_on_cut_t &on_cut) {
+    std::optional<mat__fill_cross_t> left_end, right_end;
+    TRY(find_cut_end(graph.g_cont, {p, graph.g_cont.lim.x_min - RAY_OVERSHOOT}, ip, left_end));
+    TRY(find_cut_end(graph.g_cont, {p, graph.g_cont.lim.x_max + RAY_OVERSHOOT}, ip, right_end));
+    for (const std::optional<mat__fill_cross_t> &end : {left_end, right_end}) {
+        if (!end) continue;
+        TRY(add_cut(graph, p, *end, check_duplicates));
+        // A cut between two vertices is found from both.
+        if (on_cut && (!end->is_vertex || end->p.x >= p.x)) TRY(on_cut(p, end->p));
     }
     return 0;
 }
 
-int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates, const mat_fill_on_cut_t &on_cut) {
-    if (check_duplicates) mat_cop_gcont_create_index(graph.cuts, nullptr);
-    const double left = graph.g_cont.lim.x_min - RAY_OVERSHOOT, right = graph.g_cont.lim.x_max + RAY_OVERSHOOT;
-    mat_ip_static ip;
-    for (const mat__dpoint_t &p : graph.partition_points) {
-        std::optional<mat__fill_cross_t> left_end, right_end;
-        TRY(find_cut_end(graph.g_cont, {p, left}, ip, left_end));
-        TRY(find_cut_end(graph.g_cont, {p, right}, ip, right_end));
-        for (const std::optional<mat__fill_cross_t> &end : {left_end, right_end}) {
-            if (!end) continue;
-            TRY(add_cut(graph, p, *end, check_duplicates));
-            // A cut between two vertices is found from both.
-            if (on_cut && (!end->is_vertex || end->p.x >= p.x)) TRY(on_cut(p, end->p));
-        }
-    }
+}  // namespace
+
+int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut_at cut_at, mat_fill_graph_t &graph) {
+    const size_t first = graph.store.local_edges.size();
+    for (const mat__cont_rec_t &edge : edges)
+        TRY(mat_fill_copy_edge(edge, graph.g_cont));
+    mat_fill_add_partition_points(std::span(graph.store.local_edges).subspan(first), cut_at, graph.partition_points);
     return 0;
+}
+
+int32_t mat_fill_copy_to_graph(const mat__cont_rec_t *cont, mat_fill_graph_t &graph) {
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#11307@$@#Copying...", MAT_FILL_ERR_STOPPED);
+    const int32_t count = rec_count(cont);
+    TRY(progress.open(count));
+    for (int32_t i = 0; i < count; ++i) {
+        if (i > 0 && i % ITEMS_PER_STEP == 0) TRY(progress.advance(ITEMS_PER_STEP));
+        if (is_edge_rec(cont[i])) TRY(mat_fill_copy_edges({cont + i, 1}, mat_fill_cut_at::EVERY_END, graph));
+    }
+    return progress.close();
+}
+
+int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates) {
+    if (check_duplicates) mat_cop_gcont_create_index(graph.cuts, nullptr);
+    mat_ip_static ip;
+    for (const mat__dpoint_t &p : graph.partition_points)
+        TRY(mat_fill_partition_point(graph, p, check_duplicates, ip, {}));
+    return 0;
+}
+
+int32_t mat_fill_partition_with_seams(mat_fill_graph_t &graph, const mat_fill_on_cut_t &on_cut) {
+    mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1749@$@#Partitioning...", MAT_FILL_ERR_STOPPED);
+    TRY(progress.open(graph.partition_points.size()));
+    mat_ip_static ip;
+    for (int32_t i = 0; const mat__dpoint_t &p : graph.partition_points) {
+        if (i > 0 && i % ITEMS_PER_STEP == 0) TRY(progress.advance(ITEMS_PER_STEP));
+        TRY(mat_fill_partition_point(graph, p, false, ip, on_cut));
+        ++i;
+    }
+    return progress.close();
 }

@@ -2,7 +2,7 @@
 // boundary on its left or right. Where every vertex is such a point, a piece has at most two sides that are not level.
 //
 //        .-----------.           The stages, and what is true after each:
-//       /.....a.......\          1. mat_fill_copy_edge      The boundary consists of edges that only rise or only fall.
+//       /.....a.......\          1. mat_fill_copy_to_graph  The boundary consists of edges that only rise or only fall.
 //      /     / \       \         2. mat_fill_partition      Each cut is there once in each direction, and the boundary
 //     /.....b---c.......\                                   is split where a cut ends.
 //     '-----------------'        3. mat_fill_trace_pieces   Each face is a polygon.
@@ -11,6 +11,7 @@
 // again with a rotated copy.
 #pragma once
 
+#include <cstdlib>
 #include <functional>
 #include <set>
 
@@ -41,10 +42,11 @@ inline bool mat_fill_is_final(int32_t status) {
     return status == MAT_FILL_ERR_STOPPED || mat_is_out_of_memory(status);
 }
 
-// The heights to which a controlled partition limits the partition points of one polygon.
-struct mat_fill_levels_t {
-    int32_t top, bottom;
-};
+// Whether the numbers of pieces and strokes are logged. The variable is read once, and its value does not matter.
+inline bool mat_fill_is_verbose() {
+    static const bool is_verbose = std::getenv("MAT_FILL_PRINT") != nullptr;
+    return is_verbose;
+}
 
 // Points in the order of their arrival, each once.
 class mat_fill_point_list {
@@ -52,6 +54,7 @@ public:
     void add(const mat__dpoint_t &p) {
         if (known.emplace(std::llround(p.x / MAT_SAME), std::llround(p.y / MAT_SAME)).second) points.push_back(p);
     }
+    auto size() const { return std::ssize(points); }
     auto begin() const { return points.begin(); }
     auto end() const { return points.end(); }
 
@@ -62,29 +65,41 @@ private:
 };
 
 struct mat_fill_graph_t {
-    mat__cop_le_control_t store;
+    mat__cop_le_control_t store;     // No edge is ever removed, so it holds them in the order of their making.
     mat__cop_gcont_t g_cont{store};  // the boundary
     mat__cop_gcont_t cuts{store};    // Cuts stop no ray, so they are kept out of the chain that rays search.
     mat_fill_point_list partition_points;
 };
 
-// Adds a SEG or CURVE record to the boundary, an arc split at its top and bottom. The ends become partition points;
-// where `levels` are given, only those that lie at one of them.
-int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, const std::optional<mat_fill_levels_t> &levels,
-                           mat_fill_graph_t &graph);
+// Which ends of a polygon's edges become partition points.
+enum class mat_fill_cut_at {
+    EVERY_END,
+    TOP_AND_BOTTOM  // those within a unit of the highest or the lowest of them
+};
+
+// Adds the edges of one polygon to the boundary, each arc split at its top and bottom.
+int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut_at cut_at, mat_fill_graph_t &graph);
+
+// The same for a contour or a polygon, with every end a partition point and with a progress frame.
+int32_t mat_fill_copy_to_graph(const mat__cont_rec_t *cont, mat_fill_graph_t &graph);
+
+// Cuts at every partition point. `check_duplicates` is needed when not every end is one.
+int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates);
 
 // Called once for each cut, when it has been made. A status other than 0 ends the partition.
 using mat_fill_on_cut_t = std::function<int32_t(const mat__dpoint_t &from, const mat__dpoint_t &to)>;
 
-// Cuts at every partition point. `check_duplicates` is needed when not every vertex is one.
-int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates, const mat_fill_on_cut_t &on_cut = {});
+// The same after mat_fill_copy_to_graph, with a progress frame.
+int32_t mat_fill_partition_with_seams(mat_fill_graph_t &graph, const mat_fill_on_cut_t &on_cut);
 
-// The faces from left to right, as closed polygons. Left out are those without area and those that are at most
-// `min_size` both wide and high.
-int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, int32_t min_size, mat_vector<mat_cont_holder> &pieces);
+// The faces from left to right, as closed polygons. Left out are those without area, and those that are neither wider
+// nor higher than a sixteenth of the setup's resolution. With the setup's `print`, a walk that fails logs the graph.
+int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_setup_t &setup,
+                              mat_vector<mat_cont_holder> &pieces);
 
 // Drops the vertex between two segments where the second ends less than 1000 units from the first. The first and the
-// last vertex stay. After a failure the polygon is as it was.
+// last vertex stay, and so do enough of a long run of such vertices to keep its shape to 3000 units. After a failure
+// the polygon is as it was.
 int32_t mat_fill_poly_drop_vertices(mat_cont_holder &poly);
 
 // Writes a setup and a contour that could not be partitioned to /tmp/mat_fill, for a report of the fault.

@@ -8,8 +8,10 @@
 
 namespace {
 
-constexpr int32_t PIECE_RECORDS = 8;  // the first capacity of a piece, which seldom has more than four edges
-constexpr float FULL_TURN = 12;       // Directions are hours on a clock face.
+constexpr int32_t PIECE_RECORDS = 8;      // the first capacity of a piece, which seldom has more than four edges
+constexpr int32_t MIN_SIZE_DIVISOR = 16;  // Pieces up to this part of the resolution, the finest aperture, are dropped.
+constexpr float FULL_TURN = 12;           // Directions are hours on a clock face.
+constexpr double HOURS_PER_RADIAN = 6 / MAT_PI;
 constexpr double EAST = 3, WEST = 9;
 constexpr double UNITS_PER_INCH = 10160000, MM_PER_INCH = 25.4;
 
@@ -18,16 +20,17 @@ struct tracer_t {
     int32_t min_size;
     mat_cop_points_t points;
 
-    const mat__cop_ledge_t &edge_at(int32_t np) const {
-        return graph.store.local_edges[static_cast<size_t>(points.edge_of(np).local_edge)];
+    const mat__cop_ledge_t &edge_of(const mat__cop_cp_t &point) const {
+        return graph.g_cont[points.ce_array[static_cast<size_t>(point.e)].local_edge];
     }
+    const mat__cop_ledge_t &edge_at(int32_t np) const { return edge_of(points[np]); }
 };
 
 // ---- Sorting ----
 
-int32_t mat_fill_make_contour_points(const mat__cop_gcont_t &chain, mat_cop_points_t &points) {
-    for (int32_t id = chain.first; id != MAT_COP_NONE; id = chain[id].next)
-        TRY(mat_cop_cp_ce_add(chain[id], id, points));
+int32_t mat_fill_make_contour_points(const mat_fill_graph_t &graph, mat_cop_points_t &points) {
+    for (int32_t id = 0; id < std::ssize(graph.store.local_edges); ++id)
+        TRY(mat_cop_cp_ce_add(graph.g_cont[id], id, points));
     return 0;
 }
 
@@ -54,6 +57,28 @@ int32_t mat_fill_sort_points(mat_cop_points_t &points) {
 }
 
 // ---- The choice of the next edge ----
+
+// Turns the direction of each arc at one location from its tangent to a chord.
+//
+//             _..--  arc        At a cusp p two edges are tangent. The centre of an arc is rounded, so it may leave p on
+//     p.___.-'                  the wrong side of the other edge and cross it a few units on, by far less than a unit.
+//      -----------  segment     Tangents would then send the walk around the wrong face.
+//
+// Chords of one length, shorter than all edges there, have the order of the edges themselves. An arc that only rises or
+// only falls also stays on its side of a cut.
+void aim_along_chords(const tracer_t &tracer, std::span<mat__cop_cp_t> group) {
+    double chord = HUGE_VAL;
+    for (const mat__cop_cp_t &point : group) {
+        const mat__cop_ledge_t &edge = tracer.edge_of(point);
+        if (edge.f.bve != MAT_FILL_CUT) chord = std::min(chord, point_dist(edge.geom.ps, edge.geom.pe) / 2);
+    }
+    for (mat__cop_cp_t &point : group) {
+        if (!point.is_arc) continue;
+        const double hours =
+            std::asin(chord / (2 * point_dist(point.p, tracer.edge_of(point).geom.pc))) * HOURS_PER_RADIAN;
+        point.dir = std::fmod(point.dir + (point.bend() == MAT_COP_BENDS_RIGHT ? hours : FULL_TURN - hours), FULL_TURN);
+    }
+}
 
 // The hours by which an edge leaves clockwise from the edge of arrival; the more, the sharper the right turn. Single
 // precision makes tangent edges equal, and their bends then decide whether that is no turn or a full one.
@@ -124,8 +149,9 @@ int32_t walk_face(tracer_t &tracer, int32_t start, mat_vector<mat__cont_rec_t> &
         const mat__cop_ledge_t &edge = tracer.edge_at(from);
         const mat__point_t ps = round_point(points[from].p), pe = round_point(points[to].p);
         if (!same_point(ps, pe) || (edge.is_arc() && std::fabs(edge.cons.curve.sweep) > MAT_PI)) {
-            edges.push_back(edge.is_arc() ? curve_rec(ps, pe, round_point(edge.geom.pc), points[from].is_cw)
-                                          : seg_rec(ps, pe));
+            // The walk runs against an edge where the boundary crosses itself, and an arc then turns the other way.
+            const bool is_cw = points[from].bend() == MAT_COP_BENDS_RIGHT;
+            edges.push_back(edge.is_arc() ? curve_rec(ps, pe, round_point(edge.geom.pc), is_cw) : seg_rec(ps, pe));
         }
         if (identical(points[to].p, points[start].p)) return 0;
         TRY(mat_fill_next_point(tracer, to, from));
@@ -148,9 +174,8 @@ int32_t make_piece(std::span<const mat__cont_rec_t> edges, int32_t min_size, mat
     TRY(mat__poly_create_fn(PIECE_RECORDS, &poly, MAT_MODULE, __LINE__));
     for (mat__cont_rec_t edge : edges)
         TRY(mat_poly_add_edge_tie(&poly, &edge));
-    const int32_t close_status = mat__poly_close_round(poly, 0);  // It fails for a piece too thin to have a direction.
+    TRY(mat__poly_close_round(poly, 0));
     if (is_negligible(box_of(poly.cont), min_size)) return 0;
-    TRY(close_status);
     piece = std::move(poly);
     return 0;
 }
@@ -169,20 +194,38 @@ int32_t mat_fill_trace_piece(tracer_t &tracer, int32_t start, mat_vector<mat__co
     return make_piece(edges, tracer.min_size, piece);
 }
 
+void mat_fill_debug_print(const mat_cop_points_t &points) {
+    constexpr int32_t PRINTED_UNIT = 1000;
+    vez__log_write_severity(0, "---------------------------------------\n");
+    for (int32_t i = 0; const mat__cop_cp_t &point : points.cp_array) {
+        const mat__point_t p = round_point(point.p);
+        vez__log_write_severity(0, "P%-4d: (%-5d %-5d) e=%4d nt=%d %s %c %s\n", i++, p.x / PRINTED_UNIT,
+                                p.y / PRINTED_UNIT, point.e, point.nt, point.is_start ? "Start" : "End  ",
+                                point.is_arc ? 'A' : 'S', point.is_cw ? "CW " : "CCW");
+    }
+    for (int32_t i = 0; const mat__cop_ce_t &edge : points.ce_array)
+        vez__log_write_severity(0, "E%-4d: ps = %-4d pe = %-4d  local_edge=%-4d\n", i++, edge.ps, edge.pe,
+                                edge.local_edge);
+}
+
 }  // namespace
 
-int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, int32_t min_size, mat_vector<mat_cont_holder> &pieces) {
-    tracer_t tracer = {graph, min_size, {}};
+int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_setup_t &setup,
+                              mat_vector<mat_cont_holder> &pieces) {
+    tracer_t tracer = {graph, setup.resolution / MIN_SIZE_DIVISOR, {}};
     mat_cop_points_t &points = tracer.points;
-    TRY(mat_fill_make_contour_points(graph.g_cont, points));
-    TRY(mat_fill_make_contour_points(graph.cuts, points));
+    TRY(mat_fill_make_contour_points(graph, points));
     TRY(mat_fill_sort_points(points));
+    for (int32_t np = 0; np < points.size(); np += points[np].nt)
+        aim_along_chords(tracer, {&points[np], static_cast<size_t>(points[np].nt)});
 
     mat_vector<mat__cont_rec_t> edges;
     for (int32_t np = 0; np < points.size(); ++np) {
         if (!points[np].is_start || points[np].nt < 2) continue;
         mat_cont_holder piece;
-        TRY(mat_fill_trace_piece(tracer, np, edges, piece));
+        const int32_t status = mat_fill_trace_piece(tracer, np, edges, piece);
+        if (status != 0 && setup.print) mat_fill_debug_print(points);
+        TRY(status);
         if (piece) pieces.push_back(std::move(piece));
     }
     return 0;
