@@ -53,27 +53,28 @@ void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector
     const double step =
         std::max({pen.radius - std::max(overlap, 0) / 2.0 - 0.75 * pen.accuracy, pen.radius / 4.0, 1.0});
     for (int32_t rings = 0; !region.empty(); ++rings) {
-        if (rings == MAX_RINGS) throw Failure{QUELM_ERR_MEMORY};
+        if (rings == MAX_RINGS) throw Failure{no_memory};
         stroke_outline(region, pen, strokes);
         region = shrunk(region, step);
     }
 }
 
 std::vector<mat__qshape_t> strokes_of(const mat__qcont_rec_t *cont, const mat__qfill_setup_t &setup) {
-    // Strokes that deviate by more than their radius would leave gaps between them.
     const double accuracy = std::max(std::min(setup.accuracy, setup.round.min), MIN_ACCURACY);
     // The slack lets a track of exactly an aperture's width keep a core, and keeps hairs out of the differences.
     const double slack = accuracy / 8;
 
     std::vector<mat__qshape_t> strokes;
-    Pen pen = {setup.round.min, accuracy, setup.allow_arcs != 0};
-    Region core = shrunk(region_of(cont), pen.radius - slack);
+    // Strokes that deviate by more than their radius would leave gaps between them.
+    auto pen_of = [&](int32_t radius) { return Pen{radius, std::min<double>(accuracy, radius), setup.allow_arcs != 0}; };
+    Pen pen = pen_of(setup.round.min);
+    Region core = shrunk(region_of(cont), std::max(pen.radius - slack, pen.radius / 2.0));
     while (pen.radius < setup.round.max && !core.empty()) {
         const int32_t larger = next_aperture(pen.radius, setup);
         Region next_core = shrunk(core, larger - pen.radius);
         fill_with_rings(clear_of(core, next_core, larger - pen.radius + slack), pen, setup.overlap, strokes);
         core = std::move(next_core);
-        pen.radius = larger;
+        pen = pen_of(larger);
     }
     fill_with_rings(std::move(core), pen, setup.overlap, strokes);
     return strokes;
@@ -93,8 +94,9 @@ mat__qshape_list_t list_of(const std::vector<mat__qshape_t> &strokes) {
 
 int32_t quelm__mat_fill_contour(const mat__qcont_rec_t *cont, mat__qshape_list_t *result,
                                 const mat__qfill_setup_t *setup) {
+    using namespace quelm;
     using namespace quelm::fill;
-    if (!cont || !result || !setup || !is_valid(*setup)) return QUELM_ERR_ARGUMENT;
+    if (!cont || !result || !setup || !is_valid(*setup)) return bad_argument;
 
     try {
         *result = list_of(strokes_of(cont, *setup));
@@ -102,6 +104,6 @@ int32_t quelm__mat_fill_contour(const mat__qcont_rec_t *cont, mat__qshape_list_t
     } catch (const Failure &failure) {
         return failure.status;
     } catch (const std::bad_alloc &) {
-        return QUELM_ERR_MEMORY;
+        return no_memory;
     }
 }

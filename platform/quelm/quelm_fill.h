@@ -14,7 +14,7 @@
 #include <span>
 #include <vector>
 
-#include "quelm/quelm.h"
+#include "quelm_stages.h"
 
 namespace quelm::fill {
 
@@ -22,51 +22,30 @@ struct Failure {
     int32_t status;
 };
 
-enum RecordType : uint32_t {
-    HDR_RECORD = 0,
-    POLY_RECORD = 1,
-    LIM_RECORD = 2,
-    SEG_RECORD = 3,
-    CURVE_RECORD = 4
-};
-
-enum ShapeType : uint32_t {
-    LINE_SHAPE = 8,
-    ARC_SHAPE = 128,
-    CONT_SHAPE = 512
-};
-
 // ---- Geometry ----
 
-struct Vec {
-    double x, y;
-
-    Vec operator+(Vec v) const { return {x + v.x, y + v.y}; }
-    Vec operator-(Vec v) const { return {x - v.x, y - v.y}; }
-    Vec operator*(double k) const { return {x * k, y * k}; }
-    double dot(Vec v) const { return x * v.x + y * v.y; }
-    double cross(Vec v) const { return x * v.y - y * v.x; }
-    double length() const { return std::sqrt(dot(*this)); }
-    Vec turned_left() const { return {-y, x}; }
-};
+inline Vec turned_left(Vec v) {
+    return {-v.y, v.x};
+}
 
 // Rounds half away from zero; fails beyond the range of coordinates.
 mat__qpoint_t rounded(Vec p);
 
-// A segment or an arc from a to b. The region lies on its right.
+// A segment or an arc from a to b. The region lies on its right. Unlike the engine's edges it need not be monotone, and
+// its ends are not rounded.
 struct Edge {
     Vec a, b;
     Vec centre = {0, 0};
     double sweep = 0;  // radians, counter-clockwise above 0; 0 for a segment
 
     bool is_arc() const { return sweep != 0; }
-    double radius() const { return (a - centre).length(); }
-    double length() const { return is_arc() ? radius() * std::fabs(sweep) : (b - a).length(); }
+    double radius() const { return quelm::length(a - centre); }
+    double length() const { return is_arc() ? radius() * std::fabs(sweep) : quelm::length(b - a); }
 
     // The point of an arc after a fraction of its sweep.
     Vec point_at(double fraction) const {
         const Vec start = a - centre;
-        return centre + start * std::cos(sweep * fraction) + start.turned_left() * std::sin(sweep * fraction);
+        return centre + start * std::cos(sweep * fraction) + turned_left(start) * std::sin(sweep * fraction);
     }
 };
 
@@ -98,6 +77,7 @@ struct Pen {
     bool allow_arcs;
 };
 
+// Appends strokes along all edges of the region.
 void stroke_outline(const Region &region, const Pen &pen, std::vector<mat__qshape_t> &strokes);
 
 }  // namespace quelm::fill

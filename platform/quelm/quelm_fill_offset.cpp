@@ -15,10 +15,8 @@
  * far outside the contour. The special cases below avoid such spikes.
  */
 #include <algorithm>
-#include <memory>
 
 #include "quelm_fill.h"
-#include "vez/lowlevel.h"
 
 namespace quelm::fill {
 namespace {
@@ -32,15 +30,15 @@ constexpr double MIN_SAGITTA = 0.25;    // units; a flatter arc is written as it
 // Loops as a contour operand. Each record gives the start of its edge; the end is the start of the next.
 class Operand {
 public:
-    Operand() { records = {record(HDR_RECORD), record(LIM_RECORD)}; }
+    Operand() { records = {record(record_header), record(record_limits)}; }
 
     void begin_loop() {
         first = records.size();
-        records.insert(records.end(), {record(POLY_RECORD), record(LIM_RECORD)});
+        records.insert(records.end(), {record(record_poly), record(record_limits)});
     }
 
     void segment_from(Vec start) {
-        records.push_back(record(SEG_RECORD));
+        records.push_back(record(record_segment));
         records.back().e.seg.ps = rounded(start);
     }
 
@@ -57,7 +55,7 @@ public:
         for (size_t i = begin; i < records.size(); ++i) {
             mat__qcont_rec_t &edge = records[i];
             edge.e.seg.pe = records[i + 1 < records.size() ? i + 1 : begin].e.seg.ps;
-            if (edge.e.seg.ps.x == edge.e.seg.pe.x && edge.e.seg.ps.y == edge.e.seg.pe.y) edge.type = SEG_RECORD;
+            if (edge.e.seg.ps.x == edge.e.seg.pe.x && edge.e.seg.ps.y == edge.e.seg.pe.y) edge.type = record_segment;
         }
         records[first].e.poly.nedge = static_cast<int32_t>(records.size() - begin);
     }
@@ -75,7 +73,7 @@ private:
     static mat__qcont_rec_t record(RecordType type) { return {type, {}}; }
 
     void arc_from(Vec start, const Edge &arc) {
-        records.push_back(record(CURVE_RECORD));
+        records.push_back(record(record_curve));
         records.back().e.curve = {rounded(start), {}, rounded(arc.centre), arc.sweep < 0, 0, {}};
     }
 };
@@ -86,13 +84,13 @@ Vec to_vec(mat__qpoint_t p) {
 
 Edge edge_of(const mat__qcont_rec_t &record) {
     Edge edge = {to_vec(record.e.seg.ps), to_vec(record.e.seg.pe)};
-    if (record.type == SEG_RECORD) return edge;
+    if (record.type == record_segment) return edge;
     edge.centre = to_vec(record.e.curve.pc);
     const Vec start = edge.a - edge.centre, end = edge.b - edge.centre;
-    if (start.length() == 0 || end.length() == 0) return edge;
+    if (length(start) == 0 || length(end) == 0) return edge;
 
     const double sense = record.e.curve.cw ? -1 : 1;
-    const double angle = std::atan2(sense * start.cross(end), start.dot(end));
+    const double angle = std::atan2(sense * cross(start, end), dot(start, end));
     edge.sweep = sense * (angle > 0 ? angle : angle + 2 * std::numbers::pi);
     return edge;
 }
@@ -115,29 +113,26 @@ Region read_result(const mat__qcont_rec_t *cont) {
 
 // The points with a winding number above 0 in `kept` and not in `removed`, which may be null.
 Region resolve(const mat__qcont_rec_t *kept, const mat__qcont_rec_t *removed = nullptr) {
-    constexpr uint16_t UNION = 1, DIFFERENCE = 3;
-    auto operand = [](const mat__qcont_rec_t *cont, uint16_t op) {
-        mat__qop_t made = {{CONT_SHAPE, 0, {}}, op, {}};
+    auto operand = [](const mat__qcont_rec_t *cont, Operation op) {
+        mat__qop_t made = {{shape_cont, 0, {}}, op, {}};
         made.shape.s.cont = const_cast<mat__qcont_rec_t *>(cont);
         return made;
     };
-    mat__qop_t operands[] = {operand(kept, UNION), operand(removed, DIFFERENCE)};
+    mat__qop_t operands[] = {operand(kept, op_union), operand(removed, op_difference)};
     mat__qcop_setup_t setup = {};
     setup.last_op = removed ? 2 : 1;
     setup.prec_a = setup.prec_b = 1;
 
     mat__qcont_rec_t *result = nullptr;
     if (const int32_t status = quelm__mat_dcop_do(operands, setup.last_op, &result, &setup)) throw Failure{status};
-    auto release = [&](mat__qcont_rec_t *cont) {
-        if (cont != kept && cont != removed) vez__mem_free(cont, 0, __FILE__, __LINE__);
-    };
-    const std::unique_ptr<mat__qcont_rec_t, decltype(release)> owner(result, release);
+    const Contour owner(result == kept || result == removed ? nullptr : result);
     return read_result(result);
 }
 
 // ---- Moving edges ----
 
 struct MovedEdge {
+    const Edge *source;
     Edge edge;
     Vec start_normal, end_normal;  // of length 1, to the right
     double length;                 // the smaller of its lengths before and after the move
@@ -148,14 +143,14 @@ struct MovedEdge {
 };
 
 Vec right_normal(const Edge &edge, Vec at) {
-    const Vec normal = !edge.is_arc()   ? (edge.a - edge.b).turned_left()
+    const Vec normal = !edge.is_arc()   ? turned_left(edge.a - edge.b)
                        : edge.sweep > 0 ? at - edge.centre
                                         : edge.centre - at;
-    return normal * (1 / normal.length());
+    return normal * (1 / length(normal));
 }
 
 MovedEdge moved(const Edge &edge, double d) {
-    MovedEdge result = {edge, right_normal(edge, edge.a), right_normal(edge, edge.b), edge.length(), INFINITY};
+    MovedEdge result = {&edge, edge, right_normal(edge, edge.a), right_normal(edge, edge.b), edge.length(), INFINITY};
     result.edge.a = edge.a + result.start_normal * d;
     result.edge.b = edge.b + result.end_normal * d;
     if (edge.is_arc()) {
@@ -180,15 +175,26 @@ struct Joint {
     Edge gap;  // from the end of one moved edge to the start of the next; its centre is the old vertex
 };
 
+// Whether two edges that meet with this turn stay so close together that rounding may have exchanged them. The sign of
+// the turn then does not tell on which side the region lies. An arc about the vertex is right in both cases: where the
+// moved edges overlap it goes the long way round, and cuts off only points within the offset.
+bool is_cusp(const MovedEdge &before, const MovedEdge &after, double turn) {
+    const double angle = std::numbers::pi - std::fabs(turn);
+    auto stays_close = [&](const Edge &edge) {
+        const double reach = edge.is_arc() ? std::min(edge.length(), angle * edge.radius() / 2) : edge.length();
+        return angle * reach < TINY;
+    };
+    return stays_close(*before.source) || stays_close(*after.source);
+}
+
 Joint joint_of(const MovedEdge &before, const MovedEdge &after, Vec vertex, double d) {
     const Vec p = before.edge.b, q = after.edge.a;
-    const double gap = (q - p).length();
+    const double gap = length(q - p);
     const double turn =
-        std::atan2(before.end_normal.cross(after.start_normal), before.end_normal.dot(after.start_normal));
-    // At a cusp the sign of the turn is a matter of rounding. The half circle about it is right on either side.
-    const bool is_cusp = (before.end_normal + after.start_normal).length() * std::fabs(d) < TINY && std::fabs(turn) > 3;
-    const bool do_part = is_cusp || turn * d > 0;
-    auto joint = [&](Link link) { return Joint{link, {p, q, vertex, link == Link::ARC ? std::copysign(turn, d) : 0}}; };
+        std::atan2(cross(before.end_normal, after.start_normal), dot(before.end_normal, after.start_normal));
+    const bool do_part = turn * d > 0;
+    const double sweep = do_part ? turn : turn + std::copysign(2 * std::numbers::pi, d);
+    auto joint = [&](Link link) { return Joint{link, {p, q, vertex, link == Link::ARC ? sweep : 0}}; };
 
     // The midpoint of the gap lies gap² / (8 radius) off a circle that passes through its ends.
     auto is_smooth = [&](double radius) { return gap * gap < 8 * MAX_JOINT_ERROR * radius; };
@@ -200,7 +206,7 @@ Joint joint_of(const MovedEdge &before, const MovedEdge &after, Vec vertex, doub
     if (!has_collapsed && is_smooth(std::min({std::fabs(d), before.radius, after.radius})) && (do_part || are_long))
         return joint(Link::SHARED_END);
     if (gap < TINY) return joint(Link::STRAIGHT);
-    if (do_part) return joint(Link::ARC);
+    if (do_part || is_cusp(before, after, turn)) return joint(Link::ARC);
     return joint(are_long ? Link::STRAIGHT : Link::THROUGH_VERTEX);
 }
 
@@ -279,7 +285,7 @@ Operand loops_of(const Region &region) {
 }  // namespace
 
 mat__qpoint_t rounded(Vec p) {
-    if (!(std::fabs(p.x) <= INT32_MAX && std::fabs(p.y) <= INT32_MAX)) throw Failure{QUELM_ERR_RANGE};
+    if (!(std::fabs(p.x) <= INT32_MAX && std::fabs(p.y) <= INT32_MAX)) throw Failure{out_of_range};
     return {static_cast<int32_t>(p.x + std::copysign(0.5, p.x)), static_cast<int32_t>(p.y + std::copysign(0.5, p.y))};
 }
 

@@ -14,7 +14,7 @@ constexpr size_t MAX_SKIPPED = 64;       // vertices that one stroke may leave o
 constexpr size_t MAX_STROKES = 1 << 24;  // a fill that needs more has apertures far too small for its contour
 
 mat__qshape_t &add_stroke(ShapeType type, std::vector<mat__qshape_t> &strokes) {
-    if (strokes.size() >= MAX_STROKES) throw Failure{QUELM_ERR_MEMORY};
+    if (strokes.size() >= MAX_STROKES) throw Failure{no_memory};
     mat__qshape_t &stroke = strokes.emplace_back();
     std::memset(&stroke, 0, sizeof stroke);
     stroke.type = type;
@@ -24,11 +24,11 @@ mat__qshape_t &add_stroke(ShapeType type, std::vector<mat__qshape_t> &strokes) {
 // Whether the segment from the first point to the last passes all others within a tolerance.
 bool is_straight(std::span<const Vec> points, double tolerance) {
     const Vec along = points.back() - points.front();
-    const double square = along.dot(along);
+    const double square = dot(along, along);
     return std::ranges::all_of(points, [&](Vec point) {
         const Vec v = point - points.front();
-        const double t = square > 0 ? std::clamp(v.dot(along) / square, 0.0, 1.0) : 0;
-        return (v - along * t).length() <= tolerance;
+        const double t = square > 0 ? std::clamp(dot(v, along) / square, 0.0, 1.0) : 0;
+        return length(v - along * t) <= tolerance;
     });
 }
 
@@ -38,15 +38,15 @@ void stroke_path(std::span<const Vec> path, const Pen &pen, std::vector<mat__qsh
         while (to + 1 < path.size() && to - from <= MAX_SKIPPED &&
                is_straight(path.subspan(from, to - from + 2), pen.accuracy / 4))
             ++to;
-        const bool goes_back = from > 0 && (path[to] - path[previous]).length() == 0;
+        const bool goes_back = from > 0 && length(path[to] - path[previous]) == 0;
         if (goes_back) continue;
-        add_stroke(LINE_SHAPE, strokes).s.line = {rounded(path[from]), rounded(path[to]), 0,
+        add_stroke(shape_line, strokes).s.line = {rounded(path[from]), rounded(path[to]), 0,
                                                   static_cast<uint32_t>(pen.radius)};
     }
 }
 
 void stroke_arc(const Edge &arc, const Pen &pen, std::vector<mat__qshape_t> &strokes) {
-    add_stroke(ARC_SHAPE, strokes).s.arc = {rounded(arc.a),
+    add_stroke(shape_arc, strokes).s.arc = {rounded(arc.a),
                                             rounded(arc.b),
                                             rounded(arc.centre),
                                             arc.sweep < 0,

@@ -41,9 +41,9 @@ namespace quelm {
 
 enum Status {
     done = 0,
-    bad_argument = 11001,
-    no_memory = 11002,
-    out_of_range = 14001,  // a shape reaches beyond 32-bit coordinates
+    bad_argument = QUELM_ERR_ARGUMENT,
+    no_memory = QUELM_ERR_MEMORY,
+    out_of_range = QUELM_ERR_RANGE,
     not_planar = 15001,    // the map could not be made consistent
 };
 
