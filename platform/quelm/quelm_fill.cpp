@@ -60,21 +60,23 @@ void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector
 }
 
 std::vector<mat__qshape_t> strokes_of(const mat__qcont_rec_t *cont, const mat__qfill_setup_t &setup) {
-    const double accuracy = std::max(std::min(setup.accuracy, setup.round.min), MIN_ACCURACY);
-    // The slack lets a track of exactly an aperture's width keep a core, and keeps hairs out of the differences.
-    const double slack = accuracy / 8;
+    const int32_t accuracy = std::max(std::min(setup.accuracy, setup.round.min), MIN_ACCURACY);
+    // Strokes that deviate by more than their radius would leave gaps between them, and so would the strokes of the
+    // next aperture, which they have to meet. This matters only for apertures below MIN_ACCURACY.
+    auto accuracy_beside = [&](int32_t radius) { return static_cast<double>(std::min(accuracy, radius)); };
 
     std::vector<mat__qshape_t> strokes;
-    // Strokes that deviate by more than their radius would leave gaps between them.
-    auto pen_of = [&](int32_t radius) { return Pen{radius, std::min<double>(accuracy, radius), setup.allow_arcs != 0}; };
-    Pen pen = pen_of(setup.round.min);
-    Region core = shrunk(region_of(cont), std::max(pen.radius - slack, pen.radius / 2.0));
+    Pen pen = {setup.round.min, accuracy_beside(setup.round.min), setup.allow_arcs != 0};
+    // The core is a little too wide, so that a track of exactly an aperture's width keeps one.
+    Region core = shrunk(region_of(cont), pen.radius - pen.accuracy / 8);
     while (pen.radius < setup.round.max && !core.empty()) {
-        const int32_t larger = next_aperture(pen.radius, setup);
-        Region next_core = shrunk(core, larger - pen.radius);
-        fill_with_rings(clear_of(core, next_core, larger - pen.radius + slack), pen, setup.overlap, strokes);
+        const Pen next = {next_aperture(pen.radius, setup), accuracy_beside(pen.radius), pen.allow_arcs};
+        const int32_t growth = next.radius - pen.radius;
+        Region next_core = shrunk(core, growth);
+        // Growing the next core a little further keeps hairs out of the difference.
+        fill_with_rings(clear_of(core, next_core, growth + next.accuracy / 8), pen, setup.overlap, strokes);
         core = std::move(next_core);
-        pen = pen_of(larger);
+        pen = next;
     }
     fill_with_rings(std::move(core), pen, setup.overlap, strokes);
     return strokes;

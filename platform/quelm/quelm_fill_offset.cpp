@@ -23,6 +23,7 @@ namespace {
 
 constexpr double TINY = 8;              // units; rounding leaves a smaller gap or radius without a reliable direction
 constexpr double MAX_JOINT_ERROR = 16;  // units by which the outline may move where two edges share an end
+constexpr double MAX_SMOOTH_TURN = 0.5;  // radians; up to it a shared end moves by 97 % of the offset
 constexpr double MIN_SAGITTA = 0.25;    // units; a flatter arc is written as its chord
 
 // ---- Through the engine ----
@@ -196,8 +197,11 @@ Joint joint_of(const MovedEdge &before, const MovedEdge &after, Vec vertex, doub
     const double sweep = do_part ? turn : turn + std::copysign(2 * std::numbers::pi, d);
     auto joint = [&](Link link) { return Joint{link, {p, q, vertex, link == Link::ARC ? sweep : 0}}; };
 
-    // The midpoint of the gap lies gap² / (8 radius) off a circle that passes through its ends.
-    auto is_smooth = [&](double radius) { return gap * gap < 8 * MAX_JOINT_ERROR * radius; };
+    // The midpoint of the gap lies gap² / (8 radius) off a circle that passes through its ends. With a small d that
+    // is little even at a sharp corner, but there the midpoint is the old vertex, and the region would never shrink.
+    auto is_smooth = [&](double radius) {
+        return std::fabs(turn) < MAX_SMOOTH_TURN && gap * gap < 8 * MAX_JOINT_ERROR * radius;
+    };
     if (before.is_collapsed() && after.is_collapsed() && is_smooth(std::fabs(d))) return joint(Link::CENTRE_TO_CENTRE);
 
     // Without shared ends every offset would add an edge at each vertex.

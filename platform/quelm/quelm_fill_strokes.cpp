@@ -12,6 +12,7 @@ namespace {
 
 constexpr size_t MAX_SKIPPED = 64;       // vertices that one stroke may leave out; it keeps the search linear
 constexpr size_t MAX_STROKES = 1 << 24;  // a fill that needs more has apertures far too small for its contour
+constexpr double MIN_ARC_CHORD = 750;  // units; the engine takes an arc stroke with closer ends for a line or a ring
 
 mat__qshape_t &add_stroke(ShapeType type, std::vector<mat__qshape_t> &strokes) {
     if (strokes.size() >= MAX_STROKES) throw Failure{no_memory};
@@ -70,7 +71,7 @@ void stroke_outline(const Region &region, const Pen &pen, std::vector<mat__qshap
         path = {loop.edges.front().a};
         for (const Edge &edge : loop.edges) {
             const int32_t chords = chords_for(edge, pen.accuracy / 2);
-            if (chords > 1 && pen.allow_arcs) {
+            if (chords > 1 && pen.allow_arcs && length(edge.b - edge.a) >= MIN_ARC_CHORD) {
                 stroke_path(path, pen, strokes);
                 stroke_arc(edge, pen, strokes);
                 path.clear();
