@@ -63,8 +63,12 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
     MUST(f.early_index.find(cells_of(grown_box(piece.box, 1)), found));
     mat_operands operands;
     operands.add_borrowed(piece.poly);
-    for (const int32_t i : found)
-        operands.add(f.early_strokes[i], MAT_COP_OP_DIFF);
+    for (const int32_t i : found) {
+        // A cell is far higher than a thin piece, so most of its strokes pass the piece by.
+        mat__limits_t box;
+        MUST(mat__trans_shape_limits(&f.early_strokes[i], &box));
+        if (boxes_meet(box, piece.box)) operands.add(f.early_strokes[i], MAT_COP_OP_DIFF);
+    }
     const mat_progress_freeze freeze;
     mat_cont_holder bare;
     MUST(operands.combine(bare));
