@@ -35,6 +35,7 @@ void fill_plate(benchmark::State &state, mat__fill_method_t method) {
     mat__fill_destruct(&lines);
 }
 BENCHMARK_CAPTURE(fill_plate, default, MAT_FILL_METHOD_QUELM)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(fill_plate, own, MAT_FILL_METHOD_OWN)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
 
 void decompose_plate(benchmark::State &state) {
     const mat_cont_holder plate = plate_for(state);

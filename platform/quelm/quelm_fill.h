@@ -1,5 +1,5 @@
 /*
- * The fill: its records and stages. It uses the boolean engine through quelm__mat_dcop_do alone.
+ * The fill: its records and stages. It shares the engine's vectors and tags, and calls it through quelm__mat_dcop_do.
  *
  *     quelm_fill_offset.cpp     regions shrunk, and subtracted after growing
  *     quelm_fill_strokes.cpp    the outline of a region as strokes

@@ -21,10 +21,10 @@
 namespace quelm::fill {
 namespace {
 
-constexpr double TINY = 8;              // units; rounding leaves a smaller gap or radius without a reliable direction
-constexpr double MAX_JOINT_ERROR = 16;  // units by which the outline may move where two edges share an end
+constexpr double TINY = 8;               // units; rounding leaves a smaller gap or radius without a reliable direction
+constexpr double MAX_JOINT_ERROR = 16;   // units by which the outline may move where two edges share an end
 constexpr double MAX_SMOOTH_TURN = 0.5;  // radians; up to it a shared end moves by 97 % of the offset
-constexpr double MIN_SAGITTA = 0.25;    // units; a flatter arc is written as its chord
+constexpr double MIN_SAGITTA = 0.25;     // units; a flatter arc is written as its chord
 
 // ---- Through the engine ----
 

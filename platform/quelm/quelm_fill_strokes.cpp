@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t MAX_SKIPPED = 64;       // vertices that one stroke may leave out; it keeps the search linear
 constexpr size_t MAX_STROKES = 1 << 24;  // a fill that needs more has apertures far too small for its contour
-constexpr double MIN_ARC_CHORD = 750;  // units; the engine takes an arc stroke with closer ends for a line or a ring
+constexpr double MIN_ARC_CHORD = 750;    // units; the engine takes an arc stroke with closer ends for a line or a ring
 
 mat__qshape_t &add_stroke(ShapeType type, std::vector<mat__qshape_t> &strokes) {
     if (strokes.size() >= MAX_STROKES) throw Failure{no_memory};

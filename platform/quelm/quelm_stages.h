@@ -44,7 +44,7 @@ enum Status {
     bad_argument = QUELM_ERR_ARGUMENT,
     no_memory = QUELM_ERR_MEMORY,
     out_of_range = QUELM_ERR_RANGE,
-    not_planar = 15001,    // the map could not be made consistent
+    not_planar = 15001,  // the map could not be made consistent
 };
 
 // The numbers of the exchange records, by name.

@@ -120,6 +120,8 @@ TEST(default_fill, covers_named_shapes_and_stays_inside) {
         // Two arcs about one centre, one of them short, once left a hair there that got a wide stroke.
         "11506200,9855200 11506200,10850880>11572240,10850880 11517000,10887072>11572240,10850880 "
         "11518181,10888813<11277600,11050703 11567160,11035135 12500000,11035135 12500000,9855200",
+        // At a cusp of this hole, an arc and a segment cross by less than a unit.
+        "0,0 0,400000 400000,400000 400000,0 | 120227,310879 120276,310849>120392,310836 120309,310919 120272,310877",
     };
     for (const char *text : shapes) {
         const mat_cont_holder region = contour(text);
@@ -132,20 +134,73 @@ TEST(default_fill, covers_named_shapes_and_stays_inside) {
     }
 }
 
+// The union of the strokes, each with `loss` less half width.
+mat_cont_holder united(const mat__fill_lines_t &lines, int32_t loss) {
+    mat_operands strokes;
+    for (const mat__shape_t &stroke : strokes_of(lines)) {
+        if (const auto thinner = thinned(stroke, loss)) strokes.add(*thinner);
+    }
+    mat_cont_holder drawn;
+    EXPECT_EQ(strokes.combine(drawn), 0);
+    return drawn;
+}
+
+// The laws without samples: not even a speck is drawn too far outside, or stays bare too far inside.
+void expect_exact_fill(const mat__cont_rec_t *region, const mat__fill_setup_t &setup) {
+    fill_lines lines;
+    ASSERT_EQ(mat__fill_contour(region, &lines, &setup), 0);
+    auto outside = [](const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
+        return text_of(combined(a, MAT_COP_OP_DIFF, b));
+    };
+    const int32_t accuracy = std::max(setup.accuracy, 500), loss = setup.overlap / 2;
+    const mat_cont_holder drawn = united(lines, 0);
+    const mat_cont_holder reachable = pen_offset(pen_offset(region, -setup.round.min), setup.round.min);
+    EXPECT_EQ(outside(drawn, pen_offset(region, accuracy)), "") << "strays";
+    EXPECT_EQ(outside(pen_offset(reachable, -accuracy), drawn), "") << "bare";
+    EXPECT_EQ(outside(pen_offset(reachable, -accuracy - loss), united(lines, loss)), "") << "gaps";
+}
+
 TEST(default_fill, united_strokes_are_the_reachable_region) {
     const mat_cont_holder region =
         contour("0,0 100000,500000>300000,500000 500000,500000 700000,30000 | 400000,300000<300000,300000");
-    fill_lines lines;
-    ASSERT_EQ(mat__fill_contour(region, &lines, nullptr), 0);
-    mat_operands strokes;
-    for (const mat__shape_t &stroke : strokes_of(lines))
-        strokes.add(stroke);
-    mat_cont_holder drawn;
-    ASSERT_EQ(strokes.combine(drawn), 0);
-    EXPECT_EQ(mismatch(drawn, pen_offset(pen_offset(region, -5080), 5080), 2540), "");
-    int32_t polys = 0;
-    each_poly(drawn.cont, [&](const mat__cont_rec_t *, int32_t) { ++polys; });
-    EXPECT_EQ(polys, 2);
+    for (const auto &[name, setup] : setups()) {
+        SCOPED_TRACE(name);
+        expect_exact_fill(region, setup);
+    }
+    for (const std::string &layer : layers({"hub-top", "card-top"})) {
+        SCOPED_TRACE(layer);
+        expect_exact_fill(copper_of(layer), default_setup());
+    }
+}
+
+TEST(default_fill, works_with_apertures_below_the_least_accuracy) {
+    const struct {
+        const char *name;
+        mat__fill_range_t round;
+        int32_t resolution;
+        const char *region;
+    } cases[] = {
+        {"sharp tips shrink by small steps",
+         {73, 11973},
+         553123,
+         "-10747,-10747 -10747,10747 10747,10747 10747,-10747 | -6803,-1871 -5528,-4427<-4217,-5357 -3041,-6452 "
+         "3316,-6314 6249,-3442>194024,-14829 6698,2436>13197,12550 2762,6580 -1183,7001 -5214,4778"},
+        {"the next aperture is far larger",
+         {47, 2000},
+         48264,
+         "-2105,227>-1135,-110 -328,526 51,1054>496,419 1196,753 710,-326>-237,-422 -896,-1109>-1135,-110"},
+        {"short arcs", {48, 4247}, 32348, "-2002,1033 -524,661 1254,168>1465,-236 1736,-602>867,-1363 72,-2202"},
+    };
+    for (const auto &c : cases) {
+        mat__fill_setup_t setup = default_setup();
+        setup.round = c.round;
+        setup.resolution = c.resolution;
+        setup.accuracy = setup.overlap = 0;
+        for (setup.allow_arcs = 0; setup.allow_arcs <= 1; ++setup.allow_arcs) {
+            SCOPED_TRACE(std::string(c.name) + (setup.allow_arcs ? ", with arcs" : ""));
+            expect_exact_fill(contour(c.region), setup);
+        }
+    }
 }
 
 TEST(default_fill, a_track_as_wide_as_an_aperture_is_one_stroke) {

@@ -5,7 +5,7 @@
 //     test::stroke_judge judge(region, lines);
 //     EXPECT_EQ(judge.strays(setup.accuracy).count, 0);
 //
-// Uniting the strokes of a layer takes seconds and gigabytes. So each stroke is measured against the boundary, and bare
+// Uniting the strokes of a layer takes many seconds. So each stroke is measured against the boundary, and bare
 // places are looked for by sampling.
 #pragma once
 
@@ -41,6 +41,16 @@ inline std::vector<mat__shape_t> strokes_of(const mat__fill_lines_t &fill) {
     for (const mat__fill_arc_t &one : std::span(fill.arcs, fill.num_arcs))
         strokes.push_back(shape_of(one));
     return strokes;
+}
+
+inline mat__width_t &width_in(mat__shape_t &stroke) {
+    return stroke.type == MAT_SHAPE_LINE ? stroke.s.line.w : stroke.s.arc.w;
+}
+
+inline std::optional<mat__shape_t> thinned(mat__shape_t stroke, int32_t by) {
+    if (width_in(stroke).r <= by) return std::nullopt;
+    width_in(stroke).r -= by;
+    return stroke;
 }
 
 // How many of the strokes or samples are at fault, and where the first one is.
@@ -136,16 +146,6 @@ private:
     mat__dpoint_t direction() {
         const double angle = 2 * MAT_PI * part();
         return {std::cos(angle), std::sin(angle)};
-    }
-
-    static mat__width_t &width_in(mat__shape_t &stroke) {
-        return stroke.type == MAT_SHAPE_LINE ? stroke.s.line.w : stroke.s.arc.w;
-    }
-
-    static std::optional<mat__shape_t> thinned(mat__shape_t stroke, int32_t by) {
-        if (width_in(stroke).r <= by) return std::nullopt;
-        width_in(stroke).r -= by;
-        return stroke;
     }
 
     bool holds(const mat__shape_t &shape) {
