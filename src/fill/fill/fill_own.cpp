@@ -4,10 +4,13 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "offset/vec/vec_offset_line.h"
+#include "kernel/base/arc.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
 #include "mat/cont.h"
 #include "mat/poly.h"
+#include "mat/trans.h"
 
 namespace {
 
@@ -15,7 +18,8 @@ namespace {
 constexpr int32_t ATTEMPT_ANGLES[] = {0, 90, 180, 270, 45, 135, 30, 120, 0, 0, 90};
 constexpr int32_t CLEANED = 8, RESIZED = 9, RESIZED_AND_TURNED = 10;
 
-constexpr int32_t ISLAND_STROKES = 1000;  // the first capacity of the record for one island
+constexpr int32_t SPARE_STROKES = 1000;  // the first capacity for one island, and what the host's arrays get to spare
+constexpr double CENTRE_TOLERANCE = 3;  // units, in x and y together, by which an arc's centre may miss its bisector
 constexpr double SMALL_HOLE = 1.2;        // times the accuracy; holes up to this size are filled over
 constexpr int32_t PIECES_PER_STEP = 100;
 
@@ -70,26 +74,60 @@ int32_t mat_fill_filling(const mat__cont_rec_t *island, const mat__fill_setup_t 
     return progress.close();
 }
 
-int32_t fill_or_dump(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
-    const int32_t status = mat_fill_filling(island, setup, lines);
-    if (status != 0 && (setup.print || is_one(std::getenv("MAT_FILL_PRINT")))) mat_fill_dump(island, setup);
-    return status;
+int32_t mat_fill_check_curve_centres(const mat__cont_rec_t *poly) {
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (is_seg(edge)) continue;
+        mat__dcurve_t exact = to_dcurve(edge.e.curve);
+        double r = 0;
+        TRY(mat__trans_dcurve_round(&exact, &r));
+        const mat__dpoint_t off = exact.pc - to_dpoint(edge.e.curve.pc);
+        if (!SOFT_CHECK(std::fabs(off.x) + std::fabs(off.y) < CENTRE_TOLERANCE)) return MAT_FILL_ERR_ARGUMENT;
+    }
+    return 0;
 }
 
-int32_t mat_fill_contour_core(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
-    static bool round_to_square = true;  // It keeps its value while the variable is not set.
-    if (const char *off = std::getenv("MAT_FILL_NO_ROUND_TO_SQUARE")) round_to_square = !is_one(off);
+bool is_lens(const mat__cont_rec_t *poly) {
+    return poly->e.poly.nedge == 2 && !is_seg(poly[2]) && !is_seg(poly[3]);
+}
 
+// Stages 2 to 4. A bare polygon that is a piece already needs the last one only.
+int32_t fill_stages(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
+    auto dumped = [&](int32_t status) {
+        if (status != 0 && (setup.print || is_one(std::getenv("MAT_FILL_PRINT")))) mat_fill_dump(island, setup);
+        return status;
+    };
+    bool is_piece = false;
+    if (!IS_CONT(island))
+        TRY(mat_fill_attempt([&] { is_piece = mat_fill_is_simple_piece(island) && !is_lens(island); }));
+    if (!is_piece) return dumped(mat_fill_filling(island, setup, lines));
+
+    TRY(dumped(mat_fill_check_curve_centres(island)));
+    mat_filler_t f(setup, lines);
+    return mat_fill_attempt([&] {
+        mat_fill_index_strokes(f);
+        mat_fill_piece(f, island);
+    });
+}
+
+// Whether stage 1 runs. The switch keeps its value while the variable is not set.
+bool is_round_to_square_on() {
+    static bool round_to_square = true;
+    if (const char *off = std::getenv("MAT_FILL_NO_ROUND_TO_SQUARE")) round_to_square = !is_one(off);
+    return round_to_square;
+}
+
+int32_t mat_fill_contour_core(const mat__cont_rec_t *island, bool round_to_square, const mat__fill_setup_t &setup,
+                              mat__fill_lines_t &lines) {
     if (std::min(width_of(box_of(island)), height_of(box_of(island))) < setup.round.min) return 0;
-    if (!round_to_square) return fill_or_dump(island, setup, lines);
+    if (!round_to_square) return fill_stages(island, setup, lines);
 
     mat_cont_holder copy;
-    TRY(mat_fill_ordered_copy(island, copy));
+    TRY(mat_fill_indexed_copy(island, copy));
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1213@$@#Fill-INH", MAT_FILL_ERR_STOPPED);
     TRY(progress.open(100));
     const int32_t status = progress.step(10, [&] { return mat_fopt_round_holes(copy, setup, lines); });
     TRY(status == MAT_FOPT_ERR_STOPPED ? MAT_FILL_ERR_STOPPED : status);
-    TRY(progress.step(90, [&] { return fill_or_dump(copy, setup, lines); }));
+    TRY(progress.step(90, [&] { return mat_fill_contour_core(copy, false, setup, lines); }));
     return progress.close();
 }
 
@@ -109,14 +147,14 @@ int32_t prepare_attempt(const mat__cont_rec_t *island, int32_t k, mat_cont_holde
     return mat__cont_rotate_fi(copy, &centre, ATTEMPT_ANGLES[k] * MAT_PI / 180);
 }
 
-// Undoes a clockwise rotation. Quarter turns are exact.
+// Undoes a clockwise rotation by completing it to a full turn. Quarter turns are exact.
 void rotate_back(mat__fill_lines_t &lines, const mat__point_t &centre, int32_t degrees) {
     auto exact = [&](double v) { return degrees % 90 == 0 ? std::round(v) : v; };
-    const double angle = degrees * MAT_PI / 180, cosine = exact(std::cos(angle)), sine = exact(std::sin(angle));
+    const double angle = (360 - degrees) * MAT_PI / 180, cosine = exact(std::cos(angle)), sine = exact(std::sin(angle));
     auto turn = [&](auto &...points) {
         for (mat__point_t *p : {&points...}) {
-            const mat__dpoint_t v = between(centre, *p), q = to_dpoint(centre) + v * cosine + left_normal(v) * sine;
-            *p = {trunc_i32(q.x), trunc_i32(q.y)};
+            const mat__dpoint_t v = between(centre, *p), c = to_dpoint(centre);
+            *p = {trunc_i32(c.x + v.x * cosine + v.y * sine), trunc_i32(c.y - v.x * sine + v.y * cosine)};
         }
     };
     for (mat__fill_line_t &line : std::span(lines.lines, static_cast<size_t>(lines.num)))
@@ -131,7 +169,8 @@ struct setup_in_force_t : mat_no_copy {
     ~setup_in_force_t() { fill_setup = &default_fill_setup; }
 };
 
-// Replaces the content of `lines` by the strokes of an island.
+// Replaces the content of `lines` by the strokes of an island. An island for which the last attempt makes no strokes,
+// and does not fail either, stays bare with status 0.
 int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup_t &wanted, mat__fill_lines_t &lines) {
     mat__fill_setup_t setup = wanted;
     const setup_in_force_t in_force(setup);
@@ -141,22 +180,26 @@ int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup
     int32_t status = 0;
     for (int32_t k = 0; k < std::ssize(ATTEMPT_ANGLES); ++k) {
         lines.num = lines.num_arcs = 0;
-        if (k > 0 && (status = prepare_attempt(island, k, copy)) != 0) break;
-        const mat__cont_rec_t *cont = k > 0 ? copy.cont : island;
         // A square aperture cannot be turned back by an odd angle.
         setup.square = ATTEMPT_ANGLES[k] % 90 == 0 && wanted.square.max != 0 ? wanted.square : mat__fill_range_t{};
-        status = progress.step(1, [&] { return mat_fill_contour_core(cont, setup, lines); });
+        status = k > 0 ? prepare_attempt(island, k, copy) : 0;
+        if (k < CLEANED) TRY(status);
+        if (status != 0) break;
+
+        const mat__cont_rec_t *cont = k > 0 ? copy.cont : island;
+        status = progress.step(1, [&] { return mat_fill_contour_core(cont, is_round_to_square_on(), setup, lines); });
         if (mat_fill_is_final(status)) break;
         if (status != 0) continue;
 
         double area = 0;
         if (lines.num + lines.num_arcs == 0) TRY(mat__cont_calc_area(cont, &area));
         if (area > MAT_PI * setup.round.min * setup.round.min) continue;
-        rotate_back(lines, centre_of(box_of(island)), ATTEMPT_ANGLES[k]);
+        if (ATTEMPT_ANGLES[k] != 0) rotate_back(lines, centre_of(box_of(island)), ATTEMPT_ANGLES[k]);
         return progress.close();
     }
     if (!mat_fill_is_final(status)) mat_fill_dump(island, setup);
-    return status != 0 ? status : progress.close();
+    TRY(status);
+    return progress.close();
 }
 
 // ---- All islands ----
@@ -166,19 +209,34 @@ struct island_lines_t : mat__fill_lines_t, mat_no_copy {
     ~island_lines_t() { mat__fill_destruct(this); }
 };
 
+template <class Stroke>
+int32_t reserve_strokes(Stroke *&strokes, int32_t count, int32_t &capacity, int32_t more) {
+    if (int64_t{count} + more < capacity) return 0;
+    const int64_t larger = int64_t{capacity} + more + SPARE_STROKES;
+    Stroke *_new_buf = larger <= INT32_MAX ? RESIZE_ARRAY(strokes, larger) : nullptr;
+    CHECK_ALLOC(IS_PTR(_new_buf));
+    strokes = _new_buf;
+    capacity = static_cast<int32_t>(larger);
+    return 0;
+}
+
+// Appends all strokes or none.
 int32_t append_strokes(const mat__fill_lines_t &from, mat__fill_lines_t &to) {
-    for (const mat__fill_line_t &line : std::span(from.lines, static_cast<size_t>(from.num)))
-        CHECK_ALLOC(append_to_array(to.lines, to.num, to.num_alloc, line, ISLAND_STROKES));
-    for (const mat__fill_arc_t &arc : std::span(from.arcs, static_cast<size_t>(from.num_arcs)))
-        CHECK_ALLOC(append_to_array(to.arcs, to.num_arcs, to.num_alloc_arcs, arc, ISLAND_STROKES));
+    TRY(reserve_strokes(to.lines, to.num, to.num_alloc, from.num));
+    TRY(reserve_strokes(to.arcs, to.num_arcs, to.num_alloc_arcs, from.num_arcs));
+    std::copy_n(from.lines, from.num, to.lines + to.num);
+    std::copy_n(from.arcs, from.num_arcs, to.arcs + to.num_arcs);
+    to.num += from.num;
+    to.num_arcs += from.num_arcs;
     return 0;
 }
 
 int32_t fill_islands(const mat__cont_rec_t *contour, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines) {
     island_lines_t lines;
-    TRY(mat__fill_construct(&lines, ISLAND_STROKES));
+    TRY(mat__fill_construct(&lines, SPARE_STROKES));
     mat_cont_holder copy;
-    TRY(mat_fill_ordered_copy(contour, copy));
+    TRY(mat__cont_dup_fn(contour, &copy, MAT_MODULE, __LINE__));
+    TRY(mat__cont_make_inh(&copy));
     uint32_t count = 0;
     TRY(mat__cont_get_nislands(copy, &count));
 
@@ -187,32 +245,41 @@ int32_t fill_islands(const mat__cont_rec_t *contour, const mat__fill_setup_t &se
     for (int32_t i = 0; i < static_cast<int32_t>(count); ++i) {
         mat_cont_holder island;
         TRY(mat__cont_get_island(copy, i, &island));
-        TRY(mat__cont_clean_holes(&island, trunc_i32(SMALL_HOLE * setup.accuracy), 0));
-        TRY(progress.step(1, [&] { return mat_fill_main_retry(island, setup, lines); }));
+        TRY(progress.step(1, [&] {
+            TRY(mat__cont_clean_holes(&island, trunc_i32(SMALL_HOLE * setup.accuracy), 0));
+            return mat_fill_main_retry(island, setup, lines);
+        }));
         TRY(append_strokes(lines, fill_lines));
     }
     return progress.close();
 }
 
+// Refuses a setup with which no attempt can succeed. Bad square limits are not among them: some attempts do without.
+int32_t check_setup(mat__fill_setup_t setup) {
+    CHECK(setup.accuracy >= 0);
+    CHECK(setup.overlap >= 0);
+    setup.square = {};
+    int32_t aperture = 0;
+    return mat_fill_aperture_quantise(&aperture, MAT_FILL_UP, setup.round.min, MAT_CAP_ROUND, &setup);
+}
+
 }  // namespace
 
-int32_t mat_fill_ordered_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy) {
-    TRY(mat__cont_create_fn(rec_count(cont) + 2, &copy, MAT_MODULE, __LINE__));
-    TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) { return mat__cont_add_phys_poly(poly, &copy); }));
+int32_t mat_fill_indexed_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy) {
+    TRY(mat__cont_dup_fn(cont, &copy, MAT_MODULE, __LINE__));
+    if (IS_CONT(cont)) copy->e.hdr.flags.is_inh = 0;
     return mat__cont_make_inh(&copy);
 }
 
-int32_t mat_fill_own(const mat__cont_rec_t *contour, mat__fill_lines_t &fill_lines, const mat__fill_setup_t &setup) {
-    CHECK(IS_CONT_OR_POLY(contour));
-    CHECK(setup.round.min >= 1);
-    CHECK(setup.accuracy >= 0 && setup.overlap >= 0);
-    int32_t aperture = 0;  // Quantising checks the rest of the setup.
-    TRY(mat_fill_aperture_quantise(&aperture, MAT_FILL_UP, setup.round.min, MAT_CAP_ROUND, &setup));
+int32_t mat_fill_own(const mat__cont_rec_t *contour, mat__fill_lines_t &fill_lines, const mat__fill_setup_t &wanted) {
+    CHECK(IS_CONT_OR_POLY(contour), MAT_CONT_ERR_ARGUMENT);
 
-    return mat_no_throw(MAT_FILL_ERR_MEMORY, [&] {
-        const mat_fill_configuration configuration;
-        if (round_in_metric) mat_fill_setup_round_metric(const_cast<mat__fill_setup_t *>(&setup));
-        fill_lines.num = fill_lines.num_arcs = 0;
-        return fill_islands(contour, setup, fill_lines);
-    });
+    const mat_fill_configuration configuration;
+    mat__fill_setup_t setup = wanted;
+    if (round_in_metric) mat_fill_setup_round_metric(&setup);
+    TRY(check_setup(setup));
+    // Hosts read the snapped limits back from their setup, as the header says.
+    if (round_in_metric) const_cast<mat__fill_setup_t &>(wanted) = setup;
+    fill_lines.num = fill_lines.num_arcs = 0;
+    return mat_no_throw(MAT_FILL_ERR_MEMORY, [&] { return fill_islands(contour, setup, fill_lines); });
 }

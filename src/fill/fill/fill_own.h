@@ -259,12 +259,12 @@ void mat_fill_lens(mat_filler_t &f, const mat_fill_piece_t &piece);
 
 // ---- Changed copies of an island (fill_repair.cpp, fill_round_holes.cpp) ----
 
-// A copy as a contour in inherited order, without deleted records.
-int32_t mat_fill_ordered_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy);
+// A copy whose inherited order is made anew, so that it has a hole index of its own. A bare polygon stays one.
+int32_t mat_fill_indexed_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy);
 
 // Each polygon without a thin band along its edges; each polygon shrunk and grown again.
 int32_t mat_fill_clean_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
 int32_t mat_fill_resize_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
 
-// Stage 1, on a contour in inherited order. It leaves deleted records in the contour.
+// Stage 1, on a contour in inherited order, in which it leaves deleted records. A bare polygon stays as it is.
 int32_t mat_fopt_round_holes(mat_cont_holder &cont, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines);

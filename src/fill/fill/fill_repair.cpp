@@ -39,7 +39,11 @@ int32_t mat_fill_clean_poly(mat_cont_holder &poly, bool is_hole) {
     TRY(operands.combine(rest));
 
     const auto parts = polys_in(rest);
-    if (parts.size() <= 1) return keep_poly(parts.empty() ? nullptr : parts[0], poly);
+    if (parts.empty()) return keep_poly(nullptr, poly);
+    if (parts.size() == 1) {
+        CHECK_AS(is_island(parts[0]), "((res_cont)->e.poly.flags.is_island)");
+        return keep_poly(parts[0], poly);
+    }
     const auto big = std::ranges::find_if(parts, [&](const mat__cont_rec_t *part) {
         return is_island(part) && area_of(box_of(part)) > MAIN_PART * area_of(box_of(poly.cont));
     });
@@ -47,31 +51,44 @@ int32_t mat_fill_clean_poly(mat_cont_holder &poly, bool is_hole) {
     return keep_poly(*big, poly);
 }
 
-int32_t open_poly(mat_cont_holder &poly, bool) {
-    if (poly->e.poly.nedge == 1) return 0;
-    for (const double distance : {-OPENING, OPENING}) {
-        mat_cont_holder resized;
-        TRY(mat__vec_resize_island_eqd(poly, distance, 1, &resized));
-        if (!resized && distance < 0) return keep_poly(nullptr, poly);
-        const auto parts = polys_in(resized);
-        if (!SOFT_CHECK(parts.size() == 1)) return MAT_FILL_ERR_ARGUMENT;
-        TRY(keep_poly(parts[0], poly));
-    }
-    return 0;
+// A resize may give a contour or a bare polygon. This keeps its polygon, and fails softly unless there is just one.
+int32_t keep_only_poly(const mat__cont_rec_t *resized, const char *check_text, mat_cont_holder &poly) {
+    const auto parts = polys_in(resized);
+    if (parts.size() == 1) return keep_poly(parts[0], poly);
+    mat_check_failed_softly(check_text, MAT_MODULE, __LINE__);
+    return MAT_FILL_ERR_ARGUMENT;
 }
 
+// The morphological opening: a shrink, and a growth by the same distance.
+int32_t open_poly(mat_cont_holder &poly, bool) {
+    if (poly->e.poly.nedge == 1) return 0;
+    mat_cont_holder shrunk, grown_again;
+    TRY(mat__vec_resize_island_eqd(poly, -OPENING, 1, &shrunk));
+    if (!shrunk) return keep_poly(nullptr, poly);
+    TRY(keep_only_poly(shrunk, "((clean_poly)->e.hdr.nrec) == ((&clean_poly[2])->e.poly.nedge) + 2 + 2", poly));
+
+    TRY(mat__vec_resize_island_eqd(poly, OPENING, 1, &grown_again));
+    const mat__cont_rec_t *resize_cont = grown_again;
+    if (!SOFT_CHECK(IS_PTR(resize_cont))) return MAT_FILL_ERR_ARGUMENT;
+    return keep_only_poly(resize_cont, "((resize_cont)->e.hdr.nrec) == ((&resize_cont[2])->e.poly.nedge) + 2 + 2", poly);
+}
+
+// Holes are repaired as islands and turned round again. An island that vanishes takes its holes with it.
 int32_t repair_polys(const mat__cont_rec_t *island, repair_t repair, mat_cont_holder &result) {
     mat_cont_holder repaired;
     TRY(mat__cont_create_fn(rec_count(island), &repaired, MAT_MODULE, __LINE__));
-    for (const mat__cont_rec_t *source : polys_in(island)) {
-        const bool is_hole = !is_island(source);
+    const auto sources = polys_in(island);
+    for (const mat__cont_rec_t *source : sources) {
+        const bool is_hole = source != sources.front();
+        CHECK_AS(is_island(source) != is_hole,
+                 is_hole ? "!((&cont[nr])->e.poly.flags.is_island)" : "((&cont[nr])->e.poly.flags.is_island)");
         mat_cont_holder poly;
         TRY(keep_poly(source, poly));
         if (is_hole) TRY(mat__poly_change_dir(poly));
         TRY(repair(poly, is_hole));
         if (!poly && !is_hole) break;
         if (!poly) continue;
-        CHECK(is_island(poly));
+        CHECK_AS(is_island(poly), "((&cont[nr])->e.poly.flags.is_island) == ((clean_poly)->e.poly.flags.is_island)");
         if (is_hole) TRY(mat__poly_change_dir(poly));
         TRY(mat__cont_add_phys_poly(poly, &repaired));
     }
