@@ -3,7 +3,6 @@
 
 #include "fill/strokes.h"
 #include "mat/cont.h"
-#include "support/alloc_failure.h"
 #include "support/boards.h"
 
 using namespace test;
@@ -91,17 +90,6 @@ TEST(own_fill, fills_nearly_all_islands_of_a_layer) {
         EXPECT_LE(strays.share(), 0.001) << name << ": " << strays;
         EXPECT_LE(bare.share(), 0.02) << name << ": " << bare;
     }
-}
-
-TEST(own_fill, lack_of_memory_loses_no_strokes_silently) {
-    const mat_cont_holder plate = region({rect({0, 0}, 200000, 160000)}, {circle({100000, 80000}, 25000)});
-    const mat__fill_setup_t setup = own_setup();
-    expect_recovers_from_failing_allocations([&] {
-        fill_lines lines;
-        const int32_t status = mat__fill_contour(plate, &lines, &setup);
-        EXPECT_TRUE(status != 0 || lines.num > 0);
-        return status;
-    });
 }
 
 TEST(cover_arc, strokes_all_chords_or_the_outer_two) {

@@ -21,7 +21,8 @@ constexpr int32_t CLEANED = 8, RESIZED = 9, RESIZED_AND_TURNED = 10;
 constexpr int32_t SPARE_STROKES = 1000;  // the first capacity for one island, and what the host's arrays get to spare
 constexpr double CENTRE_TOLERANCE = 3;  // units, in x and y together, by which an arc's centre may miss its bisector
 constexpr double SMALL_HOLE = 1.2;        // times the accuracy; holes up to this size are filled over
-constexpr int32_t PIECES_PER_STEP = 100;
+constexpr int32_t PIECES_PER_STEP = 100;  // of progress
+constexpr int32_t EDGES_PER_PIECE = 4;  // for an estimate of the number of pieces
 
 bool is_one(const char *variable) {
     return variable && std::strcmp(variable, "1") == 0;
@@ -38,20 +39,22 @@ int32_t cut_and_stroke_seams(mat_filler_t &f) {
 
 // Two segments enclose nothing, and nor do two edges with a point between them.
 bool is_degenerate(const mat__cont_rec_t *poly) {
-    auto is_segment = [](const mat__cont_rec_t &edge) { return edge.flags.type == MAT_CONT_TYPE_SEG; };
-    auto is_point = [&](const mat__cont_rec_t &e) { return is_segment(e) && same_point(e.e.seg.ps, e.e.seg.pe); };
+    auto is_point = [&](const mat__cont_rec_t &e) { return is_seg(e) && same_point(e.e.seg.ps, e.e.seg.pe); };
     const auto edges = edges_of(poly);
-    return (poly->e.poly.nedge == 2 && std::all_of(edges.begin(), edges.end(), is_segment)) ||
+    return (poly->e.poly.nedge == 2 && std::all_of(edges.begin(), edges.end(), is_seg)) ||
            (poly->e.poly.nedge == 3 && std::any_of(edges.begin(), edges.end(), is_point));
 }
 
-int32_t mat_fill_create_lines(mat_filler_t &f, mat_vector<mat_cont_holder> &pieces) {
+int32_t mat_fill_create_lines(mat_filler_t &f) {
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#10988@$@#Creation of fill lines...", MAT_FILL_ERR_STOPPED);
-    TRY(progress.open(std::ssize(pieces)));
+    TRY(progress.open((f.graph.g_cont.num + f.graph.cuts.num) / EDGES_PER_PIECE));
+    mat_vector<mat_cont_holder> pieces;
+    TRY(mat_fill_trace_pieces(f.graph, f.setup, pieces));
     int32_t done = 0;
     for (mat_cont_holder &poly : pieces) {
         TRY(mat__poly_simplify(&poly));
-        if (!is_degenerate(poly)) TRY(mat_fill_attempt([&] { mat_fill_piece(f, poly); }));
+        if (is_degenerate(poly)) continue;
+        TRY(mat_fill_attempt([&] { mat_fill_piece(f, poly); }));
         if (++done % PIECES_PER_STEP == 0) TRY(progress.advance(PIECES_PER_STEP));
     }
     return progress.close();
@@ -60,18 +63,17 @@ int32_t mat_fill_create_lines(mat_filler_t &f, mat_vector<mat_cont_holder> &piec
 int32_t mat_fill_filling(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
     mat_filler_t f(setup, lines);
     if (setup.use_2d_index) mat_cop_gcont_create_index(f.graph.g_cont, setup.index_2d_params);
-    mat_vector<mat_cont_holder> pieces;
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1659@$@#Filling...", MAT_FILL_ERR_STOPPED);
     TRY(progress.open(100));
     TRY(progress.step(8, [&] { return mat_fill_copy_to_graph(island, f.graph); }));
     TRY(mat_fill_attempt([&] { mat_fill_outline_pass(f, island); }));
     TRY(progress.step(20, [&] { return cut_and_stroke_seams(f); }));
     TRY(progress.advance(3));
-    TRY(mat_fill_trace_pieces(f.graph, setup, pieces));
     TRY(progress.advance(5));
-    TRY(progress.step(64, [&] { return mat_fill_create_lines(f, pieces); }));
+    TRY(progress.step(64, [&] { return mat_fill_create_lines(f); }));
+    TRY(progress.close());
     if (mat_fill_is_verbose()) vez__log_write_severity(0, " \n A total of %d fill lines were generated \n", lines.num);
-    return progress.close();
+    return 0;
 }
 
 int32_t mat_fill_check_curve_centres(const mat__cont_rec_t *poly) {
