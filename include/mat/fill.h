@@ -36,18 +36,19 @@ typedef struct mat__fill_setup_t {
     int32_t index_2d_params[4];
     /* Passed on to Quelm; the one that comes with the library ignores it. */
     uint8_t quelm_flag1;
-    /* Not 0: the own method writes a debug dump when it fails. */
+    /* Not 0: the own method writes /tmp/mat_fill after each attempt that fails, not only after the last one. The
+     * environment variable MAT_FILL_PRINT=1 does the same, and with any value it has counts of strokes logged. */
     uint8_t print;
     /* Passed on like quelm_flag1. */
     uint8_t quelm_flag2;
-    /* How far neighbouring strokes overlap. The own method fails on most corners unless this is above 0. */
+    /* How far neighbouring strokes overlap; not negative. The own method fails on most corners unless it is above 0. */
     int32_t overlap;
-    /* How far the filled area may deviate from the contour, and a chord from its arc. Quelm takes at least 500, and
-     * the own method cannot cut arcs into chords unless it is above 0. */
+    /* How far the filled area may deviate from the contour, and a chord from its arc; not negative. Quelm takes at least
+     * 500. The own method may deviate by twice as much, and cannot cut arcs into chords unless it is above 0. */
     int32_t accuracy;
     /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare. */
     mat__fill_range_t round;
-    /* The half widths of square apertures: 0 <= min < max, or a max of 0 for none. */
+    /* The half widths of square apertures: 0 <= min < max, or a max of 0 for none. Only the own method uses them. */
     mat__fill_range_t square;
     /* The grid of apertures, at least 16. Sizes from half of it on are multiples of its half, sizes from an eighth on
      * multiples of its eighth, and smaller ones multiples of its sixteenth. The limits above are used as they are. */
@@ -110,11 +111,24 @@ MAT_API int32_t mat__fill_destruct(mat__fill_lines_t *fl);
  * or apertures far too small for the contour) and the record keeps its strokes. After MAT_UTIL_ERR_MEMORY it holds a
  * part of the new ones.
  *
- * The own method takes the islands one by one, tries each up to eleven times, and ends with the status of the first that
- * it cannot fill; the record then holds the strokes of those before it, and /tmp/mat_fill describes the island. An
- * island that merely gets no stroke is passed over. Holes up to 1.2 times the accuracy are filled over, and narrow parts
- * may stay bare. With the configuration key round_fill_aperture_in_metric, the aperture limits and the overlap are
- * snapped to the metric grid in the caller's setup, which must then be writable. */
+ * The onion method is that of mat__fill_onion.
+ *
+ * The own method refuses bad round limits, resolution, overlap or accuracy with MAT_FILL_ERR_ARGUMENT, and leaves the
+ * record alone. Otherwise it takes the islands one by one. Holes up to 1.2 times the accuracy wide or high are filled
+ * over, and narrow parts may stay bare. An island that fails is tried again: turned by quarter turns, then by other
+ * angles without square apertures, and at last on copies that have lost their thin parts, so that slits under half a mil
+ * may be filled over. An island that merely gets no stroke is passed over. One that fails all eleven attempts ends the
+ * call with the last status (MAT_FOPT_ERR_ARGUMENT for a round hole beyond 100 inches from the origin), and
+ * /tmp/mat_fill describes it. After that, after MAT_FILL_ERR_STOPPED and after lack of memory, the record holds the
+ * strokes of the islands that were finished.
+ *
+ * Three settings concern the own method alone:
+ *  - With the configuration key round_fill_aperture_in_metric, apertures are multiples of 200 units. The limits and the
+ *    overlap are snapped to that grid in the caller's setup, which must then be writable.
+ *  - With the key edt_ultra_hi_prec, boolean operations have ultra-high precision during the call, and normal precision
+ *    after it, whatever they had before.
+ *  - MAT_FILL_NO_ROUND_TO_SQUARE=1 in the environment turns off the special treatment of round holes, until a call finds
+ *    another value there. */
 MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,
                                   const mat__fill_setup_t *fill_setup);
 
@@ -126,9 +140,10 @@ MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_line
 MAT_API int32_t mat__fill_ellipse(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t *fill_lines,
                                   mat__cont_rec_t **cont_p);
 
-/* Appends round strokes of half width r along the chords of an arc about (cx, cy). Angles are degrees, counter-clockwise;
- * `chord_angle` is that of one chord. With `all_chords` 0 only the first and the last chord are stroked. `fill_lines`
- * must have been constructed with some capacity. */
+/* Appends round strokes of half width r (0 or more) along the chords of an arc of a circle about (cx, cy), from the
+ * direction `start` over `sweep`. Angles are degrees, counter-clockwise from the x axis; `chord_angle` is that of one
+ * chord. With `all_chords` 0 only the first and the last chord are stroked, and a sweep under 1e-6 adds nothing.
+ * `fill_lines` must have been constructed with some capacity, and keeps what was appended before a failure. */
 MAT_API int32_t mat__fill_cover_arc(int32_t cx, int32_t cy, int32_t r, double diameter, double chord_angle,
                                     double start, double sweep, int32_t all_chords, mat__fill_lines_t *fill_lines);
 

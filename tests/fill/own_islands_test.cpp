@@ -190,9 +190,9 @@ TEST(own_attempts, go_on_until_one_succeeds_and_its_strokes_are_turned_back) {
         {"no smallest square", plate, {5080, 650240}, {0, 650240}, 5, "min_radius_brush > 0"},
         {"only one square", plate, {5080, 650240}, {5080, 5080}, 5, "fill_setup->square.max > fill_setup->square.min"},
         {"the opening closes the hole",
-         rectangle(0, 101 * INCH, 60000, 40640) + with_disc(30000, 101 * INCH + 20000, 2400),
+         rectangle(0, 101 * INCH, 60000, 40000) + with_disc(30000, 101 * INCH + 20000, 2400),
          {635, 650240},
-         {635, 650240},
+         {5080, 650240},
          10,
          "((ys) >= -100*1000*10160 && (ys) <= 100*1000*10160)"},
     };
@@ -229,8 +229,8 @@ TEST(own_attempts, an_island_without_strokes_is_no_failure) {
 
 TEST(own_attempts, a_hopeless_island_ends_the_fill_and_is_dumped) {
     const std::string good = rectangle(0, 0, 90000, 50000);
-    const mat_cont_holder both = contour(good + " | " + rectangle(1100000000, 0, 400000, 300000) +
-                                         " | 1100290000,150000<1100200000,150000");
+    const mat_cont_holder both =
+        contour(good + " | " + rectangle(1100000000, 0, 400000, 300000) + " | 1100290000,150000<1100200000,150000");
     const std::string expected = "SMR 5080\nSXR 650240\nSMS 5080\nSXS 650240\nSAC 2540\nSOV 2540\n"
                                  "i 4 1100000000 0\ne 1100000000 300000\ne 1100400000 300000\ne 1100400000 0\n"
                                  "e 1100000000 0\nh 1 1100290000 150000\nc 1100290000 150000 1100200000 150000 n\n";
@@ -257,7 +257,8 @@ TEST(own_repairs, take_off_thin_parts_of_each_polygon) {
                " 150000,100000 250000,100000 250000,0";
     };
     const std::string plate = test::square(0, 0, 100000), cleaned = test::square(100, 100, 99800);
-    const std::string spiked = "0,0 0,100000 50000,100000 50000,104000 50150,104000 50150,100000 100000,100000 100000,0";
+    const std::string spiked =
+        "0,0 0,100000 50000,100000 50000,104000 50150,104000 50150,100000 100000,100000 100000,0";
     const struct {
         const char *name;
         decltype(&mat_fill_clean_cont) repair;

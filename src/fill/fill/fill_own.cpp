@@ -4,13 +4,13 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "offset/vec/vec_offset_line.h"
 #include "kernel/base/arc.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
 #include "mat/cont.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
+#include "offset/vec/vec_offset_line.h"
 
 namespace {
 
@@ -18,8 +18,8 @@ namespace {
 constexpr int32_t ATTEMPT_ANGLES[] = {0, 90, 180, 270, 45, 135, 30, 120, 0, 0, 90};
 constexpr int32_t CLEANED = 8, RESIZED = 9, RESIZED_AND_TURNED = 10;
 
-constexpr int32_t SPARE_STROKES = 1000;  // the first capacity for one island, and what the host's arrays get to spare
-constexpr double CENTRE_TOLERANCE = 3;  // units, in x and y together, by which an arc's centre may miss its bisector
+constexpr int32_t SPARE_STROKES = 1000;   // the first capacity for one island, and what the host's arrays get to spare
+constexpr double CENTRE_TOLERANCE = 3;    // units, in x and y together, by which an arc's centre may miss its bisector
 constexpr double SMALL_HOLE = 1.2;        // times the accuracy; holes up to this size are filled over
 constexpr int32_t PIECES_PER_STEP = 100;  // of progress
 constexpr int32_t EDGES_PER_PIECE = 4;  // for an estimate of the number of pieces

@@ -70,7 +70,8 @@ int32_t open_poly(mat_cont_holder &poly, bool) {
     TRY(mat__vec_resize_island_eqd(poly, OPENING, 1, &grown_again));
     const mat__cont_rec_t *resize_cont = grown_again;
     if (!SOFT_CHECK(IS_PTR(resize_cont))) return MAT_FILL_ERR_ARGUMENT;
-    return keep_only_poly(resize_cont, "((resize_cont)->e.hdr.nrec) == ((&resize_cont[2])->e.poly.nedge) + 2 + 2", poly);
+    return keep_only_poly(resize_cont, "((resize_cont)->e.hdr.nrec) == ((&resize_cont[2])->e.poly.nedge) + 2 + 2",
+                          poly);
 }
 
 // Holes are repaired as islands and turned round again. An island that vanishes takes its holes with it.

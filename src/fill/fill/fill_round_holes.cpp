@@ -310,8 +310,7 @@ bool treat_hole(pass_t &pass, mat_cont_holder &cont, mat__cont_rec_t *shadow, in
     MUST(mat__cont_del_hole(cont, at));
 
     const mat__dist_t room = mat_fill_dist(rect_around(box, 2 * ring), cont_shape(shadow));
-    const bool has_room = circle.r >= pass.min_radius_brush && room.dist < 0 &&
-                          room.inclusion != MAT_DIST_INC_2_IN_1 &&
+    const bool has_room = circle.r >= pass.min_radius_brush && room.dist < 0 && room.inclusion != MAT_DIST_INC_2_IN_1 &&
                           !(pass.has_rectangles && mat_fill_dist(rectangle, cont_shape(cont)).dist == 0);
     if (has_room) {
         pass.has_rectangles = true;
