@@ -23,10 +23,7 @@ struct island_t {
     island_t(const std::string &text, change_t change) : region(contour(text)) {
         change(setup);
         fill_setup = &setup;
-        each_poly(region.cont, [&](const mat__cont_rec_t *poly, int32_t) {
-            for (const mat__cont_rec_t &edge : edges_of(poly))
-                EXPECT_EQ(mat_fill_copy_edge(edge, std::nullopt, filler.graph), 0);
-        });
+        EXPECT_EQ(mat_fill_copy_to_graph(region, filler.graph), 0);
     }
     ~island_t() { fill_setup = &default_fill_setup; }
 

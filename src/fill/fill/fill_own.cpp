@@ -22,7 +22,7 @@ constexpr int32_t SPARE_STROKES = 1000;   // the first capacity for one island, 
 constexpr double CENTRE_TOLERANCE = 3;    // units, in x and y together, by which an arc's centre may miss its bisector
 constexpr double SMALL_HOLE = 1.2;        // times the accuracy; holes up to this size are filled over
 constexpr int32_t PIECES_PER_STEP = 100;  // of progress
-constexpr int32_t EDGES_PER_PIECE = 4;  // for an estimate of the number of pieces
+constexpr int32_t EDGES_PER_PIECE = 4;    // for an estimate of the number of pieces
 
 bool is_one(const char *variable) {
     return variable && std::strcmp(variable, "1") == 0;
