@@ -295,5 +295,10 @@ bool mat_fill_is_simple_piece(const mat__cont_rec_t *poly) {
 
 void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly) {
     piece_t piece(poly);
+    if (!mat_fill_is_verbose()) return mat_fill_piece_by_class(f, piece);
+
+    const int32_t number = mat_fill_classify_piece(piece), lines = f.out.num, arcs = f.out.num_arcs;
     mat_fill_piece_by_class(f, piece);
+    vez__log_write_severity(0, " polygon %d filled by %d lines && %d arcs\n", number, f.out.num - lines,
+                            f.out.num_arcs - arcs);
 }

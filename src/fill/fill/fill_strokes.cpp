@@ -57,6 +57,12 @@ void stroke_between_levels(mat_filler_t &f, const mat_fill_piece_t &piece) {
     level_stroke(f, std::min(lo + r, middle), std::max(hi - r, middle), centre_of(piece.box).y, r);
 }
 
+mat__limits_t stroke_box(const mat__shape_t &stroke) {
+    mat__limits_t box;
+    MUST(mat__trans_shape_limits(&stroke, &box));
+    return grown_box(box, 1);
+}
+
 // One stroke through each part of a piece that the strokes along outline and cuts have left bare.
 void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
     mat_ind_list found;
@@ -65,9 +71,7 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
     operands.add_borrowed(piece.poly);
     for (const int32_t i : found) {
         // A cell is far higher than a thin piece, so most of its strokes pass the piece by.
-        mat__limits_t box;
-        MUST(mat__trans_shape_limits(&f.early_strokes[i], &box));
-        if (boxes_meet(box, piece.box)) operands.add(f.early_strokes[i], MAT_COP_OP_DIFF);
+        if (boxes_meet(stroke_box(f.early_strokes[i]), piece.box)) operands.add(f.early_strokes[i], MAT_COP_OP_DIFF);
     }
     const mat_progress_freeze freeze;
     mat_cont_holder bare;
@@ -165,11 +169,8 @@ void mat_fill_index_strokes(mat_filler_t &f) {
     for (const mat__fill_arc_t &arc : std::span(f.out.arcs, static_cast<size_t>(f.out.num_arcs)))
         f.early_strokes.push_back(shape_of(arc));
     MUST(f.early_index.create(std::ssize(f.early_strokes) + 1));
-    for (int32_t i = 0; i < std::ssize(f.early_strokes); ++i) {
-        mat__limits_t box;
-        MUST(mat__trans_shape_limits(&f.early_strokes[i], &box));
-        MUST(f.early_index.enter(cells_of(grown_box(box, 1)), i));
-    }
+    for (int32_t i = 0; i < std::ssize(f.early_strokes); ++i)
+        MUST(f.early_index.enter(cells_of(stroke_box(f.early_strokes[i])), i));
 }
 
 // ---- Thin pieces ----
