@@ -386,3 +386,38 @@ TEST(dist_rings, overlapping_rings_meet_in_the_leftmost_point_of_the_smaller) {
         EXPECT_TRUE(same_point(d.ps, {-1100, 0}) && same_point(d.pe, {-1100, 0})) << d.ps.x << "," << d.ps.y;
     }
 }
+
+// Along a tangent the point of contact is only known to some units.
+TEST(dist_arcs, strokes_meet_where_their_boundaries_do) {
+    const mat__shape_t uneven = test::arc({52011, -57291}, {-80645, -4166}, {-2208, -71}, true, 1049);
+    const struct {
+        const char *what;
+        mat__shape_t arc, other;
+        mat__point_t at;
+    } cases[] = {
+        {"an uneven arc and a disc", uneven, test::circle({-69989, -3611}, 9622), {-79600, -4068}},
+        {"an uneven arc and a segment", uneven, test::seg({-79700, -4166}, {-70000, -4166}), {-79596, -4166}},
+        {"an uneven arc and a curve",
+         test::arc({-93013, -2099}, {-92673, -1290}, {-5938, 405}, true, 9051),
+         test::curve({-67109, 16708}, {-64175, 16788}, {-66057, -832}, false),
+         {-83628, -968}},
+        {"two uneven arcs",
+         test::arc({-63327, 39020}, {60761, 51718}, {-1543, 49498}, false, 2072),
+         test::arc({-26963, 154}, {28095, 3194}, {572, -773}, true, 5035),
+         {-28700, -4572}},
+        {"an arc that touches a disc from inside",
+         test::arc({-2092, 30169}, {-7529, 28909}, {-1578, 15599}, true, 2924),
+         test::circle({1961, 602}, 32779),
+         {-8458, 31681}},
+        {"two arcs that graze each other",
+         test::arc({-5205, -39665}, {-4375, -39770}, {36, -1746}, true, 31),
+         test::arc({-17264, 24519}, {-23253, 15869}, {-22322, 21623}, false, 81),
+         {-26397, 25902}},
+    };
+    for (const auto &c : cases) {
+        mat__dist_t d = {};
+        ASSERT_EQ(mat__dist(&c.arc, &c.other, &d, DIST_MODE_FULL), 0) << c.what;
+        EXPECT_TRUE(d.dist == 0 && d.intersect) << c.what << ": " << d.dist;
+        EXPECT_LE(point_dist(d.ps, c.at), 20) << c.what << ": " << d.ps.x << "," << d.ps.y;
+    }
+}

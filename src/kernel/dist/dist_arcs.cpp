@@ -29,10 +29,17 @@ int32_t size_of(int32_t dist) {
     return sat_i32(std::abs(int64_t{dist}));
 }
 
+// Whether the ends of an arc lie at different distances from its centre, as they often do in real data.
+template <class Arc>
+bool is_uneven(const Arc &arc) {
+    return std::fabs(point_dist(arc.ps, arc.pc) - point_dist(arc.pe, arc.pc)) > MAT_DIST_ROUNDING;
+}
+
 // Strokes whose centre lines are farther apart than their half widths and the rounding of their boundaries don't cross;
-// there is no need to look.
-bool may_meet(int32_t centre_dist, int64_t half_widths) {
-    return centre_dist <= half_widths + 4;
+// there is no need to look. But the boundary of an uneven arc does not follow the circle that its centre line is measured on.
+template <class... Arcs>
+bool may_meet(int32_t centre_dist, int64_t half_widths, const Arcs &...arcs) {
+    return centre_dist <= half_widths + 2 * MAT_DIST_ROUNDING || (is_uneven(arcs) || ...);
 }
 
 void meet_at(const mat__point_t &p, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect,
@@ -222,7 +229,7 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
     int32_t d, unused;
     mat__point_t on_seg, on_line;
     TRY(mat_dist_seg2curve(seg, arc_curve(arc), DIST_MODE_FULL, &on_seg, &on_line, &d, &unused));
-    if (may_meet(d, half_width(*arc))) {
+    if (may_meet(d, half_width(*arc), *arc)) {
         TRY(mat_int_seg2arc(seg, arc, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_seg, p_on_arc, dist, intersect)) return 0;
     }
@@ -275,7 +282,7 @@ int32_t mat_dist_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat
     int32_t d, unused;
     TRY(mat_dist_curve2curve(arc_curve(arc), curve, DIST_MODE_FULL, &on_line, &on_curve, &d, &unused));
     const int32_t hw = half_width(*arc);
-    if (may_meet(d, hw)) {
+    if (may_meet(d, hw, *arc, *curve)) {
         TRY(mat_int_arc2curve(arc, curve, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_arc, p_on_curve, dist, intersect)) return 0;
     }
@@ -308,7 +315,7 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
     TRY(mat_dist_curve2curve(arc_curve(arc1), arc_curve(arc2), DIST_MODE_FULL, &q1, &q2, &d, &unused));
     const int32_t hw1 = half_width(*arc1), hw2 = half_width(*arc2);
     const int64_t both = int64_t{hw1} + hw2;
-    if (may_meet(d, both)) {
+    if (may_meet(d, both, *arc1, *arc2)) {
         TRY(mat_int_arc2arc(arc1, arc2, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_arc1, p_on_arc2, dist, intersect)) return 0;
     }
@@ -338,7 +345,12 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
     }
 
     TRY(write_boundaries(*arc1, *arc2));
-    mat__point_t shared = q1;
+    mat__point_t shared;  // Strokes that only graze each other meet on the boundary of the wider one.
+    if (hw1 >= hw2) {
+        reach_out(*arc1, q1, q2, &shared, &unused);
+    } else {
+        reach_out(*arc2, q2, q1, &shared, &unused);
+    }
     const int32_t related = relation(*arc1, *arc2, &shared);
     if (related == MAT_DIST_INC_1_IN_2) {
         TRY(arc_in_arc(*arc1, *arc2, p_on_arc1, p_on_arc2, dist, intersect, inclusion));
@@ -374,7 +386,7 @@ int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, 
     mat__point_t q, on_arc;
     int32_t d, unused, do_cross, inc;
     TRY(mat_dist_pt2arc(&circle->pc, arc, &on_arc, &d, &unused));
-    if (may_meet(d, circle->r)) {
+    if (may_meet(d, circle->r, *arc)) {
         TRY(mat_int_circle2arc(circle, arc, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_arc, p_on_circle, dist, intersect)) return 0;
     }
@@ -386,9 +398,11 @@ int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, 
         *inclusion = MAT_DIST_INC_2_IN_1;
         return 0;
     }
-    const mat__point_t shared = *p_on_circle;
+    mat__point_t shared = *p_on_circle;
     TRY(mat_dist_curve2circle(arc_curve(arc), circle, DIST_MODE_FULL, &q, p_on_circle, dist, &do_cross, &inc));
-    if (!do_cross && inc == MAT_DIST_INC_1_IN_2 && -*dist >= half_width(*arc)) {
+    const bool is_line_inside = !do_cross && inc == MAT_DIST_INC_1_IN_2;
+    if (is_line_inside) shared = *p_on_circle;  // The stroke can only touch the circle where it comes nearest.
+    if (is_line_inside && -*dist >= half_width(*arc)) {
         if (!same_point(q, arc->ps) && !same_point(q, arc->pe)) {  // between the ends the radius is rounded, not cut
             const mat__circle_t middle = mat_dist_circle_rounded(*arc_curve(arc));
             TRY(mat_dist_circle2circle(&middle, circle, DIST_MODE_NON_INT, &q, p_on_circle, dist, &do_cross, &inc));
