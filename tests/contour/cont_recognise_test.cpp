@@ -86,6 +86,12 @@ TEST(cont_recognise, circles) {
     uint8_t is_circle = 0;
     ASSERT_EQ(mat__cont_is_circle(test::polygon("1000,0>0,0"), 0, &is_circle), 0);
     EXPECT_TRUE(is_circle);
+
+    // Four turns around the whole plane put the average distance from the box at INT32_MIN. The sanitizer watches this.
+    const std::string turn =
+        "-2000000000,-2000000000 -2000000000,2000000000 2000000000,2000000000 2000000000,-2000000000 ";
+    ASSERT_EQ(mat__cont_is_circle(test::polygon(turn + turn + turn + turn), 10, &is_circle), 0);
+    EXPECT_FALSE(is_circle);
 }
 
 TEST(cont_recognise, rounded_rectangles) {
