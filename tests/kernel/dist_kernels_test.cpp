@@ -421,3 +421,24 @@ TEST(dist_arcs, strokes_meet_where_their_boundaries_do) {
         EXPECT_LE(point_dist(d.ps, c.at), 20) << c.what << ": " << d.ps.x << "," << d.ps.y;
     }
 }
+
+TEST(dist_arcs, strokes_whose_ends_meet) {
+    const struct {
+        const char *what;
+        mat__shape_t arc1, arc2;
+        int32_t dist, inclusion;
+    } cases[] = {
+        {"a small ring in the band of a large one, their radii overlapping",
+         test::arc({6000, 3000}, {6000, 3000}, {5000, 3000}, true, 100),
+         test::arc({10000, 0}, {10000, 0}, {0, 0}, true, 9000), -3731, IN},
+        {"a short arc that passes a ring by a unit",
+         test::arc({-10834, 74301}, {-10938, 81492}, {-1201, 78036}, true, 19275),
+         test::arc({126883, 58081}, {126883, 58081}, {43860, 49521}, false, 746), 1, 0},
+    };
+    for (const auto &c : cases) {
+        mat__dist_t d = {};
+        ASSERT_EQ(mat__dist(&c.arc1, &c.arc2, &d, DIST_MODE_FULL), 0) << c.what;
+        EXPECT_EQ(d.dist, c.dist) << c.what;
+        EXPECT_EQ(d.inclusion, c.inclusion) << c.what;
+    }
+}

@@ -156,8 +156,8 @@ bool is_same_depth(int32_t boundary_dist, int32_t dist) {
     return std::abs(int64_t{boundary_dist} + dist) <= MAT_DIST_ROUNDING;
 }
 
-// Whether both arcs are full rings whose radii overlap without one band lying in the other. Then they are said to meet
-// in the leftmost point of the ring with the smaller outer radius.
+// Whether both arcs are full rings whose radii overlap without one range of radii holding the other. Then they are said to
+// meet in the leftmost point of the ring with the smaller outer radius.
 bool rings_overlap(const mat__arc_t &ring1, const mat__arc_t &ring2, mat__point_t *leftmost) {
     if (!same_point(ring1.ps, ring1.pe) || !same_point(ring2.ps, ring2.pe)) return false;
     const double r1 = point_dist(ring1.ps, ring1.pc), r2 = point_dist(ring2.ps, ring2.pc);
@@ -172,6 +172,52 @@ bool rings_overlap(const mat__arc_t &ring1, const mat__arc_t &ring2, mat__point_
 // The ends are no farther apart than the stroke is wide.
 bool is_short(const mat__arc_t &arc) {
     return int_len(point_dist(arc.ps, arc.pe)) <= 2 * int64_t{half_width(arc)};
+}
+
+// Two strokes whose boundaries don't cross, though their centre lines are closer than their half widths together.
+int32_t close_arcs(const mat__arc_t &arc1, const mat__arc_t &arc2, const mat_dist_best_t &lines,
+                   mat__point_t *p_on_arc1, mat__point_t *p_on_arc2, int32_t *dist, int32_t *intersect,
+                   int32_t *inclusion) {
+    const int32_t hw1 = half_width(arc1), hw2 = half_width(arc2);
+    mat__point_t shared;  // Strokes that only graze each other meet on the boundary of the wider one.
+    int32_t unused;
+    if (hw1 >= hw2) {
+        reach_out(arc1, lines.p1, lines.p2, &shared, &unused);
+    } else {
+        reach_out(arc2, lines.p2, lines.p1, &shared, &unused);
+    }
+    TRY(write_boundaries(arc1, arc2));
+    const int32_t related = relation(arc1, arc2, &shared);
+    const bool is_nested = related == MAT_DIST_INC_1_IN_2 || related == MAT_DIST_INC_2_IN_1;
+
+    if (!is_nested && rings_overlap(arc1, arc2, &shared)) {
+        meet_at(shared, p_on_arc1, p_on_arc2, dist, intersect, inclusion);
+    } else if (is_short(arc1) && is_short(arc2)) {
+        mat_cont_holder cont1, cont2;
+        mat__dist_t d;
+        TRY(mat__cont_arc(&arc1, &cont1));
+        TRY(mat__cont_arc(&arc2, &cont2));
+        TRY(mat_dist_cont2cont_euclid(cont1, cont2, &d, DIST_MODE_FULL, 0));
+        *p_on_arc1 = d.ps;
+        *p_on_arc2 = d.pe;
+        *dist = d.intersect ? 0 : d.dist;
+        *intersect = d.intersect;
+        *inclusion = d.inclusion;
+    } else if (lines.dist >= std::max(hw1, hw2) && int64_t{hw1} + hw2 - lines.dist <= MAT_DIST_ROUNDING) {
+        // They touch but for rounding.
+        const mat__query_ext_t toward = {.type = 0, .dir = 0, .npoint = 1, .by = {.dist = hw1}};
+        TRY(mat__query_point_extr(&lines.p1, &lines.p2, &toward, p_on_arc1));
+        *p_on_arc2 = *p_on_arc1;
+        *dist = 0;
+    } else if (related == MAT_DIST_INC_1_IN_2) {
+        TRY(arc_in_arc(arc1, arc2, p_on_arc1, p_on_arc2, dist, intersect, inclusion));
+    } else if (related == MAT_DIST_INC_2_IN_1) {
+        TRY(arc_in_arc(arc2, arc1, p_on_arc2, p_on_arc1, dist, intersect, inclusion));
+        *inclusion = -*inclusion;
+    } else {
+        meet_at(shared, p_on_arc1, p_on_arc2, dist, intersect, inclusion);
+    }
+    return 0;
 }
 
 // A stroke covers part of the boundary that its centre line would give it when it is wide for its radius, or when it is
@@ -332,46 +378,7 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
         *dist = std::max(*dist, 0);
         return 0;
     }
-    if (mat__point_t leftmost; rings_overlap(*arc1, *arc2, &leftmost)) {
-        meet_at(leftmost, p_on_arc1, p_on_arc2, dist, intersect, inclusion);
-        return 0;
-    }
-    if (d >= std::max(hw1, hw2) && both - d < 3) {  // touching but for rounding
-        const mat__query_ext_t toward = {.type = 0, .dir = 0, .npoint = 1, .by = {.dist = hw1}};
-        TRY(mat__query_point_extr(&q1, &q2, &toward, p_on_arc1));
-        *p_on_arc2 = *p_on_arc1;
-        *dist = 0;
-        return 0;
-    }
-
-    TRY(write_boundaries(*arc1, *arc2));
-    mat__point_t shared;  // Strokes that only graze each other meet on the boundary of the wider one.
-    if (hw1 >= hw2) {
-        reach_out(*arc1, q1, q2, &shared, &unused);
-    } else {
-        reach_out(*arc2, q2, q1, &shared, &unused);
-    }
-    const int32_t related = relation(*arc1, *arc2, &shared);
-    if (related == MAT_DIST_INC_1_IN_2) {
-        TRY(arc_in_arc(*arc1, *arc2, p_on_arc1, p_on_arc2, dist, intersect, inclusion));
-    } else if (related == MAT_DIST_INC_2_IN_1) {
-        TRY(arc_in_arc(*arc2, *arc1, p_on_arc2, p_on_arc1, dist, intersect, inclusion));
-        *inclusion = -*inclusion;
-    } else {
-        meet_at(shared, p_on_arc1, p_on_arc2, dist, intersect, inclusion);
-    }
-    if (*dist == 0 || !is_short(*arc1) || !is_short(*arc2)) return 0;
-
-    // Two short strokes are measured as contours.
-    mat_cont_holder cont1, cont2;
-    mat__dist_t by_conts;
-    TRY(mat__cont_arc(arc1, &cont1));
-    TRY(mat__cont_arc(arc2, &cont2));
-    TRY(mat_dist_cont2cont_euclid(cont1, cont2, &by_conts, DIST_MODE_FULL, 0));
-    if (by_conts.inclusion != *inclusion || !is_same_depth(-by_conts.dist, *dist)) return 0;
-    *p_on_arc1 = by_conts.ps;
-    *p_on_arc2 = by_conts.pe;
-    *dist = by_conts.dist;
+    TRY(close_arcs(*arc1, *arc2, {q1, q2, d}, p_on_arc1, p_on_arc2, dist, intersect, inclusion));
     return 0;
 }
 
