@@ -13,9 +13,20 @@ namespace {
 
 // The arrays of the last operation. An operation takes them while it runs, so one inside a call-back gets its own.
 std::unique_ptr<Work> kept_work;
-constexpr uint64_t max_kept_bytes = 64 << 20;
+constexpr uint64_t MAX_KEPT_BYTES = 64 << 20;
 
-constexpr int32_t speck = 10;  // in units; a result has no polygon up to this width or height
+constexpr int32_t SPECK_SIZE = 10;  // in units; a result has no polygon up to this width or height
+
+// Releases the arrays of one stage after the other, until those that are left may be kept.
+template <class... Stages>
+void release_excess(Stages &...stages) {
+    auto release = [](auto &stage) {
+        if (array_bytes <= MAX_KEPT_BYTES) return;
+        std::destroy_at(&stage);
+        std::construct_at(&stage);
+    };
+    (release(stages), ...);
+}
 
 bool is_valid(const mat__qop_t &operand) {
     const mat__qshape_t &shape = operand.shape;
@@ -98,7 +109,7 @@ int32_t combine(Work &w, std::span<const mat__qop_t> operands, Precision precisi
             if (w.snap.over_budget) break;
             continue;
         }
-        assert(loops_are_closed(w) && runs_hold_all_edges(w));
+        assert(loops_are_closed(w) && runs_hold_all_edges(w) && segments_do_not_cross(w));
         build_map(w);
         assert(faces_are_cycles(w));
         place_components(w);
@@ -130,9 +141,10 @@ int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t
         Work &w = *work;
         if (int32_t status = take_in(operands, count, *setup, w.operands)) return status;
         Contour contour;
-        int32_t status = combine_in_groups(w, w.operands, {std::max(setup->prec_b, 1), speck}, contour);
+        int32_t status = combine_in_groups(w, w.operands, {std::max(setup->prec_b, 1), SPECK_SIZE}, contour);
         *result = contour.release();
-        if (array_bytes <= max_kept_bytes) kept_work = std::move(work);
+        release_excess(w.edges, w.trace, w.map, w.snap, w);
+        kept_work = std::move(work);
         return status;
     } catch (const std::bad_alloc &) {
         return no_memory;

@@ -26,10 +26,10 @@ inline uint64_t array_bytes = 0;
 
 // Fresh memory is mapped page by page as it is touched, which costs more than filling it. So a large block asks for large
 // pages, and its records begin on the boundary of one.
-constexpr size_t large_page = size_t(2) << 20;
+constexpr size_t LARGE_PAGE = size_t(2) << 20;
 
 inline void *first_large_page(void *block, [[maybe_unused]] size_t bytes) {
-    void *start = static_cast<char *>(block) + (0 - reinterpret_cast<uintptr_t>(block)) % large_page;
+    void *start = static_cast<char *>(block) + (0 - reinterpret_cast<uintptr_t>(block)) % LARGE_PAGE;
 #if defined(__linux__)
     madvise(start, bytes, MADV_HUGEPAGE);
 #endif
@@ -64,9 +64,9 @@ public:
         if (capacity <= capacity_) return;
         if (capacity >= none) throw std::bad_alloc();
         size_t bytes = capacity * sizeof(T);
-        bool is_large = bytes >= large_page / 2;
-        if (is_large) bytes = (bytes + large_page - 1) / large_page * large_page;
-        void *block = operator new(is_large ? bytes + large_page : bytes);
+        bool is_large = bytes >= LARGE_PAGE / 2;
+        if (is_large) bytes = (bytes + LARGE_PAGE - 1) / LARGE_PAGE * LARGE_PAGE;
+        void *block = operator new(is_large ? bytes + LARGE_PAGE : bytes);
         T *moved = static_cast<T *>(is_large ? first_large_page(block, bytes) : block);
         capacity = std::min<uint64_t>(bytes / sizeof(T), none - 1);
         if (size_) memcpy(static_cast<void *>(moved), at_, size_ * sizeof(T));
@@ -87,8 +87,7 @@ public:
             record = value;
     }
     void push(T value) {
-        // A large block takes memory only where it is written, so spare capacity costs less than another move.
-        if (size_ == capacity_) reserve(uint64_t(capacity_) * (capacity_ * sizeof(T) < (1 << 20) ? 2 : 4) + 16);
+        if (size_ == capacity_) reserve(next_capacity());
         set_size(size_ + 1);
         back() = value;
     }
@@ -97,6 +96,14 @@ private:
     void *block_ = nullptr;
     T *at_ = nullptr;
     uint32_t size_ = 0, capacity_ = 0;
+
+    // Spare capacity costs nothing until it is written, while every move touches fresh pages. So an array grows fourfold,
+    // and once it has outgrown a few pages it skips to a size that holds a small board.
+    uint64_t next_capacity() const {
+        constexpr size_t FEW_PAGES = 16 << 10, SMALL_BOARD = 512 << 10;  // in bytes
+        uint64_t fourfold = 4 * uint64_t(capacity_) + 16;
+        return capacity_ * sizeof(T) < FEW_PAGES ? fourfold : std::max<uint64_t>(fourfold, SMALL_BOARD / sizeof(T));
+    }
 
     void set_size(uint32_t size) {
         if (size < size_) mark_spare(size, size_, true);

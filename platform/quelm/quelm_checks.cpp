@@ -32,6 +32,29 @@ bool runs_hold_all_edges(const Work &w) {
     return count == w.edges.size();
 }
 
+// No two segments cross in a point that is no end of theirs. Arcs have no such exact test.
+bool segments_do_not_cross(const Work &w) {
+    auto separates = [](const Edge &e, const Edge &f) {
+        int64_t dx = int64_t(e.b.x) - e.a.x, dy = int64_t(e.b.y) - e.a.y;
+        auto side = [&](Point p) {
+            __int128 turn = __int128(dx) * (int64_t(p.y) - e.a.y) - __int128(dy) * (int64_t(p.x) - e.a.x);
+            return (turn > 0) - (turn < 0);
+        };
+        return side(f.a) * side(f.b) < 0;
+    };
+    bool is_crossed = false;
+    for (const Edge &e : w.edges) {
+        if (e.r != 0) continue;
+        w.index.tree.each(e.box(), 0, [&](uint32_t k) {
+            each_edge(w, w.index.sorted[k], [&](uint32_t j) {
+                const Edge &f = w.edges[j];
+                is_crossed |= f.r == 0 && separates(e, f) && separates(f, e);
+            });
+        });
+    }
+    return !is_crossed;
+}
+
 // The half edge after each one starts at its end and has the same face.
 bool faces_are_cycles(const Work &w) {
     for (uint32_t half = 0; half < w.map.sides.size(); half++) {

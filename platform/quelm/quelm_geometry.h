@@ -27,7 +27,7 @@ inline uint64_t hash_of(Point p) {
 }
 
 // The Manhattan distance.
-inline int64_t way_to(Point a, Point b) {
+inline int64_t manhattan_distance(Point a, Point b) {
     return std::llabs(int64_t(b.x) - a.x) + std::llabs(int64_t(b.y) - a.y);
 }
 
@@ -45,7 +45,7 @@ struct Box {
     }
     bool meets(const Box &b) const { return (x0 <= b.x1) & (b.x0 <= x1) & (y0 <= b.y1) & (b.y0 <= y1); }
 };
-constexpr Box no_box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+constexpr Box NO_BOX{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 
 inline Box box_around(Point p) {
     return {p.x, p.y, p.x, p.y};
@@ -98,6 +98,8 @@ inline double length(Vec a) {
 inline int quarter_of(Vec v) {
     return v.y >= 0 && v.x > 0 ? 0 : v.x <= 0 && v.y > 0 ? 1 : v.x < 0 ? 2 : 3;
 }
+constexpr Vec AXES[4] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};  // The direction on which each quarter starts.
+
 inline Vec from(Point origin, Point p) {
     return {double(p.x) - double(origin.x), double(p.y) - double(origin.y)};
 }
@@ -121,6 +123,12 @@ inline Vec recentred(Vec p, Vec q) {
     Vec chord = q - p, middle = (p + q) * 0.5;
     if (std::fabs(chord.x) < std::fabs(chord.y)) return {0, middle.y + middle.x * chord.x / chord.y};
     return {middle.x + middle.y * chord.y / chord.x, 0};
+}
+
+// Whether such a move of the centre is out of all proportion, which happens when the ends, at distances ra and rb from the
+// centre, lie close to each other.
+inline bool is_recentring_unstable(Vec move, double ra, double rb, Vec chord) {
+    return length(move) > std::fmax(1.0, (ra - rb) * (ra - rb)) && (ra + rb) / 2 > 100 * length(chord);
 }
 
 // The sagitta of an arc, above 0 to the right of its chord: a left turn bulges to the right.

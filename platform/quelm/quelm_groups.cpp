@@ -18,17 +18,17 @@
 namespace quelm {
 namespace {
 
-constexpr size_t max_group = 16;       // shapes that are united in one pass
-constexpr int halvings_per_level = 2;  // so up to four results are united in one pass
+constexpr size_t MAX_GROUP = 16;       // shapes that are united in one pass
+constexpr int HALVINGS_PER_LEVEL = 2;  // so up to four results are united in one pass
 
 // From this mean number of shapes over a shape's first point on, groups save more than their additional passes cost.
-constexpr uint64_t crowded_depth = 6;
+constexpr uint64_t CROWDED_DEPTH = 6;
 
 // The depth is measured at one shape in so many, and at some more so that short stretches have enough samples.
-constexpr size_t shapes_per_sample = 64, min_samples = 16;
+constexpr size_t SHAPES_PER_SAMPLE = 64, MIN_SAMPLES = 16;
 
 // What is too small for a result may still join something in another group.
-constexpr Precision keep_all{1, 0};
+constexpr Precision KEEP_ALL{1, 0};
 
 // Roughly what a shape covers: the points within `radius` of the segment ab, or of the box with these corners.
 struct Footprint {
@@ -56,7 +56,7 @@ struct Footprint {
 
 Footprint footprint_of(const mat__qshape_t &shape) {
     const auto &s = shape.s;
-    Box box = no_box;
+    Box box = NO_BOX;
     switch (shape.type) {
     case shape_line:
         return {to_point(s.line.ps), to_point(s.line.pe), double(s.line.r), false};
@@ -72,7 +72,7 @@ Footprint footprint_of(const mat__qshape_t &shape) {
     case shape_poly:
         box.widen(to_point(s.poly.p[0]));
         for (mat__qpoint_t p : std::span(s.poly.p, size_t(s.poly.num_p))) {
-            if (p.x < first_mark) box.widen(to_point(p));
+            if (p.x < FIRST_MARK) box.widen(to_point(p));
         }
         break;
     default:
@@ -84,10 +84,10 @@ Footprint footprint_of(const mat__qshape_t &shape) {
 }
 
 bool is_crowded(Work &w, std::span<const mat__qop_t> stretch) {
-    if (stretch.size() <= max_group) return false;
+    if (stretch.size() <= MAX_GROUP) return false;
 
-    std::vector<Point> samples(min_samples + stretch.size() / shapes_per_sample);
-    Box all = no_box;
+    std::vector<Point> samples(MIN_SAMPLES + stretch.size() / SHAPES_PER_SAMPLE);
+    Box all = NO_BOX;
     for (size_t k = 0; k < samples.size(); k++) {
         samples[k] = footprint_of(stretch[k * stretch.size() / samples.size()].shape).sample();
         all.widen(samples[k]);
@@ -100,7 +100,7 @@ bool is_crowded(Work &w, std::span<const mat__qop_t> stretch) {
     for (const mat__qop_t &operand : stretch) {
         Footprint footprint = footprint_of(operand.shape);
         w.index.tree.each(footprint.box(), 0, [&](uint32_t k) { covered += footprint.covers(samples[k]); });
-        if (covered >= crowded_depth * samples.size()) return true;
+        if (covered >= CROWDED_DEPTH * samples.size()) return true;
     }
     return false;
 }
@@ -120,9 +120,9 @@ struct Member {
 
 // Appends the groups that up to so many halvings make.
 void halve(std::span<Member> members, int halvings, std::vector<std::span<Member>> &groups) {
-    if (halvings == 0 || members.size() <= max_group) return groups.push_back(members);
+    if (halvings == 0 || members.size() <= MAX_GROUP) return groups.push_back(members);
 
-    Box box = no_box;
+    Box box = NO_BOX;
     for (const Member &member : members)
         box.widen(Point{round_away(member.centre.x), round_away(member.centre.y)});
     bool is_wide = int64_t(box.x1) - box.x0 >= int64_t(box.y1) - box.y0;
@@ -134,29 +134,29 @@ void halve(std::span<Member> members, int halvings, std::vector<std::span<Member
     halve(members.subspan(half), halvings - 1, groups);
 }
 
-// Leaves in `parts` a few contours whose union is that of the members.
-int32_t unite_parts(Work &w, std::span<Member> members, std::vector<Contour> &parts);
+// Leaves in `unions` a few contours whose union is that of the members.
+int32_t unite_groups(Work &w, std::span<Member> members, std::vector<Contour> &unions);
 
 int32_t unite(Work &w, std::span<Member> members, Contour &result) {
     std::vector<mat__qop_t> list;
-    std::vector<Contour> parts;
-    if (members.size() <= max_group) {
+    std::vector<Contour> unions;
+    if (members.size() <= MAX_GROUP) {
         std::ranges::sort(members, {}, &Member::operand);  // The order of a selection differs between compilers.
         for (const Member &member : members)
             list.push_back({member.operand->shape, op_union, {}});
     } else {
-        if (int32_t status = unite_parts(w, members, parts)) return status;
-        for (const Contour &part : parts)
-            list.push_back(operand_of(part, op_union));
+        if (int32_t status = unite_groups(w, members, unions)) return status;
+        for (const Contour &united : unions)
+            list.push_back(operand_of(united, op_union));
     }
-    return combine(w, list, keep_all, result);
+    return combine(w, list, KEEP_ALL, result);
 }
 
-int32_t unite_parts(Work &w, std::span<Member> members, std::vector<Contour> &parts) {
+int32_t unite_groups(Work &w, std::span<Member> members, std::vector<Contour> &unions) {
     std::vector<std::span<Member>> groups;
-    halve(members, halvings_per_level, groups);
+    halve(members, HALVINGS_PER_LEVEL, groups);
     for (std::span<Member> group : groups) {
-        if (int32_t status = unite(w, group, parts.emplace_back())) return status;
+        if (int32_t status = unite(w, group, unions.emplace_back())) return status;
     }
     return done;
 }
@@ -164,7 +164,7 @@ int32_t unite_parts(Work &w, std::span<Member> members, std::vector<Contour> &pa
 }  // namespace
 
 int32_t combine_in_groups(Work &w, std::span<mat__qop_t> operands, Precision precision, Contour &result) {
-    std::vector<Contour> parts;
+    std::vector<Contour> unions;
     size_t count = 0;  // The list shrinks in place.
     for (size_t first = 0, end = 0; first < operands.size(); first = end) {
         uint16_t op = operands[first].op;
@@ -179,10 +179,10 @@ int32_t combine_in_groups(Work &w, std::span<mat__qop_t> operands, Precision pre
         std::vector<Member> members;
         for (const mat__qop_t &operand : stretch)
             members.push_back({footprint_of(operand.shape).centre(), &operand});
-        size_t part = parts.size();
-        if (int32_t status = unite_parts(w, members, parts)) return status;
-        for (; part < parts.size(); part++)
-            operands[count++] = operand_of(parts[part], op);
+        size_t next = unions.size();
+        if (int32_t status = unite_groups(w, members, unions)) return status;
+        for (; next < unions.size(); next++)
+            operands[count++] = operand_of(unions[next], op);
     }
     return combine(w, operands.first(count), precision, result);
 }

@@ -15,8 +15,8 @@ namespace quelm {
 // A radix sort by the upper halves of the keys; equal ones stay in order.
 void MortonOrder::sort_keys() {
     uint32_t n = keys.size();
-    constexpr uint32_t few = 500;  // the tables below cost as much
-    if (n < few) {
+    constexpr uint32_t MIN_RADIX_SORT = 500;  // the tables below cost as much
+    if (n < MIN_RADIX_SORT) {
         std::sort(keys.begin(), keys.end());  // the lower halves rise with the place
         return;
     }
@@ -44,18 +44,18 @@ void MortonOrder::sort_keys() {
 void Run::find_spine(const Array<Edge> &edges) {
     // Along the longest edge, if that makes up most of the run: else the box tells as much.
     const Edge *longest = nullptr;
-    int64_t longest_way = -1;
+    int64_t longest_length = -1;
     for (uint32_t i = first, k = 0; k < count; i = edges[i].next, k++) {
-        int64_t way = way_to(edges[i].a, edges[i].b);
-        if (way > longest_way) {
-            longest_way = way;
+        int64_t edge_length = manhattan_distance(edges[i].a, edges[i].b);
+        if (edge_length > longest_length) {
+            longest_length = edge_length;
             longest = &edges[i];
         }
     }
     from = to = longest->a;
     length = 0;
-    wide = 1e30f;
-    if (2 * longest_way <= way_to({box.x0, box.y0}, {box.x1, box.y1})) return;
+    half_width = 1e30f;
+    if (2 * longest_length <= manhattan_distance({box.x0, box.y0}, {box.x1, box.y1})) return;
 
     Point origin = longest->a;
     Vec u = quelm::from(origin, longest->b);
@@ -81,9 +81,9 @@ void Run::find_spine(const Array<Edge> &edges) {
     from = at(low);
     to = at(high);
     length = float(quelm::length(quelm::from(from, to))) * 1.0001f;
-    wide = float(left - right) * 0.501f;  // a little more than half: no float may round it down
-    for (Point p : {from, to}) {          // it would lie beyond the coordinates
-        if (p.x == INT32_MIN || p.x == INT32_MAX || p.y == INT32_MIN || p.y == INT32_MAX) wide = 1e30f;
+    half_width = float(left - right) * 0.501f;  // a little more than half: no float may round it down
+    for (Point p : {from, to}) {                // it would lie beyond the coordinates
+        if (p.x == INT32_MIN || p.x == INT32_MAX || p.y == INT32_MIN || p.y == INT32_MAX) half_width = 1e30f;
     }
 }
 
@@ -97,7 +97,7 @@ void renew_runs(Work &w) {
             do {
                 run.add(w.edges[i]);
                 i = w.edges[i].next;
-            } while (i != start && run.count < run_length);
+            } while (i != start && run.count < RUN_LENGTH);
             run.find_spine(w.edges);
             w.load.runs.push(run);
         } while (i != start);
@@ -110,7 +110,7 @@ void index_runs(Work &w) {
     uint32_t n = w.load.runs.size();
     w.index.sorted.resize(n);
     w.index.tree.clear();
-    w.index.all = no_box;
+    w.index.all = NO_BOX;
     if (n == 0) return;
 
     Box &all = w.index.all;

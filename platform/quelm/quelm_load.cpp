@@ -7,15 +7,33 @@
  *       /      \         box of an edge lies on the edge, and crossings need no angles.
  *      a        b
  */
+#include <numbers>
+#include <utility>
+
 #include "quelm_stages.h"
 
 namespace quelm {
 namespace {
 
 // Below this size the two sides of a shape can touch once its vertices are rounded.
-constexpr double thin = 16;
+constexpr double THIN_WIDTH = 16;
 
-constexpr double chord_rise = 0.25;
+// In units: how far an arc may rise over the chords that stand for it.
+constexpr double CHORD_SAGITTA = 0.25;
+
+// In units: rounding explains this much difference between the distances of an arc's ends from its centre.
+constexpr double MAX_RADIUS_GAP = 2;
+
+// In units: a stroked arc whose ends are closer than this along both axes is a line or a ring, as in the library.
+constexpr double SHORT_CHORD = 500;
+
+constexpr double QUARTER_TURN = 1.5708;  // rounded up
+
+struct Circle {
+    Point c;
+    Vec offset;  // from c to the exact centre
+    double r;
+};
 
 class Loader {
 public:
@@ -25,7 +43,7 @@ public:
 
 private:
     Work &w;
-    uint32_t index = 0;
+    uint32_t operand_index = 0;
     uint32_t first_edge = 0, first_source = 0;
 
     void begin() {
@@ -35,6 +53,8 @@ private:
     void go_to(Point a);
     void segment(Point a, Point b);
     void arc(Point a, Point b, Point c, bool cw);
+    void monotone_edges(Point a, Point b, const Circle &circle, Vec p, Vec q, bool cw);
+    void chord_edges(Point a, Point b, const Circle &circle, int count);
     void full_circle(Point c, double r, bool cw) { arc(at(c.x - r, c.y), at(c.x - r, c.y), c, cw); }
     void end(bool simple);
 
@@ -44,6 +64,10 @@ private:
         return 0;
     }
     Point at(double x, double y) { return {coordinate(x), coordinate(y)}; }
+    Point on_circle(const Circle &circle, Vec direction) {
+        return at(circle.c.x + circle.offset.x + circle.r * direction.x,
+                  circle.c.y + circle.offset.y + circle.r * direction.y);
+    }
 
     void rectangle(double x0, double y0, double x1, double y1);
     void line(Point ps, Point pe, bool square, double r);
@@ -69,88 +93,74 @@ void Loader::arc(Point a, Point b, Point c, bool cw) {
     go_to(a);
     Vec p = from(c, a), q = from(c, b);
     double ra = length(p), rb = length(q);
-    if (ra == 0 || rb == 0) {
-        segment(a, b);  // an end on the centre: there is no arc to speak of
-        return;
-    }
-    Vec centre{0, 0}, chord = q - p;
-    double r = (ra + rb) / 2, square = dot(chord, chord);
-    if (std::fabs(ra - rb) > 2 && square > 0) {
-        // Ends at different distances: the centre moves onto the bisector.
-        Vec moved = recentred(p, q);
-        if (length(moved) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * std::sqrt(square)) {
-            // It would fly off, so the arc keeps its mean radius. One that is almost a circle keeps its centre too, and
-            // segments lead to its ends.
-            double turn = cross(p, chord);
-            if (cw ? turn >= 0 : turn <= 0) {
-                Vec s = p * (r / ra), t = q * (r / rb);
-                arc(at(c.x + s.x, c.y + s.y), at(c.x + t.x, c.y + t.y), c, cw);
-                return;
-            }
-            double radius;
-            moved = p + arc_centre(chord, cw ? -r : r, radius);
-        }
-        if (!in_range(c.x + moved.x) || !in_range(c.y + moved.y)) {
-            segment(a, b);
-            return;
-        }
-        p = p - moved;
-        q = q - moved;
-        r = length(p);
-        c = at(c.x + moved.x, c.y + moved.y);
-        centre = from(c, a) - p;
-    }
+    if (ra == 0 || rb == 0) return segment(a, b);  // An end lies on the centre.
+    Vec chord = q - p;
+    double r = (ra + rb) / 2;
+    if (std::fabs(ra - rb) <= MAX_RADIUS_GAP) return monotone_edges(a, b, {c, {0, 0}, r}, p, q, cw);
 
-    uint32_t source = w.sources.size();
-    uint32_t first = w.edges.size();
-    double turn = cw ? -r : r;
+    // The ends lie at different distances, so the centre moves onto the bisector.
+    Vec moved = recentred(p, q);
+    if (is_recentring_unstable(moved, ra, rb, chord)) {
+        // The arc keeps its mean radius instead. One that is almost a circle keeps its centre too, and segments lead to
+        // its ends.
+        double turn = cross(p, chord);
+        if (cw ? turn >= 0 : turn <= 0) {
+            Vec s = p * (r / ra), t = q * (r / rb);
+            return arc(at(c.x + s.x, c.y + s.y), at(c.x + t.x, c.y + t.y), c, cw);
+        }
+        double radius;
+        moved = p + arc_centre(chord, cw ? -r : r, radius);
+    }
+    if (!in_range(c.x + moved.x) || !in_range(c.y + moved.y)) return segment(a, b);
+    p = p - moved;
+    c = at(c.x + moved.x, c.y + moved.y);
+    monotone_edges(a, b, {c, from(c, a) - p, length(p)}, p, q - moved, cw);
+}
 
-    // Cuts on the axes strictly between the ends, in counter-clockwise order from s to t.
+// The arc from a to b as one source, cut on the axes of its circle. p and q are a and b as seen from the exact centre.
+void Loader::monotone_edges(Point a, Point b, const Circle &circle, Vec p, Vec q, bool cw) {
+    // The cuts strictly between the ends, in counter-clockwise order from s to t.
     Vec s = cw ? q : p, t = cw ? p : q;
-    int from_quarter = quarter_of(s), cuts = (quarter_of(t) - from_quarter) & 3;
-    if (cuts == 0 && !(cross(s, t - s) > 0)) cuts = 4;
-    Point cut[5];
-    int n = 0;
-    static const double axis_x[4] = {1, 0, -1, 0}, axis_y[4] = {0, 1, 0, -1};
-    for (int k = 1; k <= cuts; k++) {
-        int quarter = (from_quarter + k) & 3;
-        bool at_end = k == cuts && (t.x == 0 || t.y == 0);
-        if (!at_end) cut[n++] = at(c.x + centre.x + r * axis_x[quarter], c.y + centre.y + r * axis_y[quarter]);
-    }
-    // A circle of a few units has no room for arcs between whole numbers: chords stand for it, and so they do for every
-    // arc once the map didn't come out right. They come from one source, so the result has the arc again.
-    int chords = 1;
-    if (r < smallest_radius || w.load.chords)
-        chords = int(std::ceil(1.5708 / std::sqrt(8 * chord_rise / std::fmax(r, 1))));
+    int from_quarter = quarter_of(s), axes = (quarter_of(t) - from_quarter) & 3;
+    if (axes == 0 && !(cross(s, t - s) > 0)) axes = 4;
+    if (axes > 0 && (t.x == 0 || t.y == 0)) axes--;  // The last axis passes through the end.
+    Point cuts[4];
+    for (int k = 0; k < axes; k++)
+        cuts[k] = on_circle(circle, AXES[(from_quarter + k + 1) & 3]);
 
+    // Chords stand for a small arc, and for every arc once the map didn't come out right. They share one source, so the
+    // result has the arc again.
+    int chords = 1;
+    if (circle.r < SMALLEST_RADIUS || w.load.chords)
+        chords = int(std::ceil(QUARTER_TURN / std::sqrt(8 * CHORD_SAGITTA / std::fmax(circle.r, 1))));
+
+    uint32_t source = w.sources.size(), first = w.edges.size();
+    double signed_radius = cw ? -circle.r : circle.r;
     Point before = a;
-    auto edge_to = [&](Point next) {
-        if (next == before) return;
-        if (chords == 1) {
-            w.edges.push({before, next, turn, source, 0});
-        } else {
-            Point start = before;
-            Vec u = from(c, before) - centre, v = from(c, next) - centre;
-            double angle = std::atan2(cross(u, v), dot(u, v)), begin = std::atan2(u.y, u.x);
-            for (int k = 1; k <= chords; k++) {
-                double at_angle = begin + angle * k / chords;
-                Point p = k == chords
-                              ? next
-                              : at(c.x + centre.x + r * std::cos(at_angle), c.y + centre.y + r * std::sin(at_angle));
-                if (p == start) continue;
-                w.edges.push({start, p, 0, source, 0});
-                start = p;
-            }
-        }
+    for (int k = 0; k <= axes; k++) {
+        Point next = k == axes ? b : cuts[cw ? axes - 1 - k : k];
+        if (next == before) continue;
+        if (chords == 1)
+            w.edges.push({before, next, signed_radius, source, 0});
+        else
+            chord_edges(before, next, circle, chords);
         before = next;
-    };
-    for (int k = 0; k < n; k++) {
-        Point next = cut[cw ? n - 1 - k : k];
-        if (next != b || k + 1 < n) edge_to(next);
     }
-    edge_to(b);
-    if (w.edges.size() == first) return;
-    w.sources.push({a, c, chords == 1 ? turn : 0, w.loops.size(), 1, cw, a == b});
+    if (w.edges.size() > first)
+        w.sources.push({a, circle.c, chords == 1 ? signed_radius : 0, w.loops.size(), 1, cw, a == b});
+}
+
+// Up to `count` chords along the short arc from a to b, for the source that is added next.
+void Loader::chord_edges(Point a, Point b, const Circle &circle, int count) {
+    Vec u = from(circle.c, a) - circle.offset, v = from(circle.c, b) - circle.offset;
+    double sweep = std::atan2(cross(u, v), dot(u, v)), start = std::atan2(u.y, u.x);
+    for (int k = 1; k <= count; k++) {
+        double angle = start + sweep * k / count;
+        Point next = k == count ? b : on_circle(circle, {std::cos(angle), std::sin(angle)});
+        if (next == a) continue;
+        w.edges.push({a, next, 0, w.sources.size(), 0});
+        a = next;
+    }
 }
 
 void Loader::end(bool simple) {
@@ -169,7 +179,7 @@ void Loader::end(bool simple) {
         e.next = i + 1;
         Point best = w.edges[left].a;
         if (e.a.x < best.x || (e.a.x == best.x && e.a.y < best.y)) left = i;
-        if (run.count == run_length) {
+        if (run.count == RUN_LENGTH) {
             w.load.runs.push(run);
             run = Run(i, loop);
         }
@@ -177,7 +187,7 @@ void Loader::end(bool simple) {
     }
     w.load.runs.push(run);
     w.edges.back().next = first_edge;
-    w.loops.push({index, first_edge, left, simple});
+    w.loops.push({operand_index, first_edge, left, simple});
 }
 
 void Loader::rectangle(double x0, double y0, double x1, double y1) {
@@ -188,7 +198,7 @@ void Loader::rectangle(double x0, double y0, double x1, double y1) {
     segment(b, c);
     segment(c, d);
     segment(d, a);
-    end(x1 - x0 >= thin && y1 - y0 >= thin);
+    end(x1 - x0 >= THIN_WIDTH && y1 - y0 >= THIN_WIDTH);
 }
 
 //         1 ------------------ 2
@@ -204,7 +214,7 @@ void Loader::line(Point ps, Point pe, bool square, double r) {
     begin();
     if (ps == pe) {
         full_circle(ps, r, true);
-        end(2 * r >= thin);
+        end(2 * r >= THIN_WIDTH);
         return;
     }
     Vec along = d * (r / length(d));
@@ -228,17 +238,13 @@ void Loader::line(Point ps, Point pe, bool square, double r) {
         segment(p4, p1);
     else
         arc(p4, p1, ps, true);
-    end(2 * r >= thin);
+    end(2 * r >= THIN_WIDTH);
 }
 
 // The band along an arc. Where it is wider than the arc's own radius, or its caps meet, it is laid together from a
 // sector and two discs: loops of one operand may overlap.
 void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, double r) {
-    if (!cw) {
-        Point p = ps;
-        ps = pe;
-        pe = p;
-    }
+    if (!cw) std::swap(ps, pe);
     Vec s = from(pc, ps), t = from(pc, pe);
     double rs = length(s), rt = length(t);
     if (rs == 0 || rt == 0) {
@@ -248,7 +254,7 @@ void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, dou
     double radius = (rs + rt) / 2;
     Vec chord = t - s;
     bool beyond_half = cross(s, t) > 0;  // clockwise from s to t
-    bool ends_meet = std::fabs(chord.x) < 500 && std::fabs(chord.y) < 500;
+    bool ends_meet = std::fabs(chord.x) < SHORT_CHORD && std::fabs(chord.y) < SHORT_CHORD;
     if (ps == pe || (ends_meet && beyond_half)) {
         begin();
         full_circle(pc, std::trunc(radius + r), true);
@@ -281,7 +287,7 @@ void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, dou
     }
     Point inner_s = at(pc.x + us.x * (radius - r), pc.y + us.y * (radius - r));
     Point inner_t = at(pc.x + ut.x * (radius - r), pc.y + ut.y * (radius - r));
-    bool apart = dot(chord, chord) > (2 * r + thin) * (2 * r + thin);
+    bool apart = dot(chord, chord) > (2 * r + THIN_WIDTH) * (2 * r + THIN_WIDTH);
     begin();
     arc(outer_s, outer_t, pc, true);
     if (square)
@@ -293,7 +299,7 @@ void Loader::stroked_arc(Point ps, Point pe, Point pc, bool cw, bool square, dou
         segment(inner_s, outer_s);
     else
         arc(inner_s, outer_s, ps, true);
-    end(apart && std::fabs(rs - rt) < 3 && radius - r >= thin && r >= thin);
+    end(apart && std::fabs(rs - rt) < 3 && radius - r >= THIN_WIDTH && r >= THIN_WIDTH);
 }
 
 // A list of points, closed or not, with markers for arcs. After a polygon that ends on its own start another one may
@@ -303,15 +309,15 @@ void Loader::points(const mat__qpoint_t *p, int32_t n) {
     Point start = to_point(p[0]), before = start;
     bool many = true;
     for (int32_t j = 1; j < n; j++) {
-        if (p[j].x >= first_mark) continue;
+        if (p[j].x >= FIRST_MARK) continue;
         Point next = to_point(p[j]);
-        if (j + 2 < n && p[j + 1].x == arc_mark_centre) {
+        if (j + 2 < n && p[j + 1].x == ARC_MARK_CENTRE) {
             Point centre = next;
             next = to_point(p[j + 2]);
             arc(before, next, centre, p[j + 1].y & 1);
             j += 2;
-        } else if (j + 1 < n && (p[j + 1].x == arc_mark_cw || p[j + 1].x == arc_mark_ccw)) {
-            bool cw = p[j + 1].x == arc_mark_cw;
+        } else if (j + 1 < n && (p[j + 1].x == ARC_MARK_CW || p[j + 1].x == ARC_MARK_CCW)) {
+            bool cw = p[j + 1].x == ARC_MARK_CW;
             double angle = p[j + 1].y / 10000000.0;
             if (p[j + 1].y == 0) {
                 // A full circle: its centre between its start and, after the marker, its end, or before its start.
@@ -325,7 +331,7 @@ void Loader::points(const mat__qpoint_t *p, int32_t n) {
                 }
             } else if (next != before) {
                 Vec chord = from(before, next);
-                double k = 0.5 / std::tan(angle * (3.141592653589793 / 360));
+                double k = 0.5 / std::tan(angle * (std::numbers::pi / 360));
                 arc(before, next, at(before.x + chord.x / 2 - k * chord.y, before.y + chord.y / 2 + k * chord.x), cw);
             }
             j += 1;
@@ -371,7 +377,7 @@ void Loader::polygon(const mat__qcont_rec_t *rec, uint32_t i, uint32_t last) {
 }
 
 void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record) {
-    index = operand;
+    operand_index = operand;
     double x = shape.s.circle.pc.x, y = shape.s.circle.pc.y, r = shape.s.circle.r;
     switch (shape.type) {
     case shape_line:
@@ -404,11 +410,11 @@ void Loader::shape(const mat__qshape_t &shape, uint32_t operand, uint32_t record
 bool is_repeated(const Work &w, std::span<const mat__qop_t> operands, const Array<uint64_t> &keys, uint32_t k) {
     const Item &item = w.load.items[uint32_t(keys[k])];
     const mat__qshape_t &shape = operands[item.operand].shape;
-    if (shape.type >= shape_poly ||
-        w.load.op_kind[item.operand] == op_intersection)  // all of an intersection's operands have a say
-        return false;
-    constexpr uint32_t look_back = 8;
-    for (uint32_t i = 1; i <= look_back && i <= k && keys[k - i] >> 32 == keys[k] >> 32; i++) {
+    if (shape.type >= shape_poly) return false;
+    if (w.load.op_kind[item.operand] == op_intersection)
+        return false;  // Without its outline it would remove everything.
+    constexpr uint32_t LOOK_BACK = 8;
+    for (uint32_t i = 1; i <= LOOK_BACK && i <= k && keys[k - i] >> 32 == keys[k] >> 32; i++) {
         const Item &other = w.load.items[uint32_t(keys[k - i])];
         if (other.stretch == item.stretch && memcmp(&operands[other.operand].shape, &shape, sizeof shape) == 0)
             return true;
@@ -430,7 +436,7 @@ int32_t load_operands(Work &w, std::span<const mat__qop_t> operands) {
 
     w.load.items.clear();
     uint32_t stretch = 0;
-    Box all = no_box;
+    Box all = NO_BOX;
     auto add = [&](const Item &item) {
         w.load.items.push(item);
         all.widen(item.at);
@@ -459,14 +465,16 @@ int32_t load_operands(Work &w, std::span<const mat__qop_t> operands) {
     Loader loader(w);
     const Array<uint64_t> &keys =
         w.morton.sort(w.load.items.size(), all, [&](uint32_t i) { return box_around(w.load.items[i].at); });
-    constexpr uint32_t ahead = 8;  // shapes on their way from memory: the caller's list has no spatial order
+    constexpr uint32_t PREFETCH_AHEAD = 8;  // shapes on their way from memory: the caller's list has no spatial order
     for (uint32_t k = 0; k < keys.size(); k++) {
-        if (k + 2 * ahead < keys.size()) __builtin_prefetch(&w.load.items[uint32_t(keys[k + 2 * ahead])]);
-        if (k + ahead < keys.size()) __builtin_prefetch(&operands[w.load.items[uint32_t(keys[k + ahead])].operand]);
+        if (k + 2 * PREFETCH_AHEAD < keys.size())
+            __builtin_prefetch(&w.load.items[uint32_t(keys[k + 2 * PREFETCH_AHEAD])]);
+        if (k + PREFETCH_AHEAD < keys.size())
+            __builtin_prefetch(&operands[w.load.items[uint32_t(keys[k + PREFETCH_AHEAD])].operand]);
         const Item &item = w.load.items[uint32_t(keys[k])];
         if (!is_repeated(w, operands, keys, k)) loader.shape(operands[item.operand].shape, item.operand, item.record);
     }
-    if (w.sources.size() >= max_sources) throw std::bad_alloc();
+    if (w.sources.size() >= MAX_SOURCES) throw std::bad_alloc();
     w.index.whole_edges = w.edges.size();
     w.marks.assign(w.edges.size(), 0);
     return w.load.overflow ? out_of_range : done;

@@ -25,12 +25,16 @@
 
 namespace quelm {
 
-// Units of distance under which a pair of edges is tight, and the length and the sine of the angle that belong to it:
-// an edge that passes through a crossing of two others crosses each of them within close / fair_angle of it.
-constexpr double close = 3;
-constexpr double apart = 4.5;  // `close` as the distance of two points
-constexpr double fair_angle = 0.05;
-constexpr int64_t short_part = 80;
+// In units: edges that come closer than this are tight, since the bends of snap rounding may carry one over the other.
+constexpr double TIGHT_DISTANCE = 3;
+constexpr double TIGHT_RADIUS = 4.5;  // The same as a Euclidean distance: TIGHT_DISTANCE along both axes, rounded up.
+
+// The sine of the smallest angle at which a crossing is fair, so that a bend moves it only a little along the edges.
+constexpr double FAIR_SINE = 0.05;
+
+// In units: an edge that passes through a fair crossing of two others crosses each of them within TIGHT_DISTANCE / FAIR_SINE
+// of it. So parts shorter than this are tested again.
+constexpr int64_t SHORT_PART = 80;
 
 class Snapper {
 public:
@@ -49,12 +53,12 @@ private:
     uint64_t pair_tests = 0;
     uint32_t num_doubles = 0;
     uint64_t split_limit = 0;
-    bool defer = false;        // bent edges may still cross: first they are led through all vertices
-    bool many_runs;            // else each meets too few for a closer look at where it runs
-    bool is_drifting = false;  // Some edges still follow each other from round to round.
-    bool many_parts = false;   // the runs no longer tell what lies where
-    bool all_parts = false;    // of what is split now are looked at again
-    bool is_tight = false;     // the pair that is looked at
+    bool defers_crossings = false;  // Crossings wait for the next round, until bent edges have passed their hot pixels.
+    bool uses_spines;               // There are enough runs for the test of their spines to pay.
+    bool is_drifting = false;       // Some edges still follow each other from round to round.
+    bool runs_are_stale = false;    // Edges have fallen into so many parts that the runs must be made anew.
+    bool retests_all_parts = false;  // Every part of the edges that are split next is tested again.
+    bool is_tight = false;           // The pair that is being tested is tight.
 
     // Rounds
     void first_round();
@@ -69,16 +73,16 @@ private:
     }
 
     // Pairs
-    void meet_runs(const Run &a, const Run &b);
-    void meet(uint32_t i, uint32_t j) {
+    void test_runs(const Run &a, const Run &b);
+    void test_pair(uint32_t i, uint32_t j) {
         pair_tests++;
         is_tight = false;
         cross_pair(i, j);
         if (is_tight) note_spot(i, j);
     }
     void cross_pair(uint32_t i, uint32_t j);
-    bool seg_arc_fair(uint32_t i, uint32_t j);
-    bool arc_arc_fair(uint32_t i, uint32_t j);
+    bool settle_fair_seg_arc(uint32_t i, uint32_t j);
+    bool settle_fair_arc_arc(uint32_t i, uint32_t j);
     void seg_arc(uint32_t i, uint32_t j, const Point *shared);
     void arc_arc(uint32_t i, uint32_t j, const Point *shared);
     // Half the chord that two circles share is told from the smaller one: against a radius of billions it would be lost.
@@ -87,7 +91,7 @@ private:
     }
     bool touches_hot_pixel(uint32_t i, Point p);
     void note_spot(uint32_t i, uint32_t j);
-    bool can_not_meet(uint32_t i, uint32_t j) const {
+    bool cannot_meet(uint32_t i, uint32_t j) const {
         uint32_t loop = w.sources[w.edges[i].source].loop;
         return loop == w.sources[w.edges[j].source].loop && w.loops[loop].simple;
     }

@@ -11,17 +11,17 @@
 namespace quelm {
 namespace {
 
-// Two edges from one vertex that part, meet again and never lie further apart than this count as not meeting again:
+// Two edges from one vertex that diverge, meet again and never lie further apart than this count as not meeting again:
 // rounded ends turn tangents slightly.
-constexpr double thin_lens = 0.25;
+constexpr double THIN_LENS = 0.25;
 
 // Arcs that overlap by less than this touch in one point.
-constexpr double touch = 0.5;
+constexpr double MAX_TANGENT_OVERLAP = 0.5;
 
 // A bent edge that passes a vertex by less than this goes through it, wherever the edge was before: a crossing can't be told
 // from none. What isn't at rest after some rounds drifts along its neighbours, a unit each round, and is caught by the next
 // vertex.
-constexpr double on_edge = 0.01, drift_reach = 0.5;
+constexpr double ON_EDGE_DISTANCE = 0.01, DRIFT_REACH = 0.5;
 
 bool near_box(const Edge &e, double x, double y) {
     Box b = e.box();
@@ -61,7 +61,9 @@ static bool enters_hot_pixel(const Edge &e, Point p) {
 bool Snapper::touches_hot_pixel(uint32_t i, Point p) {
     const Edge &e = w.edges[i];
     Box b = e.box();
-    if (p.x < b.x0 - close || p.x > b.x1 + close || p.y < b.y0 - close || p.y > b.y1 + close) return false;
+    if (p.x < b.x0 - TIGHT_DISTANCE || p.x > b.x1 + TIGHT_DISTANCE || p.y < b.y0 - TIGHT_DISTANCE ||
+        p.y > b.y1 + TIGHT_DISTANCE)
+        return false;
     // What counts is where the edge was before it was bent: else vertices would draw it on and on.
     const Edge &whole = w.snap.whole_of[i] == none ? e : w.snap.wholes[w.snap.whole_of[i]];
     Vec chord = from(whole.a, whole.b), q = from(whole.a, p);
@@ -76,7 +78,7 @@ bool Snapper::touches_hot_pixel(uint32_t i, Point p) {
         off = std::fabs(dot(q, q) - 2 * dot(q, c)) / 2;
         span = std::fabs(out.x) + std::fabs(out.y);
     }
-    if (off >= 2 * close * span) return false;
+    if (off >= 2 * TIGHT_DISTANCE * span) return false;
     is_tight = true;
     if (!in_box(e, p)) return false;
     bool at_edge = e.r == 0 && reach == 0.5 && std::fabs(off - reach * span) < 1e-3 * span;
@@ -84,17 +86,17 @@ bool Snapper::touches_hot_pixel(uint32_t i, Point p) {
     if (w.snap.whole_of[i] == none) return false;
     // An upright arc bulges beyond its ends: a vertex beside it would be taken for the leftmost one.
     if (e.a.x == e.b.x || e.a.y == e.b.y) return true;
-    return std::fabs(side_of(e, p)) < (is_drifting ? drift_reach : on_edge);
+    return std::fabs(side_of(e, p)) < (is_drifting ? DRIFT_REACH : ON_EDGE_DISTANCE);
 }
 
-// start + way * part / all, rounded as any other number.
-static int32_t round_exactly(int32_t start, int64_t way, __int128 part, __int128 all) {
-    __int128 sum = start * all + way * part;
-    if (all < 0) {
-        all = -all;
+// start + delta * numerator / denominator, rounded as any other number.
+static int32_t round_exactly(int32_t start, int64_t delta, __int128 numerator, __int128 denominator) {
+    __int128 sum = start * denominator + delta * numerator;
+    if (denominator < 0) {
+        denominator = -denominator;
         sum = -sum;
     }
-    __int128 whole = (2 * (sum < 0 ? -sum : sum) + all) / (2 * all);
+    __int128 whole = (2 * (sum < 0 ? -sum : sum) + denominator) / (2 * denominator);
     return int32_t(sum < 0 ? -whole : whole);
 }
 
@@ -103,8 +105,8 @@ static int32_t round_exactly(int32_t start, int64_t way, __int128 part, __int128
 void Snapper::cross_segments(uint32_t i, uint32_t j, double k) {
     const Edge &e = w.edges[i], &f = w.edges[j];
     double x = e.a.x + k * (double(e.b.x) - e.a.x), y = e.a.y + k * (double(e.b.y) - e.a.y);
-    constexpr double sure = 0.001;
-    if (std::fabs(x - std::floor(x) - 0.5) < sure || std::fabs(y - std::floor(y) - 0.5) < sure) {
+    constexpr double TIE_MARGIN = 0.001;
+    if (std::fabs(x - std::floor(x) - 0.5) < TIE_MARGIN || std::fabs(y - std::floor(y) - 0.5) < TIE_MARGIN) {
         int64_t dx = int64_t(e.b.x) - e.a.x, dy = int64_t(e.b.y) - e.a.y, gx = int64_t(f.b.x) - f.a.x,
                 gy = int64_t(f.b.y) - f.a.y, ox = int64_t(f.a.x) - e.a.x, oy = int64_t(f.a.y) - e.a.y;
         __int128 turn = __int128(dx) * gy - __int128(dy) * gx, on_e = __int128(ox) * gy - __int128(oy) * gx;
@@ -117,7 +119,7 @@ void Snapper::cross_segments(uint32_t i, uint32_t j, double k) {
 }
 
 void Snapper::cross_at(uint32_t i, uint32_t j, double x, double y) {
-    if (defer) {
+    if (defers_crossings) {
         is_tight = true;
         w.snap.retry.push(i);
         w.snap.retry.push(j);
@@ -133,25 +135,25 @@ void Snapper::cross_at(uint32_t i, uint32_t j, double x, double y) {
     cut(j, p);
 }
 
-// Whether two edges that leave a vertex towards these points part at once: then only the vertex lies in both boxes,
+// Whether two edges that leave a vertex towards these points diverge at once: then only the vertex lies in both boxes,
 // whatever is done to them.
-static bool part_at_once(Point from, Point e, Point f) {
+static bool diverge_at_once(Point from, Point e, Point f) {
     auto sign = [](int32_t a, int32_t b) { return (b > a) - (b < a); };
     int ex = sign(from.x, e.x), ey = sign(from.y, e.y), fx = sign(from.x, f.x), fy = sign(from.y, f.y);
     return ex * fx < 0 || ey * fy < 0 || (!ex && !fy) || (!ey && !fx);
 }
 
-// Whether two segments part at a fair angle, and end clear of each other.
-static bool part_fairly(Point v, Point e, Point f) {
+// Whether two segments diverge at a fair angle, and end clear of each other.
+static bool diverge_fairly(Point v, Point e, Point f) {
     Vec d = from(v, e), g = from(v, f);
     double turn = std::fabs(cross(d, g)), size_d = std::fabs(d.x) + std::fabs(d.y),
            size_g = std::fabs(g.x) + std::fabs(g.y);
-    return turn > fair_angle * size_d * size_g && turn > 2 * close * std::max(size_d, size_g);
+    return turn > FAIR_SINE * size_d * size_g && turn > 2 * TIGHT_DISTANCE * std::max(size_d, size_g);
 }
 
 void Snapper::cross_pair(uint32_t i, uint32_t j) {
     const Edge &e = w.edges[i], &f = w.edges[j];
-    if ((e.next == j && part_at_once(e.b, e.a, f.b)) || (f.next == i && part_at_once(f.b, f.a, e.b))) return;
+    if ((e.next == j && diverge_at_once(e.b, e.a, f.b)) || (f.next == i && diverge_at_once(f.b, f.a, e.b))) return;
     bool aa = e.a == f.a, ab = e.a == f.b, ba = e.b == f.a, bb = e.b == f.b;
     int shared = aa + ab + ba + bb;
     if (shared) {
@@ -161,7 +163,8 @@ void Snapper::cross_pair(uint32_t i, uint32_t j) {
         if (ab && (f.next != i || shared == 2)) mark_start(i), mark_end(j);
         if (ba && (e.next != j || shared == 2)) mark_end(i), mark_start(j);
         Point v = aa || ab ? e.a : e.b, to_e = aa || ab ? e.b : e.a, to_f = aa || ba ? f.b : f.a;
-        if (shared == 1 && (part_at_once(v, to_e, to_f) || (e.r == 0 && f.r == 0 && part_fairly(v, to_e, to_f)))) {
+        if (shared == 1 &&
+            (diverge_at_once(v, to_e, to_f) || (e.r == 0 && f.r == 0 && diverge_fairly(v, to_e, to_f)))) {
             w.marks[i] |= tight;
             w.marks[j] |= tight;
             return;
@@ -176,26 +179,26 @@ void Snapper::cross_pair(uint32_t i, uint32_t j) {
         double turn = cross(d, g);
         double on_f = cross(o, d), on_e = cross(o, g);  // turn times the place of the crossing along f and e
         double size_d = std::fabs(d.x) + std::fabs(d.y), size_g = std::fabs(g.x) + std::fabs(g.y);
-        double rim_f = 2 * close * size_d, rim_e = 2 * close * size_g;
+        double rim_f = 2 * TIGHT_DISTANCE * size_d, rim_e = 2 * TIGHT_DISTANCE * size_g;
         double sign = turn < 0 ? -1 : 1;
         double tf = on_f * sign, te = on_e * sign, all = turn * sign;
         if (tf < -rim_f || tf > all + rim_f || te < -rim_e || te > all + rim_e) return;
-        if (all > fair_angle * size_d * size_g && tf > rim_f && tf < all - rim_f && te > rim_e && te < all - rim_e) {
+        if (all > FAIR_SINE * size_d * size_g && tf > rim_f && tf < all - rim_f && te > rim_e && te < all - rim_e) {
             cross_segments(i, j, on_e / turn);
             return;
         }
     }
 
-    if (!shared && e.r == 0 && f.r != 0 && seg_arc_fair(i, j)) return;
-    if (!shared && e.r != 0 && f.r == 0 && seg_arc_fair(j, i)) return;
-    if (!shared && e.r != 0 && f.r != 0 && arc_arc_fair(i, j)) return;
+    if (!shared && e.r == 0 && f.r != 0 && settle_fair_seg_arc(i, j)) return;
+    if (!shared && e.r != 0 && f.r == 0 && settle_fair_seg_arc(j, i)) return;
+    if (!shared && e.r != 0 && f.r != 0 && settle_fair_arc_arc(i, j)) return;
 
-    bool led = false;
-    if (!aa && !ab && touches_hot_pixel(j, e.a)) mark_start(i), cut(j, e.a), led = true;
-    if (!ba && !bb && touches_hot_pixel(j, e.b)) mark_end(i), cut(j, e.b), led = true;
-    if (!aa && !ba && touches_hot_pixel(i, f.a)) mark_start(j), cut(i, f.a), led = true;
-    if (!ab && !bb && touches_hot_pixel(i, f.b)) mark_end(j), cut(i, f.b), led = true;
-    if (led) return;  // what is left of the pair meets again in the next round
+    bool was_snapped = false;
+    if (!aa && !ab && touches_hot_pixel(j, e.a)) mark_start(i), cut(j, e.a), was_snapped = true;
+    if (!ba && !bb && touches_hot_pixel(j, e.b)) mark_end(i), cut(j, e.b), was_snapped = true;
+    if (!aa && !ba && touches_hot_pixel(i, f.a)) mark_start(j), cut(i, f.a), was_snapped = true;
+    if (!ab && !bb && touches_hot_pixel(i, f.b)) mark_end(j), cut(i, f.b), was_snapped = true;
+    if (was_snapped) return;  // what is left of the pair meets again in the next round
 
     const Point *common = nullptr;
     if (shared) common = aa || ab ? &e.a : &e.b;
@@ -219,22 +222,22 @@ void Snapper::cross_pair(uint32_t i, uint32_t j) {
 }
 
 // Settles segment i and arc j when they are clearly apart, or cross at a fair angle far from all ends.
-bool Snapper::seg_arc_fair(uint32_t i, uint32_t j) {
+bool Snapper::settle_fair_seg_arc(uint32_t i, uint32_t j) {
     const Edge &e = w.edges[i], &f = w.edges[j];
     double r;
     Vec d = from(e.a, e.b), o = from(e.a, f.a), chord = from(f.a, f.b);
     Vec c = o + arc_centre(chord, f.r, r);
-    double square = dot(d, d), off = cross(d, c), wide = r + apart, narrow = r - apart;
+    double square = dot(d, d), off = cross(d, c), wide = r + TIGHT_RADIUS, narrow = r - TIGHT_RADIUS;
     if (off * off > wide * wide * square) return true;
     Vec b = c - d;
     double to_a = dot(c, c), to_b = dot(b, b), inside = narrow > 0 ? narrow * narrow : 0;
     if (to_a < inside && to_b < inside) return true;
     double outside = wide * wide;
     if ((to_a >= inside && to_a <= outside) || (to_b >= inside && to_b <= outside)) return false;
-    double rim = apart * (std::fabs(d.x) + std::fabs(d.y)), side_a = cross(d, o), side_b = cross(d, o + chord);
+    double rim = TIGHT_RADIUS * (std::fabs(d.x) + std::fabs(d.y)), side_a = cross(d, o), side_b = cross(d, o + chord);
     if (std::fabs(side_a) < rim || std::fabs(side_b) < rim) return false;
     double half = r * r * square - off * off;
-    if (half < fair_angle * fair_angle * r * r * square) return false;
+    if (half < FAIR_SINE * FAIR_SINE * r * r * square) return false;
     half = std::sqrt(half) / square;
     double foot = dot(d, c) / square;
     for (double t : {foot - half, foot + half}) {
@@ -245,24 +248,24 @@ bool Snapper::seg_arc_fair(uint32_t i, uint32_t j) {
     return true;
 }
 
-bool Snapper::arc_arc_fair(uint32_t i, uint32_t j) {
+bool Snapper::settle_fair_arc_arc(uint32_t i, uint32_t j) {
     smaller_first(i, j);
     const Edge &e = w.edges[i], &f = w.edges[j];
     double re, rf;
     Vec ea{0, 0}, eb = from(e.a, e.b), fa = from(e.a, f.a), fb = from(e.a, f.b);
     Vec ce = arc_centre(eb, e.r, re), cf = fa + arc_centre(fb - fa, f.r, rf), d = cf - ce;
-    double square = dot(d, d), sum = re + rf + apart, difference = std::fabs(re - rf) - apart;
+    double square = dot(d, d), sum = re + rf + TIGHT_RADIUS, difference = std::fabs(re - rf) - TIGHT_RADIUS;
     if (square > sum * sum || (difference > 0 && square < difference * difference)) return true;
     auto near_circle = [](Vec p, Vec c, double r) {
         Vec q = p - c;
-        double to = dot(q, q), wide = r + apart, narrow = r > apart ? r - apart : 0;
+        double to = dot(q, q), wide = r + TIGHT_RADIUS, narrow = r > TIGHT_RADIUS ? r - TIGHT_RADIUS : 0;
         return to >= narrow * narrow && to <= wide * wide;
     };
     if (near_circle(ea, cf, rf) || near_circle(eb, cf, rf) || near_circle(fa, ce, re) || near_circle(fb, ce, re))
         return false;
     double along = (square + (re - rf) * (re + rf)) / 2;  // times the distance of the centres
     double half = re * re * square - along * along;
-    if (half < fair_angle * fair_angle * re * re * rf * rf) return false;
+    if (half < FAIR_SINE * FAIR_SINE * re * re * rf * rf) return false;
     half = std::sqrt(half) / square;
     along /= square;
     for (double t : {-half, half}) {
@@ -281,13 +284,13 @@ void Snapper::seg_arc(uint32_t i, uint32_t j, const Point *shared) {
     Vec c = from(e.a, f.a) + arc_centre(from(f.a, f.b), f.r, radius);
     double off = std::fabs(cross(u, c)), foot = dot(u, c);
     double gap = radius - off;
-    if (gap < -close) return;
-    if (gap < close) {
+    if (gap < -TIGHT_DISTANCE) return;
+    if (gap < TIGHT_DISTANCE) {
         is_tight = true;
     }
     if (gap < 0) return;
     double half = std::sqrt(gap * (radius + off));
-    if (half < fair_angle * radius) {
+    if (half < FAIR_SINE * radius) {
         is_tight = true;
     }
     Vec hit[2];
@@ -297,11 +300,11 @@ void Snapper::seg_arc(uint32_t i, uint32_t j, const Point *shared) {
         if (t < 0 || t > size || !near_box(f, p.x, p.y)) continue;
         if (shared) {
             Vec lens{p.x - shared->x, p.y - shared->y};
-            if (dot(lens, lens) < 8 * radius * thin_lens) continue;
+            if (dot(lens, lens) < 8 * radius * THIN_LENS) continue;
         }
         hit[n++] = p;
     }
-    if (n == 2 && gap < touch) {
+    if (n == 2 && gap < MAX_TANGENT_OVERLAP) {
         cross_at(i, j, (hit[0].x + hit[1].x) / 2, (hit[0].y + hit[1].y) / 2);
         return;
     }
@@ -319,15 +322,15 @@ void Snapper::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
     double between = length(d);
     double outer = re + rf - between, inner = between - std::fabs(re - rf);
     double gap = outer < inner ? outer : inner;
-    if (gap < -close) return;
-    if (gap < close) {
+    if (gap < -TIGHT_DISTANCE) return;
+    if (gap < TIGHT_DISTANCE) {
         is_tight = true;
     }
     if (gap < 0 || between < 1e-9) return;
     double along = between / 2 + (re - rf) * (re + rf) / (2 * between);
     double square = (re - along) * (re + along);
     double half = square > 0 ? std::sqrt(square) : 0;
-    if (half * between < fair_angle * re * rf) {
+    if (half * between < FAIR_SINE * re * rf) {
         is_tight = true;
     }
     Vec u = d * (1 / between), n{-u.y, u.x};
@@ -341,12 +344,12 @@ void Snapper::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
             Vec lens{at.x - shared->x, at.y - shared->y}, v = from(e.a, *shared);
             double curve_e = cross(lens, ce - v) > 0 ? 1 / re : -1 / re;
             double curve_f = cross(lens, cf - v) > 0 ? 1 / rf : -1 / rf;
-            if (dot(lens, lens) * std::fabs(curve_e - curve_f) < 8 * thin_lens) continue;
+            if (dot(lens, lens) * std::fabs(curve_e - curve_f) < 8 * THIN_LENS) continue;
         }
         hit[hits++] = at;
     }
     // Almost equal circles overlap by little as well, but far along both: no one point stands for that.
-    if (hits == 2 && gap < touch && square < 2 * touch * re) {
+    if (hits == 2 && gap < MAX_TANGENT_OVERLAP && square < 2 * MAX_TANGENT_OVERLAP * re) {
         cross_at(i, j, (hit[0].x + hit[1].x) / 2, (hit[0].y + hit[1].y) / 2);
         return;
     }
@@ -354,8 +357,8 @@ void Snapper::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
         cross_at(i, j, hit[k].x, hit[k].y);
 }
 
-// The part of a segment within `near` of a line or circle, as a range of places along it; false when that isn't one short
-// part.
+// Where a segment comes within `near` of a line or circle, as a range of places along it; false when that isn't one short
+// range.
 static bool near_range(const Edge &seg, const Edge &f, double near, double &from_t, double &to_t) {
     Vec d = from(seg.a, seg.b), o = from(seg.a, f.a);
     double square = dot(d, d);
@@ -397,7 +400,7 @@ void Snapper::note_spot(uint32_t i, uint32_t j) {
     w.marks[j] |= tight;
     const Edge *e = &w.edges[i], *f = &w.edges[j];
     Box a = e->box(), b = f->box();
-    constexpr double rim = 2 * close;
+    const double rim = 2 * TIGHT_DISTANCE;
     double x0 = std::max(a.x0, b.x0) - rim, x1 = std::min(a.x1, b.x1) + rim;
     double y0 = std::max(a.y0, b.y0) - rim, y1 = std::min(a.y1, b.y1) + rim;
     if (e->r != 0) std::swap(e, f);

@@ -11,31 +11,35 @@
 namespace quelm {
 namespace {
 
-constexpr int max_rounds = 60;
+constexpr int MAX_ROUNDS = 60;
 
 // Edges that are not at rest after so many rounds are drifting along each other.
-constexpr int rounds_before_drift = 6;
+constexpr int ROUNDS_BEFORE_DRIFT = 6;
 
 // Pairs of edges. A board of a million traces has a hundredth of that; hundreds of outlines that lie on each other, but for a
 // few units, can have more where no groups can be made: in one contour, or under alternating operations.
 // Then the operation fails, after some ten seconds.
-constexpr uint64_t max_pair_tests = 500000000;
+constexpr uint64_t MAX_PAIR_TESTS = 500000000;
 
 // More would not fit into memory; a board of a million traces has half of it.
-constexpr uint32_t max_edges = 50000000;
+constexpr uint32_t MAX_EDGES = 50000000;
 
 // Once an edge falls into more parts than this, the runs are made anew: looking through all parts would take too long.
-constexpr uint32_t max_parts = 48;
+constexpr uint32_t MAX_PARTS = 48;
+
+// A round is crowded, and builds a tree of its own, when more than so many edges and more than a third of all are fresh.
+// On real layers the tree costs more than it saves below that share.
+constexpr uint32_t MIN_CROWD = 64, CROWD_DIVISOR = 3;
 
 // Arcs between the same ends that rise by almost the same are split alike.
-constexpr double same_bulge = 0.01;
+constexpr double SAME_BULGE = 0.01;
 
 // With more boxes than this around a part and its seven neighbours, vertices are looked at instead of pairs.
-constexpr uint64_t max_boxes_around = 100;
+constexpr uint64_t MAX_BOXES_AROUND = 100;
 
 }  // namespace
 
-void Snapper::meet_runs(const Run &a, const Run &b) {
+void Snapper::test_runs(const Run &a, const Run &b) {
     uint32_t near_b[8];
     Box box_b[8];
     int n = 0;
@@ -51,21 +55,21 @@ void Snapper::meet_runs(const Run &a, const Run &b) {
         Box box = w.edges[i].box();
         if (!box.meets(b.box)) continue;
         for (int k = 0; k < n; k++) {
-            if (box.meets(box_b[k])) meet(i, near_b[k]);
+            if (box.meets(box_b[k])) test_pair(i, near_b[k]);
         }
     }
 }
 
 void Snapper::first_round() {
     auto are_beside = [&](Run &a, Run &b) {
-        if (!many_runs) return false;
+        if (!uses_spines) return false;
         if (!a.has_spine()) a.find_spine(w.edges);
         if (!b.has_spine()) b.find_spine(w.edges);
         return a.beside(b);
     };
 
     // Eight runs at a time go through the tree together.
-    for (uint32_t node = 0; node * 8 < w.index.sorted.size() && pair_tests < max_pair_tests; node++) {
+    for (uint32_t node = 0; node * 8 < w.index.sorted.size() && pair_tests < MAX_PAIR_TESTS; node++) {
         const Boxes &boxes = w.index.tree.eight(node);
         w.index.tree.each(boxes.around(), node, [&](uint32_t k) {
             Run &other = w.index.sorted[k];
@@ -74,7 +78,7 @@ void Snapper::first_round() {
             for (; mask; mask &= mask - 1) {
                 Run &run = w.index.sorted[node * 8 + uint32_t(__builtin_ctz(mask))];
                 if (are_beside(run, other)) continue;
-                if (other.loop != run.loop || !w.loops[run.loop].simple) meet_runs(run, other);
+                if (other.loop != run.loop || !w.loops[run.loop].simple) test_runs(run, other);
             }
         });
     }
@@ -82,7 +86,7 @@ void Snapper::first_round() {
         if (w.loops[run.loop].simple) continue;
         for (uint32_t a = run.first; a < run.first + run.count; a++) {
             for (uint32_t b = a + 1; b < run.first + run.count; b++) {
-                if (w.edges[a].box().meets(w.edges[b].box())) meet(a, b);
+                if (w.edges[a].box().meets(w.edges[b].box())) test_pair(a, b);
             }
         }
     }
@@ -90,25 +94,25 @@ void Snapper::first_round() {
 
 // Looks at the parts that were bent.
 void Snapper::next_round() {
-    if (w.snap.again.size() > 64 && w.snap.again.size() > w.edges.size() / 8) {
+    if (w.snap.fresh_edges.size() > std::max(MIN_CROWD, w.edges.size() / CROWD_DIVISOR)) {
         crowded_round();
         return;
     }
-    for (uint32_t i : w.snap.again) {
+    for (uint32_t i : w.snap.fresh_edges) {
         if (w.snap.splits.size() > split_limit) return;
         Box box = w.edges[i].box();
         uint32_t loop = w.sources[w.edges[i].source].loop;
         bool simple = w.loops[loop].simple;
         Run part(i, loop);
         part.add(w.edges[i]);
-        if (many_runs) part.find_spine(w.edges);
+        if (uses_spines) part.find_spine(w.edges);
         w.index.tree.each(box, 0, [&](uint32_t k) {
             const Run &run = w.index.sorted[k];
-            if ((simple && run.loop == loop) || (many_runs && run.has_spine() && run.beside(part))) return;
+            if ((simple && run.loop == loop) || (uses_spines && run.has_spine() && run.beside(part))) return;
             each_edge(w, run, [&](uint32_t j) {
                 if (j == i || (w.marks[j] & doubled) || (j < i && (w.marks[j] & fresh)) || !w.edges[j].box().meets(box))
                     return;
-                meet(i, j);
+                test_pair(i, j);
             });
         });
     }
@@ -118,11 +122,11 @@ void Snapper::next_round() {
 void Snapper::find_doubles() {
     extend_doubles();
     uint32_t size = 16;
-    while (size < 2 * uint64_t(w.snap.again.size()))
+    while (size < 2 * uint64_t(w.snap.fresh_edges.size()))
         size *= 2;
     Array<uint32_t> &table = w.snap.hash_table;
     table.assign(size, none);
-    for (uint32_t i : w.snap.again) {
+    for (uint32_t i : w.snap.fresh_edges) {
         const Edge &e = w.edges[i];
         bool turned = e.b.x < e.a.x || (e.b.x == e.a.x && e.b.y < e.a.y);
         Point low = turned ? e.b : e.a, high = turned ? e.a : e.b;
@@ -135,7 +139,7 @@ void Snapper::find_doubles() {
             if (!same && !against) continue;
             if (e.r != f.r) {
                 Vec chord = from(e.a, e.b);
-                if (std::fabs(bulge(chord, e.r) - bulge(chord, same ? f.r : -f.r)) > same_bulge) continue;
+                if (std::fabs(bulge(chord, e.r) - bulge(chord, same ? f.r : -f.r)) > SAME_BULGE) continue;
             }
             break;
         }
@@ -159,7 +163,7 @@ void Snapper::find_doubles() {
     }
 }
 
-// The next round where a good part of all edges is fresh: they get an index of their own, and eight neighbours at a time
+// The next round where many of all edges are fresh: they get an index of their own, and eight neighbours at a time
 // go through it.
 void Snapper::crowded_round() {
     find_doubles();
@@ -174,12 +178,12 @@ void Snapper::crowded_round() {
     for (uint32_t k = 0; k < n; k++)
         order[k] = parts[uint32_t(keys[k])];
     w.snap.part_tree.build(n, [&](uint32_t k) { return w.edges[order[k]].box(); });
-    many_parts = true;
-    if (defer && is_dense(n)) {
+    runs_are_stale = true;
+    if (defers_crossings && is_dense(n)) {
         snap_to_all_vertices();
         return;
     }
-    for (uint32_t node = 0; node * 8 < n && pair_tests < max_pair_tests; node++) {
+    for (uint32_t node = 0; node * 8 < n && pair_tests < MAX_PAIR_TESTS; node++) {
         const Boxes &boxes = w.snap.part_tree.eight(node);
         uint32_t bent = 0;
         for (uint32_t k = node * 8; k < node * 8 + 8 && k < n; k++)
@@ -191,7 +195,7 @@ void Snapper::crowded_round() {
             if (k < node * 8 + 8) mask &= (1u << (k & 7)) - 1;
             for (; mask; mask &= mask - 1) {
                 uint32_t i = order[node * 8 + uint32_t(__builtin_ctz(mask))];
-                if (!can_not_meet(i, j)) meet(i, j);
+                if (!cannot_meet(i, j)) test_pair(i, j);
             }
         });
     }
@@ -204,7 +208,7 @@ bool Snapper::is_dense(uint32_t n) const {
         const Boxes &boxes = w.snap.part_tree.eight(node);
         w.snap.part_tree.each(boxes.around(), 0, [&](uint32_t) { found++; });
     }
-    return found > samples * max_boxes_around;
+    return found > samples * MAX_BOXES_AROUND;
 }
 
 // Leads fresh parts through all vertices near them: there are fewer of these than pairs of edges that meet in them. What
@@ -237,7 +241,7 @@ void Snapper::snap_to_all_vertices() {
     for (uint32_t k = 0; k < n; k++)
         order[k] = starts[uint32_t(keys[k])];
     w.snap.part_tree.build(n, [&](uint32_t k) { return point(order[k]); });
-    for (uint32_t i : w.snap.again) {
+    for (uint32_t i : w.snap.fresh_edges) {
         if (w.marks[i] & doubled) continue;
         w.snap.retry.push(i);
         Point a = w.edges[i].a, b = w.edges[i].b;
@@ -248,18 +252,18 @@ void Snapper::snap_to_all_vertices() {
             cut(i, p);
         });
     }
-    all_parts = true;
+    retests_all_parts = true;
 }
 
 // Splits every edge at the vertices that were put on it, in their order along it.
 void Snapper::split_all() {
-    for (uint32_t i : w.snap.again)
+    for (uint32_t i : w.snap.fresh_edges)
         w.marks[i] &= uint8_t(~fresh);
-    w.snap.again.clear();
-    constexpr uint32_t ahead = 12;  // edges that are on their way from memory
+    w.snap.fresh_edges.clear();
+    constexpr uint32_t PREFETCH_AHEAD = 12;  // edges that are on their way from memory
     for (uint32_t k = 0, n = w.snap.split_edges.size(); k < n; k++) {
-        if (k + ahead < n) {
-            uint32_t later = w.snap.split_edges[k + ahead];
+        if (k + PREFETCH_AHEAD < n) {
+            uint32_t later = w.snap.split_edges[k + PREFETCH_AHEAD];
             __builtin_prefetch(&w.edges[later], 1);
             __builtin_prefetch(&w.snap.split_head[later], 1);
         }
@@ -268,15 +272,15 @@ void Snapper::split_all() {
     for (uint32_t i : w.snap.retry) {
         if (w.marks[i] & fresh) continue;
         w.marks[i] |= fresh;
-        w.snap.again.push(i);
+        w.snap.fresh_edges.push(i);
     }
     w.snap.retry.clear();
-    all_parts = false;
+    retests_all_parts = false;
     w.snap.split_edges.clear();
     w.snap.splits.clear();
-    if (many_parts && !w.snap.again.empty()) {
+    if (runs_are_stale && !w.snap.fresh_edges.empty()) {
         renew_runs(w);
-        many_parts = false;
+        runs_are_stale = false;
     }
 }
 
@@ -313,11 +317,11 @@ void Snapper::split(uint32_t i) {
     Array<Stop> &stops = w.snap.stops;
     stops.clear();
     for (uint32_t s = w.snap.split_head[i]; s != none; s = w.snap.splits[s].next)
-        stops.push({way_to(a, w.snap.splits[s].at), w.snap.splits[s].at});
+        stops.push({manhattan_distance(a, w.snap.splits[s].at), w.snap.splits[s].at});
     uint32_t n = stops.size();
     if (n > 1) std::sort(stops.begin(), stops.end(), before);
     w.snap.split_head[i] = none;
-    many_parts |= n > max_parts;
+    runs_are_stale |= n > MAX_PARTS;
 
     // Each vertex once, and never back: of two side by side only one is on the way.
     uint32_t kept = 0;
@@ -355,13 +359,13 @@ void Snapper::split(uint32_t i) {
 void Snapper::mark_fresh(const Parts &parts, uint32_t n, Vec way) {
     auto add = [&](uint32_t k) {
         uint8_t &marks = w.marks[parts[k]];
-        if (!(marks & fresh)) w.snap.again.push(parts[k]);
+        if (!(marks & fresh)) w.snap.fresh_edges.push(parts[k]);
         marks |= fresh;
     };
     for (uint32_t k = 0; k < n; k++) {
         const Edge &e = w.edges[parts[k]];
-        if (all_parts) add(k);
-        if (way_to(e.a, e.b) >= short_part) continue;
+        if (retests_all_parts) add(k);
+        if (manhattan_distance(e.a, e.b) >= SHORT_PART) continue;
         if (k > 0) add(k - 1);
         add(k);
         if (k + 1 < n) add(k + 1);
@@ -373,9 +377,9 @@ void Snapper::mark_fresh(const Parts &parts, uint32_t n, Vec way) {
         while (low < high) {
             uint32_t k = (low + high) / 2;
             Point end = w.edges[parts[k]].b;
-            bool ahead = (way.x > 0 ? end.x < area.x0 : way.x < 0 && end.x > area.x1) ||
-                         (way.y > 0 ? end.y < area.y0 : way.y < 0 && end.y > area.y1);
-            if (ahead)
+            bool is_before = (way.x > 0 ? end.x < area.x0 : way.x < 0 && end.x > area.x1) ||
+                             (way.y > 0 ? end.y < area.y0 : way.y < 0 && end.y > area.y1);
+            if (is_before)
                 low = k + 1;
             else
                 high = k;
@@ -385,7 +389,7 @@ void Snapper::mark_fresh(const Parts &parts, uint32_t n, Vec way) {
     }
 }
 
-Snapper::Snapper(Work &work) : w(work), reach(work.snap.reach), many_runs(work.index.sorted.size() > 60) {
+Snapper::Snapper(Work &work) : w(work), reach(work.snap.reach), uses_spines(work.index.sorted.size() > 60) {
     w.snap.over_budget = false;
     w.snap.split_head.assign(w.edges.size(), none);
     w.snap.spot_head.assign(w.edges.size(), none);
@@ -395,7 +399,7 @@ Snapper::Snapper(Work &work) : w(work), reach(work.snap.reach), many_runs(work.i
     w.snap.next_double.clear();
     w.snap.splits.clear();
     w.snap.split_edges.clear();
-    w.snap.again.clear();
+    w.snap.fresh_edges.clear();
     w.snap.retry.clear();
 }
 
@@ -404,17 +408,17 @@ bool Snapper::run() {
     split_all();
     uint64_t edge_limit = 4 * uint64_t(w.edges.size()) + 10000;
     split_limit = 32 * edge_limit;  // one vertex is put on an edge by every pair that finds it
-    for (int round = 1; round < max_rounds && !w.snap.again.empty(); round++) {
-        defer = round <= 2;
-        is_drifting = round > rounds_before_drift;
+    for (int round = 1; round < MAX_ROUNDS && !w.snap.fresh_edges.empty(); round++) {
+        defers_crossings = round <= 2;
+        is_drifting = round > ROUNDS_BEFORE_DRIFT;
         next_round();
-        w.snap.over_budget = pair_tests >= max_pair_tests || w.edges.size() > max_edges;
+        w.snap.over_budget = pair_tests >= MAX_PAIR_TESTS || w.edges.size() > MAX_EDGES;
         // Edges may be led to and fro between vertices.
         if (w.snap.over_budget || w.edges.size() - num_doubles > edge_limit || w.snap.splits.size() > split_limit)
             return false;
         split_all();
     }
-    return w.snap.again.empty();
+    return w.snap.fresh_edges.empty();
 }
 
 // False when the edges won't come to rest.

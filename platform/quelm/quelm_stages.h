@@ -10,9 +10,9 @@
  *   index_runs         quelm_index.cpp   The runs stand in Morton order under a tree of boxes.
  *   snap_round         quelm_snap.h      Edges meet only in shared integer end points: crossings are rounded, and an
  *                                        edge that touches a hot pixel, the unit square of a vertex, passes the vertex.
- *   build_map          quelm_faces.cpp   Chains of edges between junctions, equal ones merged, in turning order at every
+ *   build_map          quelm_map.cpp     Chains of edges between junctions, equal ones merged, in turning order at every
  *                                        junction: the faces of a planar map.
- *   place_components   quelm_faces.cpp   Every connected component of the map knows the face it lies in.
+ *   place_components   quelm_map.cpp     Every connected component of the map knows the face it lies in.
  *   mark_faces         quelm_faces.cpp   Every face is in or out, by the whole list of operands in its order.
  *   trace_result       quelm_trace.cpp   The chains between in and out as simple polygons, islands before their holes.
  *
@@ -75,10 +75,10 @@ enum Operation : uint8_t {
 };
 
 // In the point list of a POLY shape, these values of x mark arcs.
-constexpr int32_t arc_mark_centre = 0x7ffffff1;
-constexpr int32_t arc_mark_cw = 0x7ffffff2;
-constexpr int32_t arc_mark_ccw = 0x7ffffff3;
-constexpr int32_t first_mark = 0x7ffffff0;
+constexpr int32_t ARC_MARK_CENTRE = 0x7ffffff1;
+constexpr int32_t ARC_MARK_CW = 0x7ffffff2;
+constexpr int32_t ARC_MARK_CCW = 0x7ffffff3;
+constexpr int32_t FIRST_MARK = 0x7ffffff0;
 
 inline bool is_edge(const mat__qcont_rec_t &rec) {
     return rec.type == record_segment || rec.type == record_curve;
@@ -118,10 +118,10 @@ struct Source {
     uint8_t arc, cw;
     uint8_t whole;  // a full circle
 };
-constexpr uint32_t max_sources = 1u << 30;
+constexpr uint32_t MAX_SOURCES = 1u << 30;
 
 // Chords stand for smaller arcs: they have no room between whole numbers.
-constexpr double smallest_radius = 64;
+constexpr double SMALLEST_RADIUS = 64;
 
 struct Loop {
     uint32_t operand;
@@ -132,24 +132,24 @@ struct Loop {
 
 // Edges that follow each other in a loop. Parts that are split off later lie between them.
 //
-//       from ========= to     Nothing of the run lies further from its spine than `wide`. The boxes of slanting traces
+//       from ========= to     Nothing of the run lies further from its spine than half_width. The boxes of slanting traces
 //                             meet while the traces lie far apart: the spines tell. They are found when they are needed.
 struct Run {
     Box box;
     uint32_t first, count;
     uint32_t loop;
-    float wide, length;
+    float half_width, length;
     Point from, to;
 
     Run() = default;
     Run(uint32_t first_edge, uint32_t own_loop)
-        : box(no_box), first(first_edge), count(0), loop(own_loop), wide(-1), length(0), from{}, to{} {}
+        : box(NO_BOX), first(first_edge), count(0), loop(own_loop), half_width(-1), length(0), from{}, to{} {}
 
     void add(const Edge &e) {
         box.widen(e.box());
         count++;
     }
-    bool has_spine() const { return wide >= 0; }
+    bool has_spine() const { return half_width >= 0; }
     void find_spine(const Array<Edge> &edges);
 
     // True when not even bent edges could touch. Both have spines.
@@ -158,14 +158,15 @@ struct Run {
 private:
     // Whether the whole other spine lies far out on one side of this one.
     bool is_beyond(const Run &other) const {
-        constexpr double clear = 16;
+        constexpr double CLEARANCE = 16;
         double dx = double(to.x) - from.x, dy = double(to.y) - from.y;
         auto side = [&](Point p) { return dx * (double(p.y) - from.y) - dy * (double(p.x) - from.x); };
-        double a = side(other.from), b = side(other.to), far = (double(wide) + other.wide + clear) * length;
+        double a = side(other.from), b = side(other.to),
+               far = (double(half_width) + other.half_width + CLEARANCE) * length;
         return (a > far && b > far) || (a < -far && b < -far);
     }
 };
-constexpr uint32_t run_length = 8;
+constexpr uint32_t RUN_LENGTH = 8;
 
 enum Mark : uint8_t {
     junction = 1,  // the edge's start is a vertex of the map
@@ -253,15 +254,19 @@ struct Ray {
     uint8_t quarter;
 };
 
+// The winding numbers that count as inside.
 enum class FillRule : uint8_t {
     positive,
     non_zero
-};  // the winding numbers that count as inside
+};
+
+// An absorbed chain lies on its master, which stands for it.
 enum class Merged : uint8_t {
     alone,
     master,
     absorbed
-};  // An absorbed chain lies on its master, which stands for it.
+};
+
 enum FaceState : uint8_t {
     face_out,
     face_in,
@@ -302,8 +307,8 @@ struct Snapping {
     Array<Edge> wholes;           // as they were before they were first split
     Array<uint32_t> spot_head;    // edge -> the first of its spots
     Array<Spot> spots;
-    Array<uint32_t> again;  // the fresh edges, which this round tests
-    Array<uint32_t> retry;  // edges that the next round tests even if they are not split
+    Array<uint32_t> fresh_edges;  // the fresh edges, which this round tests
+    Array<uint32_t> retry;        // edges that the next round tests even if they are not split
 
     // For rounds in which many edges are fresh.
     Array<uint32_t> next_double;  // fresh part -> the next one that is the same
@@ -397,6 +402,7 @@ mat__qcont_rec_t *write_result(Work &w);
 // What is true after the stages, for assertions.
 bool loops_are_closed(const Work &w);
 bool runs_hold_all_edges(const Work &w);
+bool segments_do_not_cross(const Work &w);
 bool faces_are_cycles(const Work &w);
 bool components_are_placed(const Work &w);
 bool kept_chains_are_balanced(const Work &w);

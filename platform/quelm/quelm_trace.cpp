@@ -11,6 +11,7 @@
  *         +---------------+
  */
 #include <initializer_list>
+#include <numbers>
 
 #include "quelm_stages.h"
 
@@ -20,19 +21,22 @@ namespace {
 // Dropped are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
 // may turn over, and an island would become a hole outside of all islands. With more than three edges it can be a spike on
 // something wide.
-constexpr double thinnest = 1;
+constexpr double MIN_THICKNESS = 1;
 
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
-constexpr double longest_turn = 5.2;
+constexpr double MAX_TURN = 5.2;
 
 // Nor is one of more than half a turn (as `turned` counts, at least) whose centre would be read this far from its place.
-constexpr double half_turn = 2.8, largest_shift = 0.5;
+constexpr double HALF_TURN = 2.8, MAX_CENTRE_SHIFT = 0.5;
+
+// Only an arc that turns by less than this (as `turned` counts), and by less than 45 degrees, may become its chord.
+constexpr double SHORT_TURN = 0.8, SIN_22_5_DEGREES = 0.3826834323650898;
 
 // Where something passes close by, a vertex of an arc may go when the arc moves by less than this.
-constexpr double little = 0.15;
+constexpr double MAX_ARC_BEND = 0.15;
 
 // When the ends of an arc lie at distances from its centre that differ by more, the centre moves.
-constexpr double uneven = 1.7;
+constexpr double MAX_RADIUS_GAP = 1.7;
 
 // What may become of the vertex between two edges.
 enum class Joint {
@@ -43,12 +47,12 @@ enum class Joint {
 
 class Tracer {
 public:
-    Tracer(Work &work, Precision precision) : w(work), flat(precision.min_sagitta), speck(precision.speck) {}
+    Tracer(Work &work, Precision precision) : w(work), min_sagitta(precision.min_sagitta), speck(precision.speck) {}
     void run();
 
 private:
     Work &w;
-    double flat, speck;
+    double min_sagitta, speck;
 
     uint32_t passed = none;  // the vertex that the last piece begins at
     bool touches = false;    // another polygon, in a vertex after the first
@@ -62,6 +66,9 @@ private:
         return vertex != none && w.trace.degree[vertex] > 2;
     }
 
+    // Whether the result passes through a vertex just once.
+    bool is_passed_once(uint32_t vertex) const { return w.trace.degree[vertex] == 2; }
+
     bool kept(uint32_t half) const { return w.faces.kept[half >> 1] & (half & 1 ? kept_against : kept_along); }
     const Link *first_link(uint32_t half) const {
         const Chain &chain = w.map.chains[half >> 1];
@@ -72,7 +79,7 @@ private:
     bool extend(Piece &piece, const Piece &by, Joint joint) const;
     template <class Test>
     bool any_edge(Box box, uint32_t but, Test test) const;
-    bool may_go(Point a, Point x, Point b, uint32_t source) const;
+    bool may_drop_vertex(Point a, Point x, Point b, uint32_t source) const;
     bool may_flatten(const Piece &piece, double r) const;
     void add_record(const Piece &piece, Ring &ring);
     double area_of(const Ring &ring) const;
@@ -100,8 +107,8 @@ bool Tracer::any_edge(Box box, uint32_t but, Test test) const {
 
 //         x          The outline may go straight from a to b when no other vertex of the result lies in between: then
 //    a----------b    nothing changes sides. But if other polygons touch both a and b, one may run along ab as well.
-bool Tracer::may_go(Point a, Point x, Point b, uint32_t source) const {
-    Box box = no_box;
+bool Tracer::may_drop_vertex(Point a, Point x, Point b, uint32_t source) const {
+    Box box = NO_BOX;
     box.widen(a);
     box.widen(x);
     box.widen(b);
@@ -147,7 +154,7 @@ bool Tracer::may_flatten(const Piece &piece, double r) const {
         return r > 0 ? over_chord <= 0 && over_arc >= 0 : over_chord >= 0 && over_arc <= 0;
     };
     auto vertex_between = [&](Point p) { return p != piece.a && p != piece.b && between(from(piece.a, p)); };
-    constexpr double rim = 0.01;  // neighbours share an end with the chord
+    constexpr double END_MARGIN = 0.01;  // neighbours share an end with the chord
     double size = length(chord);
     return !any_edge(box, piece.source, [&](const Edge &e) {
         if (vertex_between(e.a) || vertex_between(e.b)) return true;
@@ -160,7 +167,8 @@ bool Tracer::may_flatten(const Piece &piece, double r) const {
         Box b = e.box();
         for (double t : {foot - std::sqrt(square), foot + std::sqrt(square)}) {
             double x = piece.a.x + chord.x * (t / size), y = piece.a.y + chord.y * (t / size);
-            if (t > rim && t < size - rim && x >= b.x0 && x <= b.x1 && y >= b.y0 && y <= b.y1) return true;
+            if (t > END_MARGIN && t < size - END_MARGIN && x >= b.x0 && x <= b.x1 && y >= b.y0 && y <= b.y1)
+                return true;
         }
         return false;
     });
@@ -188,14 +196,14 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
         // around something.
         // A circle that touches something starts there, if that lies on it.
         bool was_whole = piece.source == by.source && is_plain(passed) && !(touches && piece.a == by.b) &&
-                         (piece.b.x == s.c.x || piece.b.y == s.c.y || length(from(s.c, s.a)) < smallest_radius);
-        if (s.arc ? !was_whole && bend_of_arc(piece.a, piece.b, by.b, s.c) > little
-                  : !may_go(piece.a, piece.b, by.b, piece.source))
+                         (piece.b.x == s.c.x || piece.b.y == s.c.y || length(from(s.c, s.a)) < SMALLEST_RADIUS);
+        if (s.arc ? !was_whole && bend_of_arc(piece.a, piece.b, by.b, s.c) > MAX_ARC_BEND
+                  : !may_drop_vertex(piece.a, piece.b, by.b, piece.source))
             return false;
     }
     double turned = piece.turned + by.turned;
-    if (s.arc && turned > half_turn && piece.a != by.b) {
-        if (turned > longest_turn || shift_of_centre(piece.a, by.b, s.c) > largest_shift) return false;
+    if (s.arc && turned > HALF_TURN && piece.a != by.b) {
+        if (turned > MAX_TURN || shift_of_centre(piece.a, by.b, s.c) > MAX_CENTRE_SHIFT) return false;
     }
     piece.b = by.b;
     piece.turned += by.turned;
@@ -216,9 +224,8 @@ void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw) {
     Vec p = from(c, a), q = from(c, b), centre{0, 0};
     double ra = length(p), rb = length(q), r = (ra + rb) / 2;
     if (std::fabs(ra - rb) > 2.5e-7) {
-        Vec chord = q - p;
         centre = recentred(p, q);
-        if (length(centre) > std::fmax(1.0, (ra - rb) * (ra - rb)) && r > 100 * length(chord)) centre = {0, 0};
+        if (is_recentring_unstable(centre, ra, rb, q - p)) centre = {0, 0};
         p = p - centre;
         q = q - centre;
         r = (length(p) + length(q)) / 2;
@@ -227,17 +234,9 @@ void widen_by_arc(Box &box, Point a, Point b, Point c, bool cw) {
     int start = quarter_of(s), cuts = (quarter_of(t) - start) & 3;
     if (cuts == 0 && (a == b || cross(s, t) < 0)) cuts = 4;
     for (int k = 1; k <= cuts; k++) {
-        static const double axis_x[4] = {1, 0, -1, 0}, axis_y[4] = {0, 1, 0, -1};
-        int axis = (start + k) & 3;
-        double x = c.x + centre.x + r * axis_x[axis], y = c.y + centre.y + r * axis_y[axis];
-        if (axis == 0)
-            box.x1 = box.x1 > x ? box.x1 : round_away(x);
-        else if (axis == 1)
-            box.y1 = box.y1 > y ? box.y1 : round_away(y);
-        else if (axis == 2)
-            box.x0 = box.x0 < x ? box.x0 : round_away(x);
-        else
-            box.y0 = box.y0 < y ? box.y0 : round_away(y);
+        Vec axis = AXES[(start + k) & 3];
+        int32_t x = round_away(c.x + centre.x + r * axis.x), y = round_away(c.y + centre.y + r * axis.y);
+        box.widen(axis.x != 0 ? Point{x, a.y} : Point{a.x, y});
     }
 }
 
@@ -247,13 +246,13 @@ void Tracer::add_record(const Piece &piece, Ring &ring) {
     memset(&rec, 0, sizeof rec);
     bool arc = s.arc, cw = s.cw ^ piece.back;
     Point c = s.c;
-    Box box = no_box;
+    Box box = NO_BOX;
     box.widen(piece.a);
     box.widen(piece.b);
     if (arc && piece.a != piece.b) {
         Vec p = from(c, piece.a), q = from(c, piece.b);
         double r = length(p), other = length(q);
-        if (std::fabs(r - other) > uneven) {
+        if (std::fabs(r - other) > MAX_RADIUS_GAP) {
             // The centre moves onto the bisector. Where that bends a short arc, it is as good as straight.
             Vec chord = q - p, moved = chord * (dot(p + q, chord) / (2 * dot(chord, chord)));
             double x = c.x + moved.x, y = c.y + moved.y, before = (r + other) / 2;
@@ -261,14 +260,16 @@ void Tracer::add_record(const Piece &piece, Ring &ring) {
             p = from(c, piece.a);
             q = from(c, piece.b);
             r = length(p);
-            if (piece.turned < 0.8 && (std::fabs(r - before) > 1.5 || std::fabs(r - length(q)) > uneven)) arc = false;
+            if (piece.turned < SHORT_TURN && (std::fabs(r - before) > 1.5 || std::fabs(r - length(q)) > MAX_RADIUS_GAP))
+                arc = false;
         }
-        if (arc && piece.turned < 0.8) {
+        if (arc && piece.turned < SHORT_TURN) {
             double turn = cross(p, q);
             bool straight = r == 0 || dot(q, q) == 0 || (cw ? turn >= 0 : turn <= 0);
             double chord = length(q - p);
-            bool low = chord < 2 * r * 0.3826834323650898 && std::fabs(bulge(q - p, r)) < flat;
-            if (straight || (low && ((flat <= 1 && !piece.crowded) || may_flatten(piece, cw ? -r : r)))) arc = false;
+            bool low = chord < 2 * r * SIN_22_5_DEGREES && std::fabs(bulge(q - p, r)) < min_sagitta;
+            if (straight || (low && ((min_sagitta <= 1 && !piece.crowded) || may_flatten(piece, cw ? -r : r))))
+                arc = false;
         }
     }
     if (arc) {
@@ -310,7 +311,7 @@ double Tracer::area_of(const Ring &ring) const {
         Vec p = from(c, a), q = from(c, b);
         double r = (length(p) + length(q)) / 2, sweep = std::atan2(cross(p, q), dot(p, q));
         if (rec.e.curve.cw) sweep = -sweep;
-        if (sweep <= 0) sweep += 6.283185307179586;
+        if (sweep <= 0) sweep += 2 * std::numbers::pi;
         double cap = r * r / 2 * (sweep - std::sin(sweep));
         sum += rec.e.curve.cw ? cap : -cap;
     }
@@ -318,15 +319,16 @@ double Tracer::area_of(const Ring &ring) const {
 }
 
 void Tracer::ring(const uint32_t *halves, uint32_t n) {
-    constexpr uint32_t ahead = 8;  // chains whose edges, and then the sources of these, are on their way from memory
+    constexpr uint32_t PREFETCH_AHEAD =
+        8;  // chains whose edges, and then the sources of these, are on their way from memory
     w.trace.pieces.clear();
     touches = false;
     for (uint32_t k = 0; k < n; k++) {
-        if (k + 2 * ahead < n) __builtin_prefetch(first_link(halves[k + 2 * ahead]));
-        if (k + ahead < n) __builtin_prefetch(&w.sources[first_link(halves[k + ahead])->source]);
+        if (k + 2 * PREFETCH_AHEAD < n) __builtin_prefetch(first_link(halves[k + 2 * PREFETCH_AHEAD]));
+        if (k + PREFETCH_AHEAD < n) __builtin_prefetch(&w.sources[first_link(halves[k + PREFETCH_AHEAD])->source]);
         uint32_t half = halves[k];
         passed = end_vertex(w, half ^ 1);
-        Joint joint = w.trace.degree[passed] == 2 ? Joint::free : Joint::fixed;
+        Joint joint = is_passed_once(passed) ? Joint::free : Joint::fixed;
         touches |= k > 0 && joint == Joint::fixed;
         const Link *last = first_link(half ^ 1);
         for (const Link *link = first_link(half);; link += half & 1 ? -1 : 1, joint = Joint::own) {
@@ -336,7 +338,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
     }
     uint32_t count = w.trace.pieces.size();
     passed = end_vertex(w, halves[0] ^ 1);
-    if (count > 1 && w.trace.degree[passed] == 2) {
+    if (count > 1 && is_passed_once(passed)) {
         Piece last = w.trace.pieces[count - 1];
         if (extend(last, w.trace.pieces[0], Joint::free)) {
             w.trace.pieces[0] = last;
@@ -344,11 +346,11 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
         }
     }
     if (count == 1) {
-        // A whole circle: it starts where it did before. What comes back sooner went to and fro on a part of it.
+        // A whole circle: it starts where it did before. What comes back sooner went to and fro on an arc of it.
         Piece &circle = w.trace.pieces[0];
         const Source &s = w.sources[circle.source];
         if (!s.arc || circle.turned < 3) return;
-        if (s.whole && !touches && w.trace.degree[passed] == 2) circle.a = circle.b = s.a;
+        if (s.whole && !touches && is_passed_once(passed)) circle.a = circle.b = s.a;
     }
 
     Ring ring{w.trace.records.size(),
@@ -356,7 +358,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
               find_root(w.faces.region, w.map.sides[halves[0]].face),
               none,
               0,
-              no_box,
+              NO_BOX,
               0,
               INT32_MIN};
     for (uint32_t k = 0; k < count; k++)
@@ -364,7 +366,7 @@ void Tracer::ring(const uint32_t *halves, uint32_t n) {
     ring.count = w.trace.records.size() - ring.first;
     double wide = double(ring.box.x1) - ring.box.x0, high = double(ring.box.y1) - ring.box.y0;
     ring.area = area_of(ring);
-    if (wide <= speck || high <= speck || (ring.count <= 3 && std::fabs(ring.area) < thinnest * (wide + high))) {
+    if (wide <= speck || high <= speck || (ring.count <= 3 && std::fabs(ring.area) < MIN_THICKNESS * (wide + high))) {
         w.trace.records.resize(ring.first);
         return;
     }

@@ -26,7 +26,7 @@ struct alignas(16) Boxes {
         y1[i] = b.y1;
     }
     Box around() const {
-        Box box = no_box;
+        Box box = NO_BOX;
         for (int i = 0; i < 8; i++) {
             if (x0[i] <= x1[i]) box.widen(Box{x0[i], y0[i], x1[i], y1[i]});
         }
@@ -70,7 +70,7 @@ public:
             Level level{nodes.size(), (below + 7) / 8};
             nodes.resize(uint64_t(level.first) + level.count);
             for (uint32_t k = 0; k < level.count * 8; k++) {
-                Box box = no_box;
+                Box box = NO_BOX;
                 if (k < below) box = num_levels == 0 ? box_of(k) : nodes[levels[num_levels - 1].first + k].around();
                 nodes[level.first + k / 8].set(int(k % 8), box);
             }
