@@ -144,9 +144,7 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t lim
     };
     set_near();
 
-    auto measure_edge = [&](const mat__cont_rec_t &edge) {
-        const mat__limits_t rough = rough_box(edge);
-        if (!boxes_meet(rough, reach) || !boxes_meet(rough, near)) return 0;
+    auto measure_edge = [&](const mat__cont_rec_t &edge, const mat__limits_t &rough) {
         const mat__limits_t box = edge.flags.type == MAT_CONT_TYPE_CURVE ? close_box(edge.e.curve) : rough;
         if (!boxes_meet(box, near)) return 0;
         for (int32_t i = 0; i < q.outline.num; ++i) {
@@ -163,7 +161,9 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t lim
         if (!boxes_meet(rough_box_of_poly(poly), reach) || !boxes_meet(box_of(poly), near)) return 0;
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             if (!is_edge_rec(edge)) continue;
-            if (const int32_t ended = measure_edge(edge)) return ended;
+            const mat__limits_t rough = rough_box(edge);
+            if (!boxes_meet(rough, near) || !boxes_meet(rough, reach)) continue;
+            if (const int32_t ended = measure_edge(edge, rough)) return ended;
         }
         return 0;
     });
