@@ -134,6 +134,7 @@ TEST(own_islands, a_bare_polygon_that_is_a_piece_is_not_partitioned) {
         {"0,0 300000,900000 1000000,0", true},
         {"333333,0>0,0", true},
         {"70000,10000 300000,900000 1000000,230000", false},
+        {"0,0 0,900000 450000,200000 900000,900000 900000,0", false},
         {"0,-400000>300000,0 0,400000>-300000,0", false},  // a lens
     };
     const mat__fill_setup_t setup = own_setup();
@@ -144,9 +145,20 @@ TEST(own_islands, a_bare_polygon_that_is_a_piece_is_not_partitioned) {
         ASSERT_EQ(mat__fill_contour(polygon(c.text), &lines, &setup), 0);
         EXPECT_EQ(host.shown.contains("Partitioning..."), !c.is_piece);
         const mat_cont_holder region = contour(c.text);
+        EXPECT_TRUE(c.is_piece || rows_of(lines) == filled(region));
         stroke_judge judge(region, lines);
         EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.strays(2 * setup.accuracy - 100));
         EXPECT_LE(judge.bare_area({setup.round.min, 2 * setup.accuracy}, 2000).share(), 0.02);
+    }
+}
+
+TEST(own_islands, the_two_strokes_of_a_rectangle_meet) {
+    mat__fill_setup_t setup = own_setup();
+    setup.square.min = 635;
+    for (int32_t height = 30500; height < 40640; height += 1000) {
+        const rows_t rows = filled(contour(rectangle(0, 0, 100000, height)), setup);
+        ASSERT_EQ(rows.size(), 2u);
+        EXPECT_GE(rows[0][1] + rows[0][4], rows[1][1] - rows[1][4]) << height;
     }
 }
 

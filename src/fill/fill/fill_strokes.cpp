@@ -121,9 +121,10 @@ void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island) {
     uint32_t kind = 0;
     MUST(mat__cont_get_type(island, &kind));
     mat_cont_holder shrunk;
-    if (kind == MAT_CONT_KIND_SINGLE) {
-        if (mat_fill_is_simple_piece(island + 2)) return;
-        MUST(mat__vec_resize_island_eqd(island + 2, -r, 1, &shrunk));
+    if (kind == MAT_CONT_KIND_POLY || kind == MAT_CONT_KIND_SINGLE) {
+        const mat__cont_rec_t *poly = kind == MAT_CONT_KIND_POLY ? island : island + 2;
+        if (mat_fill_is_simple_piece(poly)) return;
+        MUST(mat__vec_resize_island_eqd(poly, -r, 1, &shrunk));
         if (!shrunk) return;
     } else {
         uint8_t is_left = 0;
@@ -263,7 +264,9 @@ void mat_fill_rectangle(mat_filler_t &f, const mat_fill_piece_t &piece) {
         if (r - half < f.setup.accuracy) return stroke((low + high) / 2, r);
         if (is_level) mat_fill_narrow_piece(f, piece);
     } else if (is_pair) {
-        const int64_t wanted = f.aperture(MAT_FILL_UP, (overlap - r + half) / 2, MAT_CAP_SQUARE);
+        int64_t wanted = f.aperture(MAT_FILL_UP, (overlap - r + half) / 2, MAT_CAP_SQUARE);
+        // That leaves a bare stripe where the smallest aperture is below the step of the grid.
+        if (r + wanted < half) wanted = f.aperture(MAT_FILL_UP, half - r + overlap / 2, MAT_CAP_SQUARE);
         const int64_t second = wanted > half ? r : wanted;
         stroke(low + r, r);
         stroke(high - second, second);
