@@ -17,13 +17,29 @@ static int32_t make_plane(mat__cont_rec_t **plane) {
     return mat__cop_do(operands, 3, plane, NULL);
 }
 
-static int32_t print_edges(const mat__cont_rec_t *cont) {
+static int32_t print_edges(const mat__cont_rec_t *poly) {
     for (int32_t cursor = 0;;) {
         mat__cont_rec_t edge;
-        const int32_t status = mat__cont_get_next_edge(cont, &cursor, &edge);
+        const int32_t status = mat__cont_get_next_edge(poly, &cursor, &edge);
         if (status != 0 || cursor == -1) return status;
-        const char *kind = edge.flags.type == MAT_CONT_TYPE_SEG ? "segment" : "arc";
-        printf("%s to %d, %d\n", kind, edge.e.seg.pe.x, edge.e.seg.pe.y);
+        const mat__curve_t *arc = &edge.e.curve;
+        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+            printf("  segment to %d, %d\n", edge.e.seg.pe.x, edge.e.seg.pe.y);
+        } else {
+            printf("  arc to %d, %d about %d, %d, %s\n", arc->pe.x, arc->pe.y, arc->pc.x, arc->pc.y,
+                   arc->flags.cw ? "clockwise" : "counter-clockwise");
+        }
+    }
+}
+
+static int32_t print_polygons(mat__cont_rec_t *cont) {
+    for (int32_t cursor = 0;;) {
+        mat__cont_rec_t *poly;
+        int32_t status = mat__cont_get_next_poly(cont, &cursor, &poly);
+        if (status != 0 || !poly) return status;
+        puts(poly->e.poly.flags.is_island ? "island" : "hole");
+        status = print_edges(poly);
+        if (status != 0) return status;
     }
 }
 
@@ -60,7 +76,7 @@ static int32_t fill_until_stopped(const mat__cont_rec_t *plane) {
 int main(void) {
     mat__cont_rec_t *plane = NULL;
     int32_t clearance = 0;
-    if (make_plane(&plane) || print_edges(plane) || measure_via(&plane, &clearance)) return 1;
+    if (make_plane(&plane) || print_polygons(plane) || measure_via(&plane, &clearance)) return 1;
     const int32_t status = fill_until_stopped(plane);
     printf("clearance %.2f mm, %s\n", (double)clearance / MM, status == MAT_FILL_ERR_STOPPED ? "stopped" : "finished");
     mat__cont_free(plane);

@@ -39,8 +39,9 @@ typedef struct mat__clip_rec_t {
  * - Lines are cut likewise, and each cut end is pulled in by the half width; their sides may stick out. Short pieces at
  *   the ends are dropped. Lines without length and short round pieces between two cuts are cut as areas.
  * - Points, circles, squares and rectangles come back whole, whichever the wanted relation, with that of their centre.
- * - Contours and point polygons come back as contours: whole and outside where they have no point
- *   in common with the clipper, else cut as areas. So do circles, squares and rectangles with MAT_CLIP_MODE_CUT_PADS.
+ * - Contours and point polygons come back as contours: whole and outside where they have no point in common with the
+ *   clipper, else cut as areas. With MAT_CLIP_MODE_CUT_PADS circles, squares and rectangles are cut so too, but keep
+ *   their type when they lie apart from it. So check `relation`: a result may hold shapes of the unwanted one.
  * - With `keep_whole` every shape that has an area and a point in common with the clipper is cut as an area. Point
  *   polygons are refused then, with the status of mat__dist.
  *

@@ -86,12 +86,14 @@ MAT_API int32_t mat__cont_get_poly(mat__cont_rec_t *cont, int32_t np, mat__cont_
 /* A pointer to the first polygon, not to be freed. An empty contour fails. */
 MAT_API int32_t mat__cont_get_first_poly(mat__cont_rec_t *cont, mat__cont_rec_t **poly_p);
 
-/* Iterates over the polygons. Start with *cursor 0; each call gives a pointer to the next polygon, not to be freed.
- * The end is a null *poly_p, with status 0. */
+/* Iterates over the polygons. Start with *cursor 0; each call gives a pointer to the next polygon, not to be freed,
+ * whose e.poly.flags.is_island tells an island from a hole. The end is a null *poly_p, with status 0; the cursor does
+ * not show it for a bare polygon. */
 MAT_API int32_t mat__cont_get_next_poly(mat__cont_rec_t *cont, int32_t *cursor, mat__cont_rec_t **poly_p);
 
-/* Iterates over the edges of all polygons. Start with *serial_p 0; each call copies the next edge. The end is a
- * *serial_p of -1, with status 0 and no edge written. */
+/* Iterates over the edges of all polygons, or of the one polygon that `cont` points to, also inside a contour. Start
+ * with *serial_p 0; each call copies the next edge, which is e.seg or e.curve by its flags.type. The end is a *serial_p
+ * of -1, with status 0 and no edge written. */
 MAT_API int32_t mat__cont_get_next_edge(const mat__cont_rec_t *cont, int32_t *serial_p, mat__cont_rec_t *edge);
 
 /* Iterates over the start points of all edges, in the way of mat__cont_get_next_edge. */

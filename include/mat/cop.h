@@ -80,7 +80,8 @@ MAT_API int32_t mat__cop_init(void);
  * as intersections; an empty contour takes part. The operands stay the caller's and are not changed, except for a
  * plane (see ind_inh_edit). A null setup stands for the default one.
  * The result is a new contour, possibly without a polygon, which the caller frees with mat__cont_free. *res_cont_p is
- * written only on success, without being freed, and may be one of the operands' own variables.
+ * written only on success, without being freed, and may be one of the operands' own variables. Arcs of more than
+ * half a turn are split, so a round hole has two edges. For inherited order call mat__cont_make_inh on the result.
  * A single operand gives mat__cont_shape of it: a plain copy or outline with nothing cleaned, perhaps a bare polygon;
  * a point polygon is taken only in a list of several, and only by the default engine. When the sweep engine has to
  * retry, it works on copies of the operands that it moves by up to 1400 units in all, and its tenth try is made by the

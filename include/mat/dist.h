@@ -24,16 +24,20 @@ typedef enum mat__dist_mode_t {
 typedef struct mat__dist_t {
     mat__point_t ps; /* the closest point on shape 1 */
     mat__point_t pe; /* and on shape 2 */
-    /* Positive apart, 0 touching or crossing, negative when one shape lies in the other; 2147483647: nothing measured. */
+    /* Positive apart, 0 touching or crossing, negative when one shape lies in the other: then it is minus the gap
+     * between their boundaries, not a depth of overlap. 2147483647: nothing measured. */
     int32_t dist;
-    int32_t intersect; /* 1 when the boundaries touch or cross */
+    int32_t intersect; /* 1 when the boundaries touch or cross, or a shape covers a hole and material around it */
     int32_t inclusion; /* mat__dist_inc_t */
 } mat__dist_t;
 
 /* The distance between two shapes of any type but a point polygon, with their closest points, whether they intersect
  * and which contains the other. dist_mode is a mat__dist_mode_t. A shape inside the other has a negative distance;
  * `intersect` is set for it only in DIST_MODE_INT_ONLY. A plane with many holes is measured up to a hundred times
- * faster after mat__cont_make_inh has given it a hole index. */
+ * faster after mat__cont_make_inh has given it a hole index.
+ *
+ * Touching and crossing are not told apart: both give the distance 0, with `ps` and `pe` on one point that the shapes
+ * share. Which one may depend on the hole index. */
 MAT_API int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist,
                           int32_t dist_mode);
 

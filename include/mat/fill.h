@@ -61,8 +61,8 @@ typedef struct mat__fill_setup_t {
 
 /* A line stroke; one without length is a flash. */
 typedef struct mat__fill_line_t {
-    mat__point_t ps, pe;
-    mat__width_t w;
+    mat__point_t ps, pe; /* the ends of its centre line */
+    mat__width_t w;      /* the aperture: round or square, and half its width */
 } mat__fill_line_t;
 
 /* An arc stroke; ps equal to pe is a full circle. */

@@ -9,9 +9,9 @@ extern "C" {
 #endif
 
 typedef struct mat__fitcont_setup_t {
-    int32_t step; /* the distance between the samples of both outlines, in board units */
-    int32_t reserved1, reserved2, reserved3;
-    uint64_t reserved4, reserved5;
+    int32_t step;                            /* the distance between the samples of both outlines, in board units */
+    int32_t reserved1, reserved2, reserved3; /* not read */
+    uint64_t reserved4, reserved5;           /* not read */
 } mat__fitcont_setup_t;
 
 typedef struct mat__fitcont_place_t {
@@ -22,9 +22,9 @@ typedef struct mat__fitcont_place_t {
 
 /* The caller's array. Places are appended after `count`; those beyond the capacity are dropped. */
 typedef struct mat__fitcont_places_t {
-    int32_t capacity;
-    int32_t count;
-    mat__fitcont_place_t *places;
+    int32_t capacity;             /* the entries that fit */
+    int32_t count;                /* those in use; 0 to begin with */
+    mat__fitcont_place_t *places; /* room for `capacity` entries */
 } mat__fitcont_places_t;
 
 /* Rolls c2 once around c1, sample by sample, and appends a place for each step. The boxes of both must start at the

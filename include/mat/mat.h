@@ -1,4 +1,4 @@
-/* The whole library. */
+/* All the geometry. Memory, log, progress and configuration are in vez/lowlevel.h, which a host includes itself. */
 #ifndef MAT_MAT_H
 #define MAT_MAT_H
 

@@ -23,35 +23,35 @@ typedef struct mat__place_consts_t {
     uint8_t optimized; /* not 0: mat__place with angle -1 also tries to nest the outline into itself */
     int32_t poly_dist_x; /* the least gap between neighbours across x */
     int32_t poly_dist_y; /* the least gap between neighbours across y */
-    int32_t reserved1;
+    int32_t reserved1;   /* not read */
     int32_t border_dist; /* the least gap to the border; mat__place with angle -1 and mat__place_for_packs ignore it */
-    int32_t angle;       /* -1: any quarter turn. 0 to 3: copies line two opposite edges of the panel, each with the
-                            same side outward; the code selects that side */
+    int32_t angle;       /* -1: any quarter turn. 0 to 3: copies ONLY line two opposite edges of the panel, each with
+                            the same side outward; the code selects that side, in quarter turns */
     int32_t allow_lay;   /* not 0: copies may lie unturned in their rows */
     int32_t allow_stand; /* not 0: copies may stand, turned by a quarter turn; both 0 means both */
-    double reserved2;
+    double reserved2;    /* not read */
 } mat__place_consts_t;
 
 typedef struct mat__place_border_t {
     mat__rect_t border; /* the usable area of the panel */
     void *zones;        /* must be null */
-    void *reserved;
+    void *reserved;     /* not read */
 } mat__place_border_t;
 
 /* A step-and-repeat record. Copy (i, j) is the board, or a whole pack, turned clockwise by `angle` quarter turns about
  * the origin of its own coordinates and then moved by (x + i dx, y + j dy), for i below nx and j below ny. */
 typedef struct mat__place_sr_t {
     int32_t sr_num; /* -1: copies of the board; otherwise the index of the pack that is repeated */
-    int32_t x, y;
-    int32_t nx, ny;
-    int32_t dx, dy;
-    int32_t angle;
+    int32_t x, y;   /* where the origin of the first copy goes */
+    int32_t nx, ny; /* the numbers of columns and rows */
+    int32_t dx, dy; /* their pitches */
+    int32_t angle;  /* quarter turns clockwise */
 } mat__place_sr_t;
 
 /* A group of copies, in its own coordinates, that is repeated as one. */
 typedef struct mat__place_pack_t {
-    mat__place_sr_t *sr;
-    int32_t num_sr;
+    mat__place_sr_t *sr; /* the records that place its copies */
+    int32_t num_sr;      /* their number */
 } mat__place_pack_t;
 
 /* An L is named after the corner of its box that is solid; the cut-out lies opposite. */
@@ -73,12 +73,12 @@ typedef struct mat__place_l_t {
 typedef struct mat__place_env_t {
     int32_t type; /* mat__place_env_type_t */
     union {
-        mat__rect_t rect;
-        mat__place_l_t l;
-        mat__circle_t circ;
+        mat__rect_t rect;   /* of MAT_PLACE_SHAPE_RECT */
+        mat__place_l_t l;   /* of the four L types */
+        mat__circle_t circ; /* of MAT_PLACE_SHAPE_CIRCLE */
         mat__simple_t poly; /* not used by any type above */
     } s;
-    double reserved;
+    double reserved; /* not read */
 } mat__place_env_t;
 
 /* The packs of a board, made by mat__place_create_packs. */
@@ -89,7 +89,8 @@ typedef struct mat__place_packs_t {
 
 /* Places copies of a contour in a border. With consts->angle 0 to 3 this is mat__place_for_env without an envelope.
  * With -1 packs of the best envelopes fill the whole border; copies keep the larger of the two gaps from each other
- * and may touch the border. No packs are returned: *pack_p is null. */
+ * and may touch the border, so take a margin off the border itself. No packs are returned: *pack_p is null. *util_p is
+ * the utilisation, as a fraction. */
 MAT_API int32_t mat__place(const mat__cont_rec_t *cont, const mat__place_border_t *border,
                            const mat__place_consts_t *consts, mat__place_pack_t **pack_p, int32_t *num_pack_p,
                            mat__place_sr_t **sr_p, int32_t *num_sr_p, double *util_p);

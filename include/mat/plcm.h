@@ -22,11 +22,11 @@ extern "C" {
 typedef struct mat__plcm_hints_t {
     int32_t id; /* the component's id, as given to mat__plcm_mark_id */
     int32_t spare;
-    int32_t use_trans; /* not 0: `trans` is applied to the component before the trials at the expected position */
-    mat__trans_t trans;
-    int32_t use_shapes;   /* not 0: the wire check takes the placement from `shapes` */
-    mat__shape_t *shapes; /* a previous placement in board coordinates: its body, then its pins */
-    int32_t num_shapes;
+    int32_t use_trans;     /* not 0: `trans` is applied to the component before the trials at the expected position */
+    mat__trans_t trans;    /* see use_trans */
+    int32_t use_shapes;    /* not 0: the wire check takes the placement from `shapes` */
+    mat__shape_t *shapes;  /* a previous placement in board coordinates: its body, then its pins */
+    int32_t num_shapes;    /* the entries of `shapes`, the body included */
     int32_t ref_index;     /* not 0: shapes[ref_index + 1] is a second reference for the first pin */
     int32_t use_tol;       /* not 0: `tol` holds; otherwise the search window is widened by 1 mil */
     int32_t tol;           /* units by which the position may be off */
@@ -110,9 +110,9 @@ MAT_API int32_t mat__plcm_quality2score(int32_t quality);
 /* ---- Registration of point sets ---- */
 
 typedef struct mat__plcm_ptset_t {
-    mat__point_t *p;
-    int32_t num_p;
-    uint32_t flags; /* bit 0: the points are sorted by x */
+    mat__point_t *p; /* the points, which stay the caller's */
+    int32_t num_p;   /* their number */
+    uint32_t flags;  /* bit 0: the points are sorted by x */
 } mat__plcm_ptset_t;
 
 typedef struct mat__plcm_ptlist_t {

@@ -149,7 +149,7 @@ MAT_API int32_t mat__poly_shrink(mat__cont_rec_t *poly, int32_t dist, mat__cont_
 
 typedef struct mat__simple_t {
     mat__point_t *p; /* the first point stands again at the end */
-    int32_t num_p;
+    int32_t num_p;   /* the entries of `p`, that repetition included */
 } mat__simple_t;
 
 /* A polygon as points, its arcs as chords of half a degree or more. The caller frees simple_p->p with vez__mem_free. */

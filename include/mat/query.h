@@ -64,7 +64,7 @@ MAT_API int32_t mat__query_curve_mid_pt(const mat__curve_t *curve, mat__point_t 
  * diameter. */
 MAT_API int32_t mat__query_delta_to_chord_angle(int32_t dist_from_arc, double diameter, double *angle_p);
 
-/* mat__query_delta_to_chord_angle for a distance in doubles, which must be less than the diameter. */
+/* mat__query_delta_to_chord_angle, in radians, for a distance in doubles, which must be less than the diameter. */
 MAT_API int32_t mat__query_delta_to_chord_angle_double(double dist_from_arc, double diameter, double *angle_p);
 
 /* Moves the end of an arc along its radius onto the circle through its start, when it is more than 2 units off. */
@@ -105,8 +105,8 @@ typedef struct mat__query_ext_t {
     int32_t dir;    /* 0: toward the other point; 1: away from it */
     int32_t npoint; /* the point to start from, 1 or 2 */
     union {
-        int32_t dist;
-        double ratio;
+        int32_t dist; /* in board units, for type 0 */
+        double ratio; /* for type 1 */
     } by;
 } mat__query_ext_t;
 

@@ -36,25 +36,25 @@ struct mat__cont_rec_t {
             int32_t spare[2];
         } hdr;
         struct {
-            int32_t nedge;
+            int32_t nedge;    /* the edges, which follow the LIM record */
             int32_t nalloc;   /* the capacity in records, of a bare polygon */
             int32_t ntop;     /* the edge that reaches the top, or -1 */
             int32_t ytop;     /* the highest y */
             int32_t next_isl; /* record of the next island in inherited order, or -1 */
             struct {
-                uint32_t is_island : 1;
+                uint32_t is_island : 1;  /* clockwise; 0 for a hole */
                 uint32_t is_checked : 1; /* closed, with limits and direction */
                 uint32_t spare : 30;
             } flags;
             int32_t spare;
         } poly;
         struct {
-            int32_t xff, yff;
-            mat__limits_t limits;
+            int32_t xff, yff;     /* carried along, never applied */
+            mat__limits_t limits; /* the box of the contour or polygon before it */
             int32_t spare;
         } lim;
-        mat__seg_t seg;
-        mat__curve_t curve;
+        mat__seg_t seg;     /* of MAT_CONT_TYPE_SEG */
+        mat__curve_t curve; /* of MAT_CONT_TYPE_CURVE */
         int32_t words[7];
     } e;
 };
@@ -77,8 +77,8 @@ typedef enum mat__cop_op_t {
 
 /* An operand: it is joined to the result of the operands before it. */
 typedef struct mat__cop_shape_t {
-    mat__shape_t shape;
-    int16_t op; /* mat__cop_op_t */
+    mat__shape_t shape; /* a contour in it stays the caller's */
+    int16_t op;         /* mat__cop_op_t */
 } mat__cop_shape_t;
 
 #ifdef __cplusplus

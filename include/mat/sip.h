@@ -50,7 +50,8 @@ MAT_API int32_t mat__sip_edges2cont_and_fix(mat__cont_rec_t *edges, int32_t num,
  * contour. */
 MAT_API int32_t mat__sip_fix(mat__cont_rec_t **poly_p, uint8_t *found, uint8_t *fixed);
 
-/* mat__sip_fix without the log lines. */
+/* mat__sip_fix without the log lines. Both leave edges that simply cross, as in a bow tie, and *found is 0 for them:
+ * mat__sip_find_self_inter finds those, and mat__sip_clean_self_inter repairs them. */
 MAT_API int32_t mat__sip_fix_simple(mat__cont_rec_t **poly_p, uint8_t *found, uint8_t *fixed);
 
 /* ---- Repair of regions ---- */

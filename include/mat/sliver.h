@@ -22,7 +22,8 @@ typedef enum mat__sliver_diff_net_t {
     MAT_SLIVER_DIFF_NET_IGNORE = 2   /* they are not searched */
 } mat__sliver_diff_net_t;
 
-/* Lengths are in board units. */
+/* Lengths are in board units. There are no defaults, and `width` alone is not enough. As a start, take twice the width
+ * for length_min, five times for perim_min, and 3 for dist2sliver_min. */
 typedef struct mat__sliver_param_t {
     int32_t mode;           /* mat__sliver_mode_t */
     int32_t diff_net_mode;  /* mat__sliver_diff_net_t */
@@ -36,10 +37,10 @@ typedef struct mat__sliver_param_t {
 
 /* The caller frees the contours among the shapes with mat__cont_free, and `arr` and `dist` with vez__mem_free. */
 typedef struct mat__sliver_list_t {
-    mat__shape_t *arr;
-    int32_t *dist;   /* for each shape the width that was measured at it */
-    void **poly_key; /* always null */
-    int32_t count;
+    mat__shape_t *arr; /* the places, of the shape type that the mode names */
+    int32_t *dist;     /* for each shape the width that was measured at it */
+    void **poly_key;   /* always null */
+    int32_t count;     /* the entries of `arr` and `dist` */
 } mat__sliver_list_t;
 
 /* Finds the narrow places in and between n contours, at least one. Each is put into inherited order, so the pointers in

@@ -201,10 +201,10 @@ MAT_API int32_t mat__trans_dcurve_round(mat__dcurve_t *dcurve, double *r);
 MAT_API int32_t mat__trans_curve_representation(int32_t mode, mat__curve_t *curve, double *w, double *ang,
                                                 double *sweep);
 
-/* The same as mat__trans_curve_representation; a mat__arc_t begins with the fields of a curve. */
+/* The same as mat__trans_curve_representation, in radians; a mat__arc_t begins with the fields of a curve. */
 MAT_API int32_t mat__trans_arc_representation(int32_t mode, mat__curve_t *arc, double *w, double *ang, double *sweep);
 
-/* mat__trans_curve_representation for an arc in doubles. Mode 1 rounds the ends to whole units. */
+/* mat__trans_curve_representation for an arc in doubles, in radians. Mode 1 rounds the ends to whole units. */
 MAT_API int32_t mat__trans_dcurve_representation(int32_t mode, mat__dcurve_t *dcurve, double *w, double *ang,
                                                  double *sweep);
 
@@ -228,8 +228,8 @@ MAT_API int32_t mat__trans_dshape_is_legal(mat__dshape_t *dshape, uint8_t *legal
 MAT_API int32_t mat__trans_break_arc(double x, double y, double w, double h, double start_angle, double sweep,
                                      double chord_angle, double **point_list, int32_t *npoints);
 
-/* The same as mat__trans_break_arc for at most 721 chords. The list belongs to the library and is overwritten by the
- * next call. */
+/* The same as mat__trans_break_arc, in degrees, for at most 721 chords. The list belongs to the library and is
+ * overwritten by the next call. */
 MAT_API int32_t mat__trans_break_arc_stat(double x, double y, double w, double h, double start_angle, double sweep,
                                           double chord_angle, double **point_list, int32_t *npoints);
 

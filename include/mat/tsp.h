@@ -57,9 +57,12 @@ typedef struct mat__tsp_space_t {
 
 typedef struct mat__tsp_constr_t {
     /* When both points are given, the route runs from the hole nearest to `start_pt` to the one nearest to `end_pt`.
-     * A cluster counts as its first hole. Otherwise the tour is cut open at its longest move. */
+     * A cluster counts as its first hole. Otherwise the tour is cut open at its longest move. A zeroed
+     * point is the origin, and counts as given: write MAT_TSP_NOT_GIVEN for free ends. */
     mat__point_t start_pt;
+    /* See start_pt. */
     mat__point_t end_pt;
+    /* Not read. */
     int32_t spare;
     /* Holes in a line that are closer than this, in units, form a cluster. It must not be 0. */
     int32_t pitch_tol;

@@ -98,7 +98,9 @@ MAT_API int32_t mat__util_add_shape(mat__shape_t **array_p, int32_t *num_p, int3
 
 /* Repairs a contour that intersects itself with mat__sip_fix_by_enlarge, or else with mat__sip_fix; *cont_p may be
  * freed and replaced. *found tells whether a self-intersection REMAINS. When `found` is null and neither repair has
- * worked, the contour is traced anew by the raster engine. */
+ * worked, the contour is traced anew by the raster engine.
+ *
+ * A loop that runs the wrong way round, such as one half of a bow tie, is LOST. mat__sip_clean_self_inter keeps it. */
 MAT_API int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found);
 
 /* Stores in *cont_p a new contour made by adding the islands and subtracting the holes in record order. The old contour
@@ -176,7 +178,10 @@ MAT_API int32_t mat__util_hatch_shape(const mat__shape_t *shape, int32_t snap, u
  *
  * Edges in `shapes` may be reversed. With `closed`, open chains are closed by a segment, and the array MUST HAVE ROOM for
  * it at shapes[num]. *result is overwritten; the caller frees a contour in it with mat__cont_free. Its type is 0 for
- * `num` 0, after a failure, and when MAT_OUTLINE_LARGEST finds none. A negative `num` does nothing. */
+ * `num` 0, after a failure, and when MAT_OUTLINE_LARGEST finds none. A negative `num` does nothing.
+ *
+ * For a board with cut-outs pass `rounds` 1: higher values give the outer boundary alone. Look at the type of *result,
+ * since the box of method 6 comes with status 0 too. */
 MAT_API int32_t mat__util_shapes_to_outline(mat__shape_t *shapes, int32_t num, int32_t tol, uint8_t closed,
                                             int32_t rounds, int32_t mode, mat__shape_t *result);
 

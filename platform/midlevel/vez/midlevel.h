@@ -26,12 +26,21 @@
 extern "C" {
 #endif
 
-/* The two leading words are kept for hosts and passed as 0. `params` is null or four words,
- * of which the third is the number of keys to expect. */
+/* Makes an empty table, to be released with vez__2d_delete. The two leading words are kept for hosts and passed as 0.
+ * `params` is null or four words, of which the third is the number of keys to expect; this implementation reads none.
+ * */
 VEZ_MID_API int32_t vez__2d_create(int32_t reserved_a, int32_t reserved_b, const int32_t *params, int32_t *id);
+
+/* Frees a table. Its id may be given out again. */
 VEZ_MID_API int32_t vez__2d_delete(int32_t id);
+
+/* Removes all keys; the table stays. */
 VEZ_MID_API int32_t vez__2d_clear(int32_t id);
+
+/* Makes a copy of a table, to be released with vez__2d_delete. */
 VEZ_MID_API int32_t vez__2d_dup(int32_t id, int32_t *new_id);
+
+/* Returns 1 when the id names a table, and otherwise 0. */
 VEZ_MID_API int32_t vez__2d_legal_id(int32_t id);
 
 /* Reserves capacity for n keys. */
@@ -39,17 +48,23 @@ VEZ_MID_API int32_t vez__2d_set_init_quant(int32_t id, int32_t n);
 
 /* Enters a key under every cell of the box, corners included. A key entered again lies under both boxes. */
 VEZ_MID_API int32_t vez__2d_update(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t key);
+
+/* Removes a key from all its boxes. */
 VEZ_MID_API int32_t vez__2d_remove(int32_t id, int32_t key);
 
 /* Replaces the list's content with the distinct keys that lie under any cell of the box, in ascending order,
  * whatever `mode` says. */
 VEZ_MID_API int32_t vez__2d_find(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t mode,
                                  vez__sort_ind_list_t *list);
+
+/* The same as vez__2d_find. */
 VEZ_MID_API int32_t vez__2d_locate(int32_t id, int32_t x1, int32_t y1, int32_t x2, int32_t y2, int32_t mode,
                                    vez__sort_ind_list_t *list);
 
-/* Hints about when the table orders itself; the keys that searches find do not depend on them. */
+/* A hint that the table should order itself now. Tables here are always in order, so only the id is checked. */
 VEZ_MID_API int32_t vez__2d_sort(int32_t id, int32_t flag);
+
+/* A hint about when the table may order itself; like vez__2d_sort it has no effect here. */
 VEZ_MID_API int32_t vez__2d_enable_sort(int32_t id, int32_t flag);
 
 /* Four counts for a statistics line: the boxes held, the groups they lie in, the boxes of the fullest group, and
