@@ -1,277 +1,212 @@
 // Calls every export with well-formed but extreme arguments: coordinates at the ends of the range, sizes of 0, below 0
-// and huge, degenerate arcs, empty contours. Nothing may crash or overflow.
+// and huge, degenerate arcs, empty contours.
 //
 //     extreme_calls [CASES [NAME [FIRST_CASE [SECONDS]]]]
 //
-// Shapes that span the coordinate range keep the raster engine busy for many seconds. A call is therefore abandoned after
-// SECONDS of processor time, and listed; run it alone with more time to tell a long call from an endless one.
+// NAME is a regular expression for the functions to call, and SECONDS the processor time that one case may take.
 //
-// The arguments come from the types and names of the parameters, so a new function is covered as soon as it is declared.
-// Records that are not listed in `draw` are passed as zeros.
+// A case fails when it crashes, takes too much time or memory, leaks, changes a const argument or leaves a contour that
+// cannot be read. A function fails too when no case returns 0, since its cases then end at its first checks.
+//
+// The arguments come from the types and names of the parameters (extreme_arguments.h), so a new function is covered as
+// soon as it is declared. A new record needs its `draw` and `release` in extreme_records.h.
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
-#include <cstdio>
-#include <random>
-#include <set>
+#include <ctime>
+#include <filesystem>
+#include <regex>
 #include <sstream>
-#include <string>
 #include <tuple>
-#include <vector>
+#include <utility>
 
-#include "exports/all_headers.inc"
-#include "vez/lowlevel.h"
+#include "extreme_arguments.h"
+
+using namespace extreme;
 
 namespace {
 
-constexpr int32_t ARRAY_SIZE = 4;     // Every pointer argument leads to this many entries.
-constexpr int32_t MAX_ABANDONED = 3;  // calls of one function, after which its other cases are left out
+constexpr int32_t DEFAULT_CASES = 200;
+constexpr double DEFAULT_SECONDS = 120;      // It is processor time, so the load of the machine hardly counts.
+constexpr long MAX_KILOBYTES = 2000 * 1000;  // The sanitizer's own needs are included.
+constexpr double SLOW_SECONDS = 1;           // Slower cases are listed.
+constexpr int32_t MAX_FAULTS = 3;            // After so many, the other cases of a function are left out.
 
-// Parameters that count the entries of an array, or that name one.
-const std::set<std::string> COUNTS = {"n",        "num",       "n_edges",    "n_poly",     "num_cont_op", "num_in",
-                                      "num_pack", "num_polys", "num_shapes", "num_sr",     "array_dim",   "n_in_set",
-                                      "alloc",    "nalloc",    "lines",      "iterations", "depth"};
+// These return no status.
+const names_t NO_STATUS = {"sip_tolerance", "plcm_quality2score"};
 
-// Self-tests take seconds, and dumps write files.
-bool is_left_out(const std::string &name) {
-    return name.starts_with("mat__debug_");
-}
+// These take seconds whatever their arguments.
+const names_t SELF_TESTS = {"debug_check_pt_in_curve", "debug_check_dpt_in_dcurve"};
 
-std::minstd_rand rng;
+struct export_t {
+    const char *name;  // without the prefix mat__
+    const char *declaration;
+    bool (*call)(const parameter_t *);  // It tells whether the result was 0.
+};
 
-template <class T>
-T one_of(std::initializer_list<T> values) {
-    return values.begin()[rng() % values.size()];
-}
-
-template <class T>
-T *zeroed(size_t count) {
-    return static_cast<T *>(vez__mem_calloc(count, sizeof(T), 1, __FILE__, __LINE__));
-}
-
-template <class T>
-void draw(T &) {}
-
-template <class... T>
-void draw_all(T &...values);
-
-void draw(int32_t &v) {
-    v = rng() % 2 ? one_of({0, 1, -1, 2, 3, 100, 10160, -10160, 1000000, -1000000, 1 << 30, -(1 << 30), INT32_MAX,
-                            -INT32_MAX, INT32_MIN})
-                  : static_cast<int32_t>(rng() % 2000000) - 500000;
-}
-
-void draw(uint32_t &v) {
-    v = one_of({0u, 1u, 2u, 3u, 10160u, 1000000u, 1u << 31, UINT32_MAX});
-}
-
-void draw(uint8_t &v) {
-    v = rng() % 2;
-}
-
-void draw(double &v) {
-    v = one_of({0.0, 1.0, -1.0, 0.6, 0.8, 1e-9, 90.0, 10160.0, -1e6, 2147483647.0, -2147483648.0, 1e18});
-}
-
-void draw(mat__width_t &w) {
-    w.cap = rng() % 2;
-    w.r = one_of({0u, 1u, 10160u, 100000u, 1u << 30, 0x7fffffffu}) & 0x7fffffffu;
-}
-
-// clang-format off
-void draw(mat__point_t &p) { draw_all(p.x, p.y); }
-void draw(mat__dpoint_t &p) { draw_all(p.x, p.y); }
-void draw(mat__fitcontsp_pt_t &p) { draw_all(p.x, p.y); }
-void draw(mat__limits_t &b) { draw_all(b.x_min, b.y_min, b.x_max, b.y_max); }
-void draw(mat__seg_t &s) { draw_all(s.ps, s.pe); }
-void draw(mat__line_t &l) { draw_all(l.seg, l.w); }
-void draw(mat__circle_t &c) { draw_all(c.pc, c.r); }
-void draw(mat__dcircle_t &c) { draw_all(c.pc, c.r); }
-void draw(mat__dcurve_t &c) { draw_all(c.ps, c.pe, c.pc); }
-void draw(mat__square_t &s) { draw_all(s.pc, s.r); }
-void draw(mat__rect_t &r) { draw_all(r.pll, r.w, r.h); }
-void draw(mat__place_border_t &b) { draw(b.border); }
-void draw(mat__ip_t &ip) { mat__int_construct(&ip, 4); }
-// clang-format on
-
-void draw(mat__curve_t &c) {
-    draw_all(c.ps, c.pe, c.pc);
-    if (rng() % 2) c.pe = rng() % 2 ? c.ps : c.pc;
-    c.flags.cw = rng() % 2;
-}
-
-void draw(mat__arc_t &arc) {
-    mat__curve_t curve = {};
-    draw_all(curve, arc.w);
-    arc = {curve.ps, curve.pe, curve.pc, curve.flags, arc.w};
-}
-
-void draw(mat__trans_t &t) {
-    draw_all(t.origin, t.offset);
-    t.mirror = rng() % 2;
-    mat__trans_set_angle(&t, one_of({0.0, 90.0, 180.0, 270.0, 33.0}));
-}
-
-void draw(mat__place_consts_t &c) {
-    draw_all(c.compact, c.poly_dist_x, c.poly_dist_y, c.border_dist);
-    c.angle = one_of({-1, 0, 1});
-}
-
-void draw(mat__simple_t &simple) {
-    simple.p = zeroed<mat__point_t>(ARRAY_SIZE);
-    simple.num_p = rng() % (ARRAY_SIZE + 1);
-    for (int32_t i = 0; i < simple.num_p; ++i)
-        draw(simple.p[i]);
-}
-
-// A shape that is no contour and no point polygon.
-void draw_plain(mat__shape_t &shape) {
-    shape.type = 1u << rng() % 8;
-    if (shape.type <= MAT_SHAPE_SEG)
-        draw(shape.s.seg);
-    else if (shape.type == MAT_SHAPE_LINE)
-        draw(shape.s.line);
-    else if (shape.type == MAT_SHAPE_CIRCLE || shape.type == MAT_SHAPE_SQUARE)
-        draw(shape.s.circle);
-    else if (shape.type == MAT_SHAPE_RECT)
-        draw(shape.s.rect);
-    else
-        draw(shape.s.arc);
-}
-
-// Whatever the library makes of extreme shapes: an empty contour, a bare polygon, or a contour of several.
-void draw(mat__cont_rec_t *&cont) {
-    mat__cont_create_fn(8, &cont, __FILE__, __LINE__);
-    for (uint32_t tries = rng() % 8; tries > 0; --tries) {
-        mat__shape_t shape = {};
-        mat__cont_rec_t *poly = nullptr;
-        draw_plain(shape);
-        if (mat__cont_shape(&shape, &poly) != 0) continue;
-        if (tries % 2) {
-            cont = poly;
-            return;
-        }
-        mat__cont_add_phys_cont(poly, &cont);
-    }
-}
-
-void draw(mat__shape_t &shape) {
-    if (rng() % 5) return draw_plain(shape);
-    shape.type = MAT_SHAPE_CONT;
-    draw(shape.s.cont);
-}
-
-void draw(mat__cop_shape_t &operand) {
-    draw(operand.shape);
-    operand.op = one_of<int16_t>({MAT_COP_OP_UNION, MAT_COP_OP_DIFF});
-}
-
-template <class... T>
-void draw_all(T &...values) {
-    (draw(values), ...);
-}
-
-mat__cont_rec_t *edges() {
-    auto *records = zeroed<mat__cont_rec_t>(ARRAY_SIZE);
-    for (int32_t i = 0; i < ARRAY_SIZE; ++i) {
-        records[i].flags.type = rng() % 2 ? MAT_CONT_TYPE_SEG : MAT_CONT_TYPE_CURVE;
-        draw(records[i].e.curve);
-    }
-    return records;
-}
-
-// `parameter` is the text of its declaration.
-template <class T>
-T argument(const std::string &parameter) {
-    const std::string name = parameter.substr(parameter.find_last_of(" *") + 1);
-    using target = std::remove_cv_t<std::remove_pointer_t<T>>;
-    if constexpr (!std::is_pointer_v<T>) {
-        T value = {};
-        draw(value);
-        if constexpr (std::is_integral_v<T>) {
-            if (COUNTS.contains(name)) value = static_cast<T>(rng() % (ARRAY_SIZE + 1));
-        }
-        return value;
-    } else if constexpr (std::is_function_v<target>) {
-        return nullptr;
-    } else if constexpr (std::is_same_v<target, mat__cont_rec_t>) {
-        if (name.find("edge") != std::string::npos || (name.size() <= 2 && name[0] == 'e')) return edges();
-        mat__cont_rec_t *cont = nullptr;
-        draw(cont);
-        return cont;
-    } else {
-        void *memory = zeroed<char>(4096);
-        if constexpr (requires { sizeof(target); } && !std::is_arithmetic_v<target>) {
-            for (int32_t i = 0; i < ARRAY_SIZE; ++i)
-                draw(static_cast<target *>(memory)[i]);
-        }
-        return static_cast<T>(memory);
-    }
-}
+// ---- One case ----
 
 template <class Result, class... Args>
-void call(Result (*function)(Args...), const char *parameters) {
-    std::istringstream list(parameters);
-    [[maybe_unused]] const auto next = [&] {
-        std::string parameter;
-        std::getline(list, parameter, ',');
-        return parameter;
-    };
-    std::apply(function, std::tuple<Args...>{argument<Args>(next())...});
+bool draw_and_call(Result (*function)(Args...), const parameter_t *parameters) {
+    [[maybe_unused]] const auto next = [&]() -> const parameter_t & { return *parameters++; };
+    std::tuple<Args...> arguments{argument<Args>(next())...};
+    std::apply([](auto &...each) { adjust({&each...}); }, arguments);
+    if constexpr (std::is_same_v<Result, int32_t>) {
+        return std::apply(function, arguments) == 0;
+    } else {
+        std::apply(function, arguments);
+        return true;
+    }
 }
+
+const export_t EXPORTS[] = {
+#define DECLARED(name, parameters) {&#name[5], parameters, [](const parameter_t *p) { return draw_and_call(name, p); }},
+#include "exports/parameters.inc"
+};
+
+std::vector<parameter_t> parameters_of(const export_t &function) {
+    std::vector<parameter_t> parameters;
+    std::istringstream list(function.declaration);
+    for (std::string text; std::getline(list, text, ',');)
+        parameters.push_back({text.substr(text.find_last_of(" *") + 1), parameters.size()});
+    return parameters;
+}
+
+// `fields` is the number of fields of a sound call, or 0 to make that call.
+bool run_case(const export_t &function, int32_t number, int32_t fields) {
+    const std::vector<parameter_t> parameters = parameters_of(function);
+    state = {};
+    state.rng.seed(std::mt19937(static_cast<uint32_t>(number))());
+    state.count = one_of({3, 4, 6, 8});
+    if (fields > 0) {
+        if (below(4) == 0) state.frame = extreme_frame();
+        if (below(8) == 0) state.count = one_of({-1, 0, 1, 2, 30});
+        if (below(8) == 0) state.one_in = 3;
+        for (int32_t i = below(3); i > 0; --i)
+            state.chosen[i - 1] = 1 + below(fields);
+    }
+    call = {function.name, {}, std::vector<int32_t *>(parameters.size()), {}};
+    prepare();
+    const bool is_ok = function.call(parameters.data());
+    for (const auto &step : call.after)
+        step();
+    return is_ok;
+}
+
+// Modules keep scratch memory for their next call, so only what grows on every repetition is a leak.
+bool run_case_without_leak(const export_t &function, int32_t number, int32_t fields) {
+    for (int32_t repetition = 0; repetition < 4; ++repetition) {
+        const int64_t held = vez__mem_held();
+        const bool is_ok = run_case(function, number, fields);
+        require(vez__mem_bad() == 0, "a block was freed that was not held");
+        if (vez__mem_held() <= held) return is_ok;
+    }
+    vez__mem_visit(
+        [](void *is_listed, const void *, size_t, const char *file, int32_t line) {
+            if (!std::exchange(*static_cast<bool *>(is_listed), true)) std::fprintf(stderr, "%s:%d: ", file, line);
+        },
+        zeroed<bool>(1));
+    require(false, "this block has leaked");
+    return false;
+}
+
+// ---- The cases of a function, in a process of their own ----
 
 struct options_t {
     int32_t cases, first;
     double seconds;
 };
 
-// The cases of a function run in a process of their own, which tells the number of the case under way.
-template <class Function>
-bool survives(const char *name, Function function, const char *parameters, const options_t &options) {
-    static auto &current = *static_cast<int32_t *>(
-        mmap(nullptr, sizeof(int32_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    const auto microseconds = static_cast<long>(options.seconds * 1e6);
-    const itimerval limit = {{}, {microseconds / 1000000, microseconds % 1000000}};
-    current = options.first;
-    for (int32_t abandoned = 0; abandoned < MAX_ABANDONED; ++abandoned, ++current) {
-        std::fflush(stdout);
-        const pid_t child = fork();
+// It is shared with the parent process, which goes on behind a case that has failed.
+struct progress_t {
+    int32_t current, successes;
+};
+
+double processor_seconds() {
+    return static_cast<double>(std::clock()) / CLOCKS_PER_SEC;
+}
+
+volatile double deadline;
+
+void watch(int) {
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    if (usage.ru_maxrss > MAX_KILOBYTES) std::raise(SIGXFSZ);
+    if (processor_seconds() > deadline) std::raise(SIGXCPU);
+}
+
+void run_cases(const export_t &function, const options_t &options, progress_t &progress) {
+    const itimerval ticks = {{0, 50000}, {0, 50000}};
+    deadline = options.seconds;
+    std::signal(SIGPROF, watch);
+    setitimer(ITIMER_PROF, &ticks, nullptr);
+
+    progress.successes += run_case(function, 0, 0);
+    if (SELF_TESTS.contains(function.name)) return;
+    const int32_t fields = std::max(state.fields, 1);
+    for (; progress.current < options.first + options.cases; ++progress.current) {
+        const double start = processor_seconds();
+        deadline = start + options.seconds;
+        progress.successes += run_case_without_leak(function, progress.current, fields);
+        const double seconds = processor_seconds() - start;
+        if (seconds > SLOW_SECONDS)
+            std::printf("%s: case %d takes %.1f s\n", function.name, progress.current, seconds);
+    }
+}
+
+const char *fault_of(int status) {
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGXCPU) return "takes too long";
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGXFSZ) return "takes too much memory";
+    return WIFSIGNALED(status) ? "crashes" : "fails as said above";
+}
+
+bool survives(const export_t &function, const options_t &options) {
+    static auto &progress = *static_cast<progress_t *>(
+        mmap(nullptr, sizeof(progress_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    progress = {options.first, 0};
+    int32_t faults = 0;
+    for (; faults < MAX_FAULTS; ++faults, ++progress.current) {
+        const pid_t child = std::getenv("EXTREME_NO_FORK") ? 0 : fork();
         if (child == 0) {
-            for (; current < options.first + options.cases; ++current) {
-                setitimer(ITIMER_PROF, &limit, nullptr);
-                rng.seed(std::mt19937(current)());
-                call(function, parameters);
-            }
+            run_cases(function, options, progress);
             _exit(0);
         }
         int status = 0;
         waitpid(child, &status, 0);
         if (status == 0) break;
-        const bool is_abandoned = WIFSIGNALED(status) && WTERMSIG(status) == SIGPROF;
-        std::printf("%s: %s in case %d\n", name, is_abandoned ? "abandoned" : "FAULT", current);
-        if (!is_abandoned) return false;
+        std::printf("%s: FAULT: case %d %s\n", function.name, progress.current, fault_of(status));
     }
-    return true;
+    std::printf("%s: %d calls return 0\n", function.name, progress.successes);
+    const bool is_shallow = !progress.successes && options.cases >= DEFAULT_CASES && !NO_STATUS.contains(function.name);
+    if (is_shallow) std::printf("%s: FAULT: no case gets through\n", function.name);
+    return !faults && !is_shallow;
 }
 
 }  // namespace
 
 int main(int argc, char **argv) {
-    const options_t options = {argc > 1 ? std::atoi(argv[1]) : 200, argc > 3 ? std::atoi(argv[3]) : 0,
-                               argc > 4 ? std::atof(argv[4]) : 0.2};
-    const std::string prefix = argc > 2 ? argv[2] : "";
+    const options_t options = {argc > 1 ? std::atoi(argv[1]) : DEFAULT_CASES, argc > 3 ? std::atoi(argv[3]) : 0,
+                               argc > 4 ? std::atof(argv[4]) : DEFAULT_SECONDS};
+    const std::regex wanted(argc > 2 ? argv[2] : ".*");
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
     vez__log_set_output([](void *, const char *, const char *) {}, nullptr);
 
-    int functions = 0, faults = 0;
-#define DECLARED(name, parameters)                                       \
-    if (std::string(#name).starts_with(prefix) && !is_left_out(#name)) { \
-        ++functions;                                                     \
-        faults += !survives(#name, name, parameters, options);           \
+    // The text dumps go to C:/tmp below the working directory.
+    std::string folder = std::filesystem::temp_directory_path() / "extreme_calls.XXXXXX";
+    require(mkdtemp(folder.data()) && chdir(folder.c_str()) == 0, "there is no temporary folder");
+    std::filesystem::create_directories("C:/tmp");
+
+    int called = 0, failed = 0;
+    for (const export_t &function : EXPORTS) {
+        if (!std::regex_match(function.name, wanted)) continue;
+        ++called;
+        failed += !survives(function, options);
     }
-#include "exports/parameters.inc"
-    std::printf("%d functions called %d times each: %d faults\n", functions, options.cases, faults);
-    return faults || !functions;
+    std::filesystem::remove_all(folder);
+    std::printf("%d functions called %d times each: %d failed\n", called, options.cases, failed);
+    return failed || !called;
 }
