@@ -374,8 +374,8 @@ int32_t nesting_t::hand_over(mat__cont_rec_t ***polys, int32_t *num_p) {
 int32_t mat_cont_nest_polys(mat__cont_rec_t **poly_list, int32_t num_polys, int32_t max_shrink,
                             mat__cont_rec_t **cont_p, mat__cont_rec_t ***alt_poly_list_pt, int32_t *alt_num_p) {
     CHECK(IS_PTR(poly_list));
-    CHECK(IS_PTR(*poly_list));
     CHECK(num_polys > 0);
+    CHECK(IS_PTR(*poly_list));
     CHECK(IS_PTR(cont_p));
     if (IS_PTR(alt_num_p)) {
         CHECK(IS_PTR(alt_poly_list_pt));
@@ -409,8 +409,8 @@ int32_t mat__cont_create_from_npoly(mat__cont_rec_t **poly_list, int32_t num_pol
 int32_t mat__cont_create_from_npoly_int(mat__cont_rec_t **poly_list, uint32_t num_polys, uint8_t keep_crossing,
                                         mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(poly_list));
-    CHECK(IS_PTR(*poly_list));
     CHECK(num_polys > 0);
+    CHECK(IS_PTR(*poly_list));
     CHECK(num_polys <= INT32_MAX);
     CHECK(IS_PTR(cont_p));
 

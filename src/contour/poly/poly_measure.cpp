@@ -121,6 +121,7 @@ int32_t mat__poly_invisible(mat__cont_rec_t *poly, int32_t tol, uint8_t *ok_p) {
     CHECK(IS_PTR(poly));
     CHECK(IS_PTR(ok_p));
     CHECK(tol > 0);
+    CHECK(IS_POLY(poly));
 
     const mat__limits_t &box = box_of(poly);
     mat__shape_t diagonal = {};
