@@ -47,6 +47,10 @@ const names_t NOT_OWNED = {"cont_free cont",           "poly_free poly",        
                            "util_break_arc points_p",  "trans_break_arc_stat point_list", "dist_list_p",
                            "raster_get_line line_p",   "query_split second"};
 
+// A host that asks for a capacity gets that much memory, so these stay moderate.
+const names_t REQUESTED_CAPACITIES = {"alloc", "nalloc", "lines", "poly_create_fn n"};
+constexpr int32_t MAX_CAPACITY = 1000000;
+
 // The sound values of integers that are no lengths.
 const std::map<std::string, std::vector<int32_t>> CHOICES = [] {
     std::map<std::string, std::vector<int32_t>> table = {
@@ -77,8 +81,8 @@ const std::map<std::string, std::vector<int32_t>> CHOICES = [] {
     for (const char *name : {"append", "cw", "mirror", "mirror2", "outer_only", "close_mode", "all_chords", "snap",
                              "first_only", "size_mode", "ind_inh_edit"})
         table[name] = {0, 1};
-    for (const char *name : {"ang2", "corner_mode", "cur_edge_num", "ne", "start", "end", "depth", "iterations", "alloc",
-                             "nalloc", "lines", "factor", "units", "id", "max_edges", "cont_get_island n"})
+    for (const char *name : {"ang2", "corner_mode", "cur_edge_num", "ne", "start", "end", "depth", "iterations",
+                             "factor", "units", "id", "max_edges", "cont_get_island n"})
         table[name] = {0, 1, 2, 3};
     for (const char *name : {"np", "nr", "nr1", "nr2", "h_ind", "hole_ind"})
         table[name] = {2, 4, 5, 6, 7, 8};
@@ -200,6 +204,7 @@ inline void prepare() {
 // ---- Values ----
 
 inline int32_t integer(const parameter_t &p) {
+    if (p.is_in(REQUESTED_CAPACITIES)) return std::min(field(below(4)), MAX_CAPACITY);
     if (p.is_in(CHOICES)) {
         const auto &values = p.entry_in(CHOICES)->second;
         return field(values[state.rng() % values.size()]);
@@ -255,7 +260,9 @@ T **array_result(const parameter_t &p) {
     if constexpr (std::is_same_v<T, mat__shape_t>) {
         if (p.name == "shapes" || p.name == "shapes_p") draw_chain(*result = new_array<T>(state.count), state.count);
     } else if constexpr (std::is_same_v<T, mat__cop_shape_t>) {
-        *result = drawn_array<T>(state.count);
+        if (state.count > 0) *result = new_array<T>(state.count);
+        for (int32_t i = 0; i < state.count; ++i)
+            (*result)[i].shape = {MAT_SHAPE_CONT, {.cont = contour()}};
     }
     if (p.is_in(NOT_OWNED)) return result;
     call.after.push_back([=] {
@@ -276,16 +283,20 @@ void draw_entries(T *entries, int32_t count, const parameter_t &) {
 inline void draw_entries(mat__shape_t *shapes, int32_t count, const parameter_t &p) {
     const bool wants_chain = call.function.starts_with("pline_") || call.function.starts_with("poly_") ||
                              call.function.starts_with("util_");
+    const bool wants_edge = names_t{"dist_virt", "query_sin", "query_close_tri"}.contains(call.function);
     if (p.is_in(ARRAYS) && wants_chain && below(4)) return draw_chain(shapes, count);
     for (int32_t i = 0; i < count; ++i) {
         if (call.function.starts_with("plcm_") && below(8))
             shapes[i] = pad(i);
+        else if (wants_edge && !is_extreme())
+            shapes[i] = plain_shape(one_of({MAT_SHAPE_SEG, MAT_SHAPE_SEG, MAT_SHAPE_CURVE}));
         else
             flag() ? draw(shapes[i]) : draw_area(shapes[i]);
     }
 }
 
 inline bool wants_polygon(const parameter_t &p) {
+    if (call.function == "poly_free") return true;
     return p.name.find("poly") != std::string::npos && !call.function.starts_with("sip_") && !is_extreme();
 }
 
@@ -409,6 +420,18 @@ inline void adjust(std::initializer_list<void *> addresses) {
     if (f == "sort_init") after([session = a.at<uint32_t *>(0)] { mat__sort_free(*session); });
     if (f == "util_thick_edge") {  // The result shares the points of a point polygon.
         after([shape = a.at<mat__shape_t *>(1)] { shape->type &= ~uint32_t{MAT_SHAPE_POLY}; });
+    }
+    if (f == "util_add_shape") after([count = a.at<int32_t *>(1)] { *count = 0; });  // The entry owns nothing.
+    if (f == "vec_bissec") {
+        mat__seg_t *next = zeroed<mat__seg_t>(1);
+        *next = {a.at<mat__seg_t *>(0)->pe, a.at<mat__seg_t *>(1)->pe};
+        a.at<mat__seg_t *>(1) = next;
+    }
+    if (f == "query_close_tri" || f == "query_sin") {
+        mat__shape_t *next = zeroed<mat__shape_t>(1);
+        *next = *a.at<mat__shape_t *>(1);
+        if (next->type == MAT_SHAPE_SEG) next->s.seg.ps = a.at<mat__shape_t *>(0)->s.seg.pe;
+        if (a.at<mat__shape_t *>(0)->type <= MAT_SHAPE_CURVE) a.at<mat__shape_t *>(1) = next;
     }
     if (f == "cop_do") {  // A plane that was edited in place is the result too.
         after([operands = a.at<mat__cop_shape_t *>(0), result = a.at<cont_t *>(2)] {

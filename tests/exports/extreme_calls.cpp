@@ -5,8 +5,13 @@
 //
 // NAME is a regular expression for the functions to call, and SECONDS the processor time that one case may take.
 //
-// A case fails when it crashes, takes too much time or memory, leaks, changes a const argument or leaves a contour that
-// cannot be read. A function fails too when no case returns 0, since its cases then end at its first checks.
+// The raster engine needs seconds for the millions of rows of a shape that spans the coordinate range. So long operations
+// are stopped through the progress display, as a host would; with EXTREME_PATIENT in the environment they run to their
+// end. With EXTREME_NO_FORK the first function runs in this process, for a debugger.
+//
+// A case fails when it crashes, takes too much time or memory, leaks, leaves a progress frame open, changes a const
+// argument or leaves a contour that cannot be read.
+// A function fails too when no case returns 0, since its cases then end at its first checks.
 //
 // The arguments come from the types and names of the parameters (extreme_arguments.h), so a new function is covered as
 // soon as it is declared. A new record needs its `draw` and `release` in extreme_records.h.
@@ -76,6 +81,21 @@ std::vector<parameter_t> parameters_of(const export_t &function) {
     return parameters;
 }
 
+// The host stops an operation after so many reports of progress, unless it is patient.
+constexpr int32_t MAX_REPORTS = 1000;
+const bool IS_PATIENT = std::getenv("EXTREME_PATIENT");
+
+// A request to stop is forgotten when the outermost frame opens, so it outlives a frame only inside another one.
+bool has_open_frame() {
+    uint8_t stop = 0;
+    for (const vez__com_display_fn_t display : {+[](void *, const char *, double) { return 1; }, vez__com_display_fn_t{}}) {
+        vez__com_set_display(display, nullptr);
+        vez__com_progress_frame_open("", 1, __FILE__, __LINE__, &stop);
+        vez__com_progress_frame_close("", __FILE__, __LINE__, nullptr);
+    }
+    return stop;
+}
+
 // `fields` is the number of fields of a sound call, or 0 to make that call.
 bool run_case(const export_t &function, int32_t number, int32_t fields) {
     const std::vector<parameter_t> parameters = parameters_of(function);
@@ -90,10 +110,16 @@ bool run_case(const export_t &function, int32_t number, int32_t fields) {
             state.chosen[i - 1] = 1 + below(fields);
     }
     call = {function.name, {}, std::vector<int32_t *>(parameters.size()), {}};
+    vez__com_set_display(
+        [](void *reports, const char *, double) -> int32_t {
+            return !IS_PATIENT && ++*static_cast<int32_t *>(reports) > MAX_REPORTS;
+        },
+        zeroed<int32_t>(1));
     prepare();
     const bool is_ok = function.call(parameters.data());
     for (const auto &step : call.after)
         step();
+    require(!has_open_frame(), "a progress frame was left open");
     return is_ok;
 }
 
@@ -141,7 +167,7 @@ void watch(int) {
 
 void run_cases(const export_t &function, const options_t &options, progress_t &progress) {
     const itimerval ticks = {{0, 50000}, {0, 50000}};
-    deadline = options.seconds;
+    deadline = DEFAULT_SECONDS;
     std::signal(SIGPROF, watch);
     setitimer(ITIMER_PROF, &ticks, nullptr);
 

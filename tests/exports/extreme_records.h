@@ -179,6 +179,10 @@ inline void draw(mat__fill_lines_t &strokes) {
     mat__fill_construct(&strokes, 1);
 }
 
+inline void draw(mat__fill_poly_list_t &list) {
+    list = {MAT_FILL_POLY_LIST_MAGIC, new_array<mat__cont_rec_t *>(1), 0, 1};
+}
+
 inline void draw(mat__pat_t &pattern) {
     const frame_t frame = state.frame;
     state.frame = {0, 0, frame.half / 10};
