@@ -9,7 +9,7 @@
 extern "C" {
 #endif
 
-/* Initialises an empty point set with a capacity of `alloc` points, which should be at least 1; it grows by itself.
+/* Initialises an empty point set with a capacity of `alloc` points, but at least 1; it grows by itself.
  * Release it with mat__int_destruct. */
 MAT_API int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc);
 

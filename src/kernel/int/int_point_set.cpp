@@ -11,7 +11,7 @@ constexpr int32_t MORE_POINTS = 200;  // a full set grows by this, whatever its 
 int32_t mat__int_construct(mat__ip_t *ip, int32_t alloc) {
     CHECK(IS_PTR(ip));
 
-    const int32_t capacity = std::max(alloc, 0);
+    const int32_t capacity = std::max(alloc, 1);  // A set without capacity is taken to hold no arrays.
     ip->pt = NEW_ARRAY(mat__point_t, capacity);
     CHECK(ip->pt != ((void *)0));
     ip->dpt = NEW_ARRAY(mat__dpoint_t, capacity);
