@@ -224,7 +224,7 @@ MAT_API int32_t mat__trans_dshape_is_legal(mat__dshape_t *dshape, uint8_t *legal
 
 /* Points along an arc of the ellipse about (x, y) with the axes w and h: one every chord_angle, and the end. Angles
  * are degrees, counter-clockwise. The list holds x, y, x, y and so on, and *npoints counts these coordinates, not
- * the points. The caller frees the list with vez__mem_free. */
+ * the points. The caller frees the list with vez__mem_free. 2^24 chords or more give MAT_TRANS_ERR_MEMORY. */
 MAT_API int32_t mat__trans_break_arc(double x, double y, double w, double h, double start_angle, double sweep,
                                      double chord_angle, double **point_list, int32_t *npoints);
 

@@ -16,6 +16,7 @@ constexpr int32_t ARRAY_GROWTH = 1000;     // samples
 constexpr int32_t MIN_SAMPLE_GAP = 100;    // Units in x or y; a nearer sample repeats the one before it.
 constexpr int32_t TOUCH_START_GAP = 1000;  // Units between the boxes, so that the contours start apart.
 constexpr int32_t HIT_REACH = 10160;       // Units around a point of the contour in which its sample is looked for.
+constexpr int32_t MAX_STEPS = 1 << 21;      // Along one outline; a roll takes 7500 samples at most.
 constexpr double ON_CONTOUR = 1.5;         // Units; a point this near to the contour lies on it.
 
 int32_t start_outline(mat__fitcontsp_outline_t *pts, bool with_table) {
@@ -194,6 +195,9 @@ int32_t mat__fitcontsp_get_outline(const mat__cont_rec_t *cont, int32_t step, ma
     CHECK(step >= 1);
 
     TRY(start_outline(pts, true));
+    double perimeter = 0;
+    TRY(mat__cont_calc_circumference(cont, &perimeter));
+    CHECK(perimeter / step <= MAX_STEPS);
     sampler_t sampler = {*pts, step};
     for (int32_t serial = 0;;) {
         mat__cont_rec_t edge;

@@ -9,6 +9,7 @@
 //        /   |   \          one
 //      ps----M----pe
 #define MAT_MODULE "mat/mat_trans"
+#include "kernel/base/sampling.h"
 #include "kernel/trans/trans_arc.h"
 
 #include <cmath>
@@ -473,7 +474,7 @@ int32_t mat__trans_break_arc(double x, double y, double w, double h, double star
     CHECK(IS_PTR(point_list) && IS_PTR(npoints));
     CHECK(chord_angle > 0);
     const double segments = count_segments(sweep, chord_angle);
-    CHECK_AS(segments < INT32_MAX / 2, "2 * (nsegments+1) > 0", MAT_TRANS_ERR_MEMORY);
+    CHECK_AS(segments < MAT_MAX_SAMPLES, "2 * (nsegments+1) > 0", MAT_TRANS_ERR_MEMORY);
 
     const auto nsegments = static_cast<int64_t>(segments);
     double *p = NEW_ARRAY(double, 2 * (nsegments + 1));

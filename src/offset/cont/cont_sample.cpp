@@ -3,6 +3,7 @@
 #include "mat/cont_offset.h"
 
 #include "kernel/base/arc.h"
+#include "kernel/base/sampling.h"
 #include "mat/cop.h"
 #include "offset/vec/vec_offset_line.h"
 
@@ -58,13 +59,13 @@ mat__point_t *write_points(const mat__cont_rec_t &edge, double step, mat__point_
     return points + n;
 }
 
-// The result is false when there is no memory for the points.
+// The result is false when the points are too many, or there is no memory for them.
 bool sample_edges(std::span<const mat__cont_rec_t> records, double step, mat__point_t *&points, int32_t &num_points) {
     double total = 0;
     for (const mat__cont_rec_t &edge : records)
         if (is_edge_rec(edge)) total += count_points(as_walked(edge), step);
     if (total == 0) return true;
-    points = total <= INT32_MAX ? NEW_ARRAY(mat__point_t, total) : nullptr;
+    points = total <= MAT_MAX_SAMPLES ? NEW_ARRAY(mat__point_t, total) : nullptr;
     if (!points) return false;
 
     mat__point_t *next = points;
