@@ -77,12 +77,12 @@ int32_t make_tile(const corners_t &corners, mat_cont_holder &tile) {
     return mat__cont_create_simple(points.data(), 4, 0, &tile);
 }
 
-// Collects the tiles of the cells that the boundary passes through and, with `takes_inner`, of those inside it.
+// Collects the cells that the boundary passes through and, with `takes_inner`, of those inside it.
 struct selection_t {
     const grid_t &grid;
     mat_clipper clipper;
     bool takes_inner;
-    mat_operands &tiles;
+    mat_vector<block_t> cells = {};
     int32_t tests = 0;
 
     int32_t is_selected(const corners_t &corners, bool *selected) {
@@ -105,9 +105,7 @@ struct selection_t {
         if (!selected) return 0;
 
         if (is_cell) {
-            mat_cont_holder tile;
-            TRY(make_tile(corners_of(grid, block, grid.tile_margin()), tile));
-            tiles.add_owned(std::move(tile));
+            cells.push_back(block);
             return 0;
         }
         const auto [i, j, ni, nj] = block;
@@ -118,8 +116,16 @@ struct selection_t {
 
 int32_t select_tiles(const grid_t &grid, const mat__cont_rec_t *region, bool takes_inner, mat_operands &tiles) {
     if (is_empty(box_of(region))) return 0;
-    selection_t selection = {grid, mat_clipper(region), takes_inner, tiles};
-    return selection.visit(block_over(grid, box_of(region)));
+    selection_t selection = {grid, mat_clipper(region), takes_inner};
+    TRY(selection.visit(block_over(grid, box_of(region))));
+
+    // The tiles are made last, so that a grid that is refused has taken little memory.
+    for (const block_t &cell : selection.cells) {
+        mat_cont_holder tile;
+        TRY(make_tile(corners_of(grid, cell, grid.tile_margin()), tile));
+        tiles.add_owned(std::move(tile));
+    }
+    return 0;
 }
 
 }  // namespace
