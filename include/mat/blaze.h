@@ -3,8 +3,9 @@
  * that cross themselves, at the price of detail of the size of a pixel.
  *
  * The pixel follows from an accuracy in board units: it is 254 for an accuracy below 1016, and otherwise a quarter of
- * the accuracy, rounded down to a multiple of 4. All three functions show progress, and return MAT_BLAZE_ERR_STOPPED
- * when the host stops them.
+ * the accuracy, rounded down to a multiple of 4. Operands that span more than 52 inches in y may get a larger one, so
+ * that there are about 2^21 rows at most. All three functions show progress, and return MAT_BLAZE_ERR_STOPPED when the
+ * host stops them.
  */
 #ifndef MAT_BLAZE_H
 #define MAT_BLAZE_H

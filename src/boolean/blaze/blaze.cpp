@@ -20,6 +20,7 @@ constexpr int32_t CIRCLE_STEPS_PER_PIXEL = 8;
 constexpr int32_t SMOOTHING_PIXELS = 3;        // Outlines are smoothed within this many pixels,
 constexpr int32_t MAX_SMOOTHING = 2540;        // but within 0.25 mil at most.
 constexpr int32_t MAX_ARC_RADIUS = 214748364;  // A tenth of the coordinate range keeps the centres of arcs within it.
+constexpr int64_t MAX_ROWS = 1 << 21;  // They span 52 inches at the finest pixel, and take about a second.
 constexpr int32_t NO_OVERRIDE = -1;
 constexpr uint32_t SHAPES_WITH_AREA = MAT_SHAPE_LINE | MAT_SHAPE_CIRCLE | MAT_SHAPE_SQUARE | MAT_SHAPE_RECT |
                                       MAT_SHAPE_ARC | MAT_SHAPE_POLY | MAT_SHAPE_CONT;
@@ -37,17 +38,19 @@ struct raster_holder : mat_no_copy {
 };
 
 // The pixel is even, so that a row's centre lies halfway up.
-int32_t pixel_of(int32_t accuracy) {
-    return accuracy < FINE_ACCURACY ? FINE_PIXEL : accuracy / 16 * 4;
+int32_t pixel_of(int32_t accuracy, const mat__limits_t &limits) {
+    const int32_t wanted = accuracy < FINE_ACCURACY ? FINE_PIXEL : accuracy / 16 * 4;
+    return std::max(wanted, sat_i32(height_of(limits) / MAX_ROWS / 2 * 2));
 }
 
-int32_t rasterise(operands_t operands, int32_t pixel, raster_holder &raster) {
+int32_t rasterise(operands_t operands, int32_t accuracy, raster_holder &raster) {
     mat__limits_t limits = MAT_NO_LIMITS;
     for (const mat__cop_shape_t &operand : operands) {
         mat__limits_t box;
         TRY(mat__trans_shape_limits(&operand.shape, &box));
         widen(limits, box);
     }
+    const int32_t pixel = pixel_of(accuracy, limits);
     raster.setup = {limits, pixel, pixel / CIRCLE_STEPS_PER_PIXEL, 0, -1, 1};
     TRY(mat__raster_get(&raster.setup, &raster.session));
 
@@ -99,18 +102,18 @@ int32_t make_result(mat_vector<mat_cont_holder> &polys, int32_t pixel, int32_t t
 
 // An override of 0 or more takes the place of the usual smoothing tolerance, less one: 0 switches smoothing off.
 int32_t contourize(operands_t operands, int32_t accuracy, int32_t smoothing_override, mat__cont_rec_t **res_cont_p) {
-    const int32_t pixel = pixel_of(accuracy);
-    const int32_t tolerance =
-        smoothing_override >= 0 ? smoothing_override - 1 : std::min(SMOOTHING_PIXELS * pixel, MAX_SMOOTHING);
     return mat_no_throw(MAT_BLAZE_ERR_MEMORY, [&] {
         raster_holder raster;
         mat_vector<mat_cont_holder> polys;
         mat_cont_holder result;
         progress_t progress;
         TRY(progress.open(100));
-        TRY(progress.step(30, [&] { return rasterise(operands, pixel, raster); }));
+        TRY(progress.step(30, [&] { return rasterise(operands, accuracy, raster); }));
         TRY(progress.step(30, [&] { return mat_blaze_trace(raster.session, raster.setup, polys); }));
         raster.close();
+        const int32_t pixel = raster.setup.resolution;
+        const int32_t tolerance =
+            smoothing_override >= 0 ? smoothing_override - 1 : std::min(SMOOTHING_PIXELS * pixel, MAX_SMOOTHING);
         TRY(progress.step(30, [&] { return make_result(polys, pixel, tolerance, result); }));
         TRY(progress.close());
         *res_cont_p = result.release();
