@@ -20,7 +20,7 @@ int32_t place_copies(const job_t &job, const mat__cont_rec_t *island, mat_pat_sh
     mat_pat_work_t work;
     TRY(mat_pat_prepare_pattern(box_of(island), job.pat, job.pat_const.cut_lines, work));
 
-    const int64_t max_cells = (MAT_PAT_MAX_SHAPES - std::ssize(job.fill.list)) / std::ssize(work.shapes.list);
+    const int64_t max_cells = (MAT_PAT_MAX_SHAPES - std::ssize(job.fill.list)) / mat_pat_weight(work.shapes);
     mat_clipper clipper(island);
     mat_pat_cells_t cells;
     TRY(mat_pat_grid_trace(clipper, work, job.pat_const.origin, max_cells, job.display, cells));

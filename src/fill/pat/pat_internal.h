@@ -51,6 +51,14 @@ public:
     mat_vector<mat__shape_t> list;
 };
 
+// What shapes count toward MAT_PAT_MAX_SHAPES: a record of a contour takes about as much memory as a shape.
+inline int64_t mat_pat_weight(const mat_pat_shapes &shapes) {
+    int64_t weight = 0;
+    for (const mat__shape_t &shape : shapes.list)
+        weight += 1 + (shape.type == MAT_SHAPE_CONT ? rec_count(shape.s.cont) : 0);
+    return weight;
+}
+
 // A place or a size that need not fit 32 bits.
 struct mat_pat_xy_t {
     int64_t x, y;

@@ -90,7 +90,7 @@ int64_t repeats_for(int64_t size, int64_t pitch) {
 
 int32_t mat_pat_tile(mat_pat_work_t &work) {
     const int64_t nx = repeats_for(work.size.x, work.pitch.x), ny = repeats_for(work.size.y, work.pitch.y);
-    CHECK(nx * ny <= MAT_PAT_MAX_SHAPES / std::ssize(work.shapes.list));
+    CHECK(nx * ny <= MAT_PAT_MAX_SHAPES / mat_pat_weight(work.shapes));
 
     mat_pat_shapes tiled;
     for (int64_t i = 0; i < nx; ++i) {
