@@ -410,8 +410,8 @@ int32_t mat__cont_create_from_npoly_int(mat__cont_rec_t **poly_list, uint32_t nu
                                         mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(poly_list));
     CHECK(num_polys > 0);
-    CHECK(IS_PTR(*poly_list));
     CHECK(num_polys <= INT32_MAX);
+    CHECK(IS_PTR(*poly_list));
     CHECK(IS_PTR(cont_p));
 
     return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
