@@ -5,9 +5,10 @@
 //
 // NAME is a regular expression for the functions to call, and SECONDS the processor time that one case may take.
 //
-// The raster engine needs seconds for the millions of rows of a shape that spans the coordinate range. So long operations
-// are stopped through the progress display, as a host would; with EXTREME_PATIENT in the environment they run to their
-// end. With EXTREME_NO_FORK the first function runs in this process, for a debugger.
+// A shape that spans the coordinate range has millions of raster rows or grid cells, which takes seconds. So long
+// operations are stopped through the progress display, as a host would, and the few COSTLY functions are spared such
+// shapes. With EXTREME_PATIENT in the environment neither is done. With EXTREME_NO_FORK the first function runs in this
+// process, for a debugger.
 //
 // A case fails when it crashes, takes too much time or memory, leaks, leaves a progress frame open, changes a const
 // argument or leaves a contour that cannot be read.
@@ -43,6 +44,9 @@ constexpr int32_t MAX_FAULTS = 3;            // After so many, the other cases o
 
 // These return no status.
 const names_t NO_STATUS = {"sip_tolerance", "plcm_quality2score"};
+
+// These can take seconds without a chance to stop them.
+const std::regex COSTLY("clip_(partial_hatch|around_pad)|raster_.*|sliver|util_drive|place_(create|for|delete)_pack.*");
 
 // These take seconds whatever their arguments.
 const names_t SELF_TESTS = {"debug_check_pt_in_curve", "debug_check_dpt_in_dcurve"};
@@ -101,6 +105,7 @@ bool run_case(const export_t &function, int32_t number, int32_t fields) {
     const std::vector<parameter_t> parameters = parameters_of(function);
     state = {};
     state.rng.seed(std::mt19937(static_cast<uint32_t>(number))());
+    state.is_frugal = !IS_PATIENT && std::regex_match(function.name, COSTLY);
     state.count = one_of({3, 4, 6, 8});
     if (fields > 0) {
         if (below(4) == 0) state.frame = extreme_frame();
@@ -150,6 +155,7 @@ struct options_t {
 // It is shared with the parent process, which goes on behind a case that has failed.
 struct progress_t {
     int32_t current, successes;
+    double seconds;
 };
 
 double processor_seconds() {
@@ -179,6 +185,7 @@ void run_cases(const export_t &function, const options_t &options, progress_t &p
         deadline = start + options.seconds;
         progress.successes += run_case_without_leak(function, progress.current, fields);
         const double seconds = processor_seconds() - start;
+        progress.seconds += seconds;
         if (seconds > SLOW_SECONDS)
             std::printf("%s: case %d takes %.1f s\n", function.name, progress.current, seconds);
     }
@@ -193,7 +200,7 @@ const char *fault_of(int status) {
 bool survives(const export_t &function, const options_t &options) {
     static auto &progress = *static_cast<progress_t *>(
         mmap(nullptr, sizeof(progress_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    progress = {options.first, 0};
+    progress = {options.first, 0, 0};
     int32_t faults = 0;
     for (; faults < MAX_FAULTS; ++faults, ++progress.current) {
         const pid_t child = std::getenv("EXTREME_NO_FORK") ? 0 : fork();
@@ -206,7 +213,7 @@ bool survives(const export_t &function, const options_t &options) {
         if (status == 0) break;
         std::printf("%s: FAULT: case %d %s\n", function.name, progress.current, fault_of(status));
     }
-    std::printf("%s: %d calls return 0\n", function.name, progress.successes);
+    std::printf("%s: %d calls return 0, in %.1f s\n", function.name, progress.successes, progress.seconds);
     const bool is_shallow = !progress.successes && options.cases >= DEFAULT_CASES && !NO_STATUS.contains(function.name);
     if (is_shallow) std::printf("%s: FAULT: no case gets through\n", function.name);
     return !faults && !is_shallow;

@@ -30,6 +30,7 @@ struct draw_state_t {
     int32_t chosen[2] = {};   // The numbers of the extreme fields, from 1.
     uint32_t one_in = 0;      // Not 0: besides, one field in so many is extreme.
     bool is_counting = true;  // It is false inside a shape or a contour, which counts as one field.
+    bool is_frugal = false;   // No tiny step and no huge shape is drawn, since the work grows with their ratio.
 };
 
 inline draw_state_t state;
@@ -57,7 +58,9 @@ inline int32_t saturated(double v) {
 
 inline int32_t field(int32_t sound) {
     if (!is_extreme()) return sound;
-    return one_of({0, 0, 1, -1, 2, 3, 100, 10160, -10160, 1000000, -1000000, 100000000, (1 << 30) - 1, 1 << 30,
+    if (!state.is_frugal && below(5) == 0) return one_of({1, 2, 3, 100});
+    if (state.is_frugal && !state.is_counting) return one_of({0, 1, -1, 10160, -1000000});
+    return one_of({0, 0, -1, 10160, -10160, 1000000, -1000000, 100000000, (1 << 30) - 1, 1 << 30,
                    -(1 << 30), INT32_MAX, INT32_MAX, -INT32_MAX, INT32_MIN});
 }
 
@@ -88,11 +91,9 @@ inline int32_t small_length() {
 
 inline frame_t extreme_frame() {
     const double edge = INT32_MAX - SOUND_FRAME.half;
+    if (!state.is_frugal && below(8) < 3) return {0, 0, one_of<double>({1e8, (1 << 30) - 1, INT32_MAX})};
     return one_of<frame_t>({{0, 0, 4},
                             {-70, 900, 400},
-                            {0, 0, 1e8},
-                            {0, 0, (1 << 30) - 1},
-                            {0, 0, INT32_MAX},
                             {edge, edge, SOUND_FRAME.half},
                             {-edge - 1, -edge - 1, SOUND_FRAME.half},
                             {edge, -edge, SOUND_FRAME.half}});
