@@ -29,7 +29,8 @@ typedef struct mat__fitcontsp_outline_t {
 MAT_API int32_t mat__fitcontsp_init(void (*draw_point)(void), void (*draw_cont)(void));
 
 /* Samples each edge from its start on, every `step` units; `step` is at least 1. A sample within 100 units of the one
- * before it is left out. An outline of more than 2^21 steps is refused. The record may hold memory after a failure too. */
+ * before it is left out. An outline of more than 2^21 steps is refused. The record may hold memory after a failure
+ * too. */
 MAT_API int32_t mat__fitcontsp_get_outline(const mat__cont_rec_t *cont, int32_t step, mat__fitcontsp_outline_t *pts);
 
 /* Frees the samples and their cell table, and sets num_alloc to -1. A record that holds nothing is refused. */
