@@ -16,7 +16,7 @@ constexpr int32_t ARRAY_GROWTH = 1000;     // samples
 constexpr int32_t MIN_SAMPLE_GAP = 100;    // Units in x or y; a nearer sample repeats the one before it.
 constexpr int32_t TOUCH_START_GAP = 1000;  // Units between the boxes, so that the contours start apart.
 constexpr int32_t HIT_REACH = 10160;       // Units around a point of the contour in which its sample is looked for.
-constexpr int32_t MAX_STEPS = 1 << 21;      // Along one outline; a roll takes 7500 samples at most.
+constexpr int32_t MAX_STEPS = 1 << 21;     // Along one outline; a roll takes 7500 samples at most.
 constexpr double ON_CONTOUR = 1.5;         // Units; a point this near to the contour lies on it.
 
 int32_t start_outline(mat__fitcontsp_outline_t *pts, bool with_table) {

@@ -17,35 +17,57 @@ namespace extreme {
 using names_t = std::set<std::string>;
 
 // Every array has state.count entries, and these parameters say so.
-const names_t COUNTS = {"n",         "num",        "n_edges",  "n_poly",    "n_shapes", "num_cont_op", "num_in",
-                        "num_pack",  "num_polys",  "num_sr",   "array_dim", "n_in_set", "num_shapes",  "edges_num"};
-const names_t ARRAYS = {"shapes",    "s_arr",     "shape_set", "candidate", "pattern",  "points",     "points_in",
-                        "edges",     "cont_op",   "polys",     "poly_list", "sr",       "pack",       "ca",
-                        "th_edges",  "poly_array", "cont_p_arr"};
+const names_t COUNTS = {"n",        "num",       "n_edges", "n_poly",    "n_shapes", "num_cont_op", "num_in",
+                        "num_pack", "num_polys", "num_sr",  "array_dim", "n_in_set", "num_shapes",  "edges_num"};
+const names_t ARRAYS = {"shapes",    "s_arr", "shape_set", "candidate",  "pattern",   "points",
+                        "points_in", "edges", "cont_op",   "polys",      "poly_list", "sr",
+                        "pack",      "ca",    "th_edges",  "poly_array", "cont_p_arr"};
 
 // Pointers to results that have more than one entry.
 const std::map<std::string, int32_t> CAPACITIES = {
-    {"corners_p", 4}, {"normal_p", 2},  {"query_tangency_point point_p", 2}, {"rects", 10},
-    {"numImg", 10},   {"out_text", MAT_BAR_TEXT_SIZE}};
+    {"corners_p", 4}, {"normal_p", 2}, {"query_tangency_point point_p", 2},
+    {"rects", 10},    {"numImg", 10},  {"out_text", MAT_BAR_TEXT_SIZE}};
 
 // A pointer that is not const leads to an input when it is the first parameter, and otherwise to a result, which is
 // passed as zeros if the record can own memory. These are the exceptions.
-const names_t LATER_INPUTS = {"cont_add_phys_poly cont_p", "cont_add_phys_cont dest_p", "cont_add_poly cont_p",
-                              "cont_subtract_poly cont_p", "clip_around_pad pad",       "ip",
-                              "touch_list",                "fill_contour fill_lines",   "fill_onion fill_lines",
-                              "fill_cover_arc fill_lines", "trans_line_outline outline", "o",
-                              "o2",                        "places",                    "fitcontsp_get_outline pts",
-                              "fitcontsp_find_overlap result", "fitcontsp_free_outline pts"};
+const names_t LATER_INPUTS = {"cont_add_phys_poly cont_p",
+                              "cont_add_phys_cont dest_p",
+                              "cont_add_poly cont_p",
+                              "cont_subtract_poly cont_p",
+                              "clip_around_pad pad",
+                              "ip",
+                              "touch_list",
+                              "fill_contour fill_lines",
+                              "fill_onion fill_lines",
+                              "fill_cover_arc fill_lines",
+                              "trans_line_outline outline",
+                              "o",
+                              "o2",
+                              "places",
+                              "fitcontsp_get_outline pts",
+                              "fitcontsp_find_overlap result",
+                              "fitcontsp_free_outline pts"};
 const names_t FIRST_RESULTS = {"debug_read_cont cont_p", "debug_read_shape shape", "int_construct ip",
                                "fill_construct fl", "trans_construct outline"};
 
 // The caller does not free what these lead to: the call has done so, or it belongs to something else.
-const names_t NOT_OWNED = {"cont_free cont",           "poly_free poly",           "voronoiif_destroy_voronoi voronoi",
-                           "place_delete_packs packs", "cont_get_poly poly_p",     "cont_get_first_poly poly_p",
-                           "cont_get_next_poly poly_p", "cont_get_hole poly_p",    "cont_get_poly_tol poly_p",
-                           "poly_get_edge edge_p",     "util_get_edge_pse ps_p",   "util_get_edge_pse pe_p",
-                           "util_break_arc points_p",  "trans_break_arc_stat point_list", "dist_list_p",
-                           "raster_get_line line_p",   "query_split second"};
+const names_t NOT_OWNED = {"cont_free cont",
+                           "poly_free poly",
+                           "voronoiif_destroy_voronoi voronoi",
+                           "place_delete_packs packs",
+                           "cont_get_poly poly_p",
+                           "cont_get_first_poly poly_p",
+                           "cont_get_next_poly poly_p",
+                           "cont_get_hole poly_p",
+                           "cont_get_poly_tol poly_p",
+                           "poly_get_edge edge_p",
+                           "util_get_edge_pse ps_p",
+                           "util_get_edge_pse pe_p",
+                           "util_break_arc points_p",
+                           "trans_break_arc_stat point_list",
+                           "dist_list_p",
+                           "raster_get_line line_p",
+                           "query_split second"};
 
 // A host that asks for a capacity gets that much memory, so these stay moderate.
 const names_t REQUESTED_CAPACITIES = {"alloc", "nalloc", "lines", "poly_create_fn n"};
@@ -92,15 +114,29 @@ const std::map<std::string, std::vector<int32_t>> CHOICES = [] {
 const names_t X_COORDINATES = {"x", "xc", "xs", "xe", "cx", "org_x", "origin_x"};
 const names_t Y_COORDINATES = {"y", "yc", "ys", "ye", "cy", "org_y", "origin_y"};
 const names_t SIGNED_LENGTHS = {"d", "d_isl", "d_hole", "dist", "dx", "dy", "w", "len", "length", "hole_offset"};
-const names_t LARGE_LENGTHS = {"height", "diameter", "bound", "max_radius", "reach", "end_dist", "h",
-                               "fill_ellipse width", "multiplace_init width", "cont_rect_rounded width"};
+const names_t LARGE_LENGTHS = {"height",
+                               "diameter",
+                               "bound",
+                               "max_radius",
+                               "reach",
+                               "end_dist",
+                               "h",
+                               "fill_ellipse width",
+                               "multiplace_init width",
+                               "cont_rect_rounded width"};
 const names_t STEPS = {"step", "step_x", "step_y"};
 
 // The sound values of doubles that are no lengths.
 const std::map<std::string, std::vector<double>> REAL_CHOICES = [] {
-    std::map<std::string, std::vector<double>> table = {
-        {"sin_fi", {0.6}}, {"cos_fi", {0.8}}, {"sina", {0.6}}, {"cosa", {0.8}}, {"min_improve_ratio", {0.001}},
-        {"chord_angle", {1, 10}}, {"util_break_arc step", {10, 100000}}, {"area1", {1e12}}, {"area2", {1e12}}};
+    std::map<std::string, std::vector<double>> table = {{"sin_fi", {0.6}},
+                                                        {"cos_fi", {0.8}},
+                                                        {"sina", {0.6}},
+                                                        {"cosa", {0.8}},
+                                                        {"min_improve_ratio", {0.001}},
+                                                        {"chord_angle", {1, 10}},
+                                                        {"util_break_arc step", {10, 100000}},
+                                                        {"area1", {1e12}},
+                                                        {"area2", {1e12}}};
     for (const char *name : {"angle", "fi", "start", "start_angle", "sweep", "value"})
         table[name] = {0, 1, -2.5, 45, 90, -180};
     for (const char *name : {"factor", "corner_factor", "sx", "sy", "scale_x", "scale_y"})
@@ -241,13 +277,15 @@ T *numbers(const parameter_t &p) {
     const auto add = [&](int32_t count, auto &&next) { std::generate_n(std::back_inserter(values), count, next); };
     if (p.name == "dash_len") add(10, [] { return length(10); });
     if (p.name == "angles") add(2, [] { return field(one_of({0.0, 30.0, 90.0})); });
-    if (p.name == "sizes") add(3 * state.count, [i = 0]() mutable { return ++i % 3 ? length(2 + below(9)) : field(5); });
+    if (p.name == "sizes")
+        add(3 * state.count, [i = 0]() mutable { return ++i % 3 ? length(2 + below(9)) : field(5); });
     if (p.is_in(names_t{"types", "values", "s_arr_f_ind", "isls_array"})) add(state.count, [] { return below(5); });
     if (p.is_in(names_t{"x", "y", "w"})) add(1, [&] { return integer(p); });
     if (p.is_in(names_t{"angle", "ang", "sweep", "start_angle"})) add(1, [] { return field(1.0); });
     if (p.is_in(names_t{"shapes_num", "nshapes_p", "num_cont_op_p"})) add(1, [] { return state.count; });
 
-    T *array = zeroed<T>(p.is_in(CAPACITIES) ? p.entry_in(CAPACITIES)->second : std::max<int32_t>(1, std::ssize(values)));
+    T *array =
+        zeroed<T>(p.is_in(CAPACITIES) ? p.entry_in(CAPACITIES)->second : std::max<int32_t>(1, std::ssize(values)));
     std::ranges::transform(values, array, [](double v) { return static_cast<T>(v); });
     if constexpr (std::is_same_v<T, int32_t>) call.counts[p.position] = array;
     return array;
@@ -281,8 +319,8 @@ void draw_entries(T *entries, int32_t count, const parameter_t &) {
 }
 
 inline void draw_entries(mat__shape_t *shapes, int32_t count, const parameter_t &p) {
-    const bool wants_chain = call.function.starts_with("pline_") || call.function.starts_with("poly_") ||
-                             call.function.starts_with("util_");
+    const bool wants_chain =
+        call.function.starts_with("pline_") || call.function.starts_with("poly_") || call.function.starts_with("util_");
     const bool wants_edge = names_t{"dist_virt", "query_sin", "query_close_tri"}.contains(call.function);
     if (p.is_in(ARRAYS) && wants_chain && below(4)) return draw_chain(shapes, count);
     for (int32_t i = 0; i < count; ++i) {
@@ -319,8 +357,11 @@ inline void expect_unchanged(const void *input, size_t size) {
 // One record or an array of them.
 template <class T>
 T *records(const parameter_t &p, bool is_const) {
-    const bool is_array = p.is_in(ARRAYS) && !std::is_same_v<T, mat__poly_list_t> && !std::is_same_v<T, mat__fill_poly_list_t>;
-    const int32_t count = p.is_in(CAPACITIES) ? p.entry_in(CAPACITIES)->second : is_array ? std::max(state.count, 0) : 1;
+    const bool is_array =
+        p.is_in(ARRAYS) && !std::is_same_v<T, mat__poly_list_t> && !std::is_same_v<T, mat__fill_poly_list_t>;
+    const int32_t count = p.is_in(CAPACITIES) ? p.entry_in(CAPACITIES)->second
+                          : is_array          ? std::max(state.count, 0)
+                                              : 1;
     T *entries = zeroed<T>(count + (call.function == "util_shapes_to_outline"));  // It appends a shape.
     const bool is_input = is_const || (p.position == 0 ? !p.is_in(FIRST_RESULTS) : p.is_in(LATER_INPUTS));
     if (is_input || !OWNS_MEMORY<T>) draw_entries(entries, count, p);

@@ -11,8 +11,8 @@
 // process, for a debugger.
 //
 // A case fails when it crashes, takes too much time or memory, leaks, leaves a progress frame open, changes a const
-// argument or leaves a contour that cannot be read.
-// A function fails too when no case returns 0, since its cases then end at its first checks.
+// argument or leaves a contour that cannot be read. A function fails too when no case returns 0,
+// since its cases then end at its first checks.
 //
 // The arguments come from the types and names of the parameters (extreme_arguments.h), so a new function is covered as
 // soon as it is declared. A new record needs its `draw` and `release` in extreme_records.h.
@@ -92,7 +92,8 @@ const bool IS_PATIENT = std::getenv("EXTREME_PATIENT");
 // A request to stop is forgotten when the outermost frame opens, so it outlives a frame only inside another one.
 bool has_open_frame() {
     uint8_t stop = 0;
-    for (const vez__com_display_fn_t display : {+[](void *, const char *, double) { return 1; }, vez__com_display_fn_t{}}) {
+    for (const vez__com_display_fn_t display :
+         {+[](void *, const char *, double) { return 1; }, vez__com_display_fn_t{}}) {
         vez__com_set_display(display, nullptr);
         vez__com_progress_frame_open("", 1, __FILE__, __LINE__, &stop);
         vez__com_progress_frame_close("", __FILE__, __LINE__, nullptr);
@@ -186,8 +187,7 @@ void run_cases(const export_t &function, const options_t &options, progress_t &p
         progress.successes += run_case_without_leak(function, progress.current, fields);
         const double seconds = processor_seconds() - start;
         progress.seconds += seconds;
-        if (seconds > SLOW_SECONDS)
-            std::printf("%s: case %d takes %.1f s\n", function.name, progress.current, seconds);
+        if (seconds > SLOW_SECONDS) std::printf("%s: case %d takes %.1f s\n", function.name, progress.current, seconds);
     }
 }
 

@@ -207,7 +207,8 @@ inline void draw(mat__util_spacings_t &spacings) {
 // ---- Analysis ----
 
 inline void draw(mat__bar_param_t &p) {
-    p = {static_cast<uint32_t>(choice({1, 2})), length(4), field(below(5)), length(200), choice({0, 2}), flag(), flag()};
+    p = {
+        static_cast<uint32_t>(choice({1, 2})), length(4), field(below(5)), length(200), choice({0, 2}), flag(), flag()};
 }
 
 inline void draw(mat__sliver_param_t &p) {
@@ -244,8 +245,25 @@ inline void draw(mat__sort_shape_t &s) {
 }
 
 inline void draw(mat__plcm_hints_t &h) {
-    h = {field(0), 0,        flag(), {},     flag(), new_array<mat__shape_t>(3),
-         3,        below(2), flag(), small_length(), flag(), flag(), flag(), flag(), flag(), 0, flag(), 0, choice({0, 1})};
+    h = {field(0),
+         0,
+         flag(),
+         {},
+         flag(),
+         new_array<mat__shape_t>(3),
+         3,
+         below(2),
+         flag(),
+         small_length(),
+         flag(),
+         flag(),
+         flag(),
+         flag(),
+         flag(),
+         0,
+         flag(),
+         0,
+         choice({0, 1})};
     if (flag()) draw(h.trans);
     for (int32_t i = 0; i < h.num_shapes; ++i)
         h.shapes[i] = pad(i);
@@ -264,8 +282,16 @@ inline void draw(mat__voronoi_t *&diagram) {
 // ---- Panels ----
 
 inline void draw(mat__place_consts_t &c) {
-    c = {flag(), below(4) == 0, small_length(), small_length(), 0, small_length(), choice({-1, -1, -1, 0, 1, 2, 3}),
-         flag(), flag(),        0};
+    c = {flag(),
+         below(4) == 0,
+         small_length(),
+         small_length(),
+         0,
+         small_length(),
+         choice({-1, -1, -1, 0, 1, 2, 3}),
+         flag(),
+         flag(),
+         0};
 }
 
 inline void draw(mat__place_border_t &b) {

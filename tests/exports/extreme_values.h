@@ -60,8 +60,8 @@ inline int32_t field(int32_t sound) {
     if (!is_extreme()) return sound;
     if (!state.is_frugal && below(5) == 0) return one_of({1, 2, 3, 100});
     if (state.is_frugal && !state.is_counting) return one_of({0, 1, -1, 10160, -1000000});
-    return one_of({0, 0, -1, 10160, -10160, 1000000, -1000000, 100000000, (1 << 30) - 1, 1 << 30,
-                   -(1 << 30), INT32_MAX, INT32_MAX, -INT32_MAX, INT32_MIN});
+    return one_of({0, 0, -1, 10160, -10160, 1000000, -1000000, 100000000, (1 << 30) - 1, 1 << 30, -(1 << 30), INT32_MAX,
+                   INT32_MAX, -INT32_MAX, INT32_MIN});
 }
 
 inline double field(double sound) {
@@ -210,7 +210,8 @@ inline std::vector<mat__cont_rec_t> ring(int32_t n, double u, double v, double r
         const bool is_outer = n < 5 || below(3);
         const double r = is_outer ? radius : radius * 0.6, angle = start - 2 * M_PI * i / n;
         edges[i].flags.type = MAT_CONT_TYPE_SEG;
-        edges[i].e.seg.ps = edges[(i + n - 1) % n].e.seg.pe = point_at(u + r * std::cos(angle), v + r * std::sin(angle));
+        edges[i].e.seg.ps = edges[(i + n - 1) % n].e.seg.pe =
+            point_at(u + r * std::cos(angle), v + r * std::sin(angle));
         if (n < 3 || (was_outer && is_outer && below(3) == 0)) {
             mat__cont_rec_t &arc = edges[n < 3 ? i : i - 1];
             arc.flags.type = MAT_CONT_TYPE_CURVE;

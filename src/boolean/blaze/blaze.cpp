@@ -20,7 +20,7 @@ constexpr int32_t CIRCLE_STEPS_PER_PIXEL = 8;
 constexpr int32_t SMOOTHING_PIXELS = 3;        // Outlines are smoothed within this many pixels,
 constexpr int32_t MAX_SMOOTHING = 2540;        // but within 0.25 mil at most.
 constexpr int32_t MAX_ARC_RADIUS = 214748364;  // A tenth of the coordinate range keeps the centres of arcs within it.
-constexpr int64_t MAX_ROWS = 1 << 21;  // They span 52 inches at the finest pixel, and take about a second.
+constexpr int64_t MAX_ROWS = 1 << 21;          // They span 52 inches at the finest pixel, and take about a second.
 constexpr int32_t NO_OVERRIDE = -1;
 constexpr uint32_t SHAPES_WITH_AREA = MAT_SHAPE_LINE | MAT_SHAPE_CIRCLE | MAT_SHAPE_SQUARE | MAT_SHAPE_RECT |
                                       MAT_SHAPE_ARC | MAT_SHAPE_POLY | MAT_SHAPE_CONT;

@@ -9,8 +9,8 @@
 //        /   |   \          one
 //      ps----M----pe
 #define MAT_MODULE "mat/mat_trans"
-#include "kernel/base/sampling.h"
 #include "kernel/trans/trans_arc.h"
+#include "kernel/base/sampling.h"
 
 #include <cmath>
 #include <cstring>
