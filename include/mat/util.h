@@ -173,8 +173,7 @@ MAT_API int32_t mat__util_hatch_shape(const mat__shape_t *shape, int32_t snap, u
  *   5. where the mode asks for it and with fewer than 3000 shapes, mat__util_shapes_to_outline2;
  *   6. the box of the drawing, as a rectangle.
  *
- * A method that fails gives way to the next one. Only a stop and a status that means nothing but lack of memory are
- * returned, so a rectangle may also stand for an outline that was missed for lack of memory.
+ * A method that fails gives way to the next one. Only a stop and lack of memory end the call.
  *
  * Edges in `shapes` may be reversed. With `closed`, open chains are closed by a segment, and the array MUST HAVE ROOM for
  * it at shapes[num]. *result is overwritten; the caller frees a contour in it with mat__cont_free. Its type is 0 for

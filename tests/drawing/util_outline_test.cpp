@@ -185,8 +185,7 @@ TEST(util_outline, FailingAllocations) {
         expect_recovers_from_failing_allocations([&] {
             mat__shape_t result;
             TRY(mat__util_shapes_to_outline2(drawing.data(), 3, 1000, 1, level, 0, &result));
-            // A method whose failure does not tell of memory gives way to the box of the drawing.
-            EXPECT_TRUE(result.type == MAT_SHAPE_CONT || result.type == MAT_SHAPE_SQUARE);
+            EXPECT_EQ(result.type, MAT_SHAPE_CONT) << "The box of the drawing hides the failure.";
             return result.type == MAT_SHAPE_CONT ? mat__cont_free(result.s.cont) : 0;
         });
     }

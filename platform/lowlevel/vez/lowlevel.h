@@ -80,6 +80,9 @@ VEZ_LOW_API void vez__mem_visit(vez__mem_visit_fn_t visit, void *context);
 /* How often a block was released or grown that was not held. The log names the place; a debug build ends there. */
 VEZ_LOW_API int64_t vez__mem_bad(void);
 
+/* How many allocations have failed so far. */
+VEZ_LOW_API int64_t vez__mem_failures(void);
+
 /* For tests: the n-th allocation from now on fails (1 is the next one), once. 0 switches it off. */
 VEZ_LOW_API void vez__mem_fail_at(int64_t n);
 

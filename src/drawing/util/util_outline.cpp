@@ -187,6 +187,7 @@ int32_t profile_or_outline(shape_span_t shapes, int32_t tol, bool flag, int32_t 
     if (flag && level >= MIN_ROUT_LEVEL) {
         shapes_t edges;
         TRY(edges_of_drawing(shapes, edges));
+        const mat_memory_watch memory;
         mat__cont_rec_t *profile = nullptr;
         TRY(fatal_part_of(mat__util_rout2prf(edges.data(), static_cast<int32_t>(edges.size()),
                                              trunc_i32(2.0 * tol * level), &profile)));
@@ -194,6 +195,7 @@ int32_t profile_or_outline(shape_span_t shapes, int32_t tol, bool flag, int32_t 
             result = cont_shape(profile);
             return 0;
         }
+        if (memory.saw_failure()) return MAT_UTIL_ERR_MEMORY;
     }
     // The copy has room for a closing segment.
     shapes_t copy(shapes.size() + 1);
@@ -261,12 +263,18 @@ int32_t mat__util_shapes_to_outline(mat__shape_t *shapes, int32_t num, int32_t t
     CHECK(num == 0 || IS_PTR(shapes));
 
     shape_holder outline;
+    const mat_memory_watch memory;
     const bool is_one_area = num == 1 && shapes->type > MAT_SHAPE_CURVE;
     const int32_t status = mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {
         if (num == 0) return 0;
         if (is_one_area) return copy_shape(*shapes, outline);
         return find_outline({std::span(shapes, num), tol, closed != 0, rounds, mode}, outline);
     });
+    // A method that ran out of memory must not pass for one that does not suit the drawing.
+    if (status == 0 && memory.saw_failure()) {
+        *result = {};
+        return MAT_UTIL_ERR_MEMORY;
+    }
     *result = outline.release();
     return status;
 }

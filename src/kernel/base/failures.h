@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "kernel/base/modules.h"
+#include "vez/lowlevel.h"
 
 // Whether a status of any module says that memory ran out.
 inline bool mat_is_out_of_memory(int32_t status) {
@@ -11,3 +12,12 @@ inline bool mat_is_out_of_memory(int32_t status) {
         return status == module.memory_status && status != module.check_status;
     });
 }
+
+// Some modules have one status for lack of memory and for bad input. This tells the two apart.
+class mat_memory_watch {
+public:
+    bool saw_failure() const { return vez__mem_failures() != failures_before; }
+
+private:
+    int64_t failures_before = vez__mem_failures();
+};
