@@ -122,6 +122,9 @@ MAT_API int32_t mat__fill_destruct(mat__fill_lines_t *fl);
  * /tmp/mat_fill describes it. After that, after MAT_FILL_ERR_STOPPED and after lack of memory, the record holds the
  * strokes of the islands that were finished.
  *
+ * The own method is less exact than the default one. A stroke may stray by a few steps of the aperture grid at a concave
+ * arc or enter a hole narrower than the smallest aperture, and a crescent between two arcs may get only its outline.
+ *
  * Three settings concern the own method alone:
  *  - With the configuration key round_fill_aperture_in_metric, apertures are multiples of 200 units. The limits and the
  *    overlap are snapped to that grid in the caller's setup, which must then be writable.
