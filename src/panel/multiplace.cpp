@@ -18,6 +18,9 @@ namespace {
 // The best column is a subset sum. A search that has tried this many combinations keeps the best one so far.
 constexpr int32_t MAX_COMBINATIONS = 1000000;
 
+// No panel holds as many pieces; a job that would place more counts as a lack of memory.
+constexpr size_t MAX_PIECES = 1 << 22;
+
 // One orientation of an item.
 struct MultiplaceEntry {
     int32_t length, width;  // along y and along x
@@ -126,6 +129,7 @@ private:
             const size_t first = placed.size();
             int32_t y = area.y;
             for (auto run = column.rbegin(); run != column.rend(); ++run) {
+                if (placed.size() + run->count > MAX_PIECES) throw std::bad_alloc();
                 remaining[run->entry.item] -= run->count;
                 for (int32_t i = 0; i < run->count; ++i, y += run->entry.length)
                     placed.push_back({area.x, y, run->entry.width, run->entry.length});
