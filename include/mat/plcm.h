@@ -89,7 +89,8 @@ MAT_API int32_t mat__plcm_check_pattern(const mat__shape_t *pattern, int32_t num
 /* Places a wire: a body and two pins at the same y whose distance may vary. With pin_move -1 the distance runs from
  * initial_dist to end_dist in steps of dist_delta until a placement at `pos` is good enough; 1 moves the pins the
  * other way. The pins are moved in the caller's array, and the offset of hints->trans is zeroed when use_trans is set.
- * *pin_dist_p gets the distance found; without a placement it is not written. */
+ * *pin_dist_p gets the distance found; without a placement it is not written. The call fails with
+ * MAT_PLCM_ERR_ARGUMENT when 2^20 distances were tried and the range has not ended. */
 MAT_API int32_t mat__plcm_check_wire(mat__shape_t *candidate, const uint32_t *types, int32_t num_shapes,
                                      mat__point_t pos, double angle, int32_t mirror, int32_t pin_move,
                                      mat__plcm_hints_t *hints, int32_t initial_dist, int32_t dist_delta,

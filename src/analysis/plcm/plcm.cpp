@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr int32_t MAX_WIRE_TRIALS = 1 << 20;  // They cover 100 inches in steps of 0.1 mil.
+
 constexpr int32_t MIL = 10160;
 constexpr int64_t LONG_SEARCH = 10000;  // pins times pads from which a search shows its progress
 
@@ -328,6 +330,7 @@ int32_t mat__plcm_check_wire(mat__shape_t *candidate, const uint32_t *types, int
         if (hints->use_trans) hints->trans.offset = data.hints.trans.offset = {0, 0};
         TRY(shift_pins(candidate, int64_t{sat_i32(sign * initial_dist - dx)} * pin_move / 2));
         for (int64_t dist = initial_dist; dist_delta > 0 ? dist <= end_dist : dist >= end_dist; dist += dist_delta) {
+            CHECK((dist - initial_dist) / dist_delta < MAX_WIRE_TRIALS);
             TRY(load_candidate(data, candidate, types, 3));
             TRY(search(data, pos, angle, mirror, search_t::POSITION_ONLY));
             if (has_good_wire(data, dist)) {
