@@ -136,7 +136,7 @@ MAT_API int32_t mat__cont_hole_op(mat__cont_rec_t **cont_p, const mat__cont_rec_
 
 /* Points every `step` units along a segment from its start, truncated to integers; the end is among them only when the
  * length is a multiple of the step. A segment shorter than two steps, or a step that is no finite number above 0, gives
- * the two ends. The caller frees the array with vez__mem_free. A call fails when it would give more than 2^24 points. */
+ * the two ends. The caller frees the array with vez__mem_free. More than 2^24 points are refused. */
 MAT_API int32_t mat__cont_splitted_seg(const mat__seg_t *seg, double step, mat__point_t **ans_p, int32_t *num_points_p);
 
 /* The same for each edge of a contour shape, or of the outline of a shape that mat__cont_shape accepts, in record order.

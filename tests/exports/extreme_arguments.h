@@ -321,7 +321,7 @@ void draw_entries(T *entries, int32_t count, const parameter_t &) {
 inline void draw_entries(mat__shape_t *shapes, int32_t count, const parameter_t &p) {
     const bool wants_chain =
         call.function.starts_with("pline_") || call.function.starts_with("poly_") || call.function.starts_with("util_");
-    const bool wants_edge = names_t{"dist_virt", "query_sin", "query_close_tri"}.contains(call.function);
+    const bool wants_edge = names_t{"dist_virt", "query_sin", "query_close_tri", "util_drive"}.contains(call.function);
     if (p.is_in(ARRAYS) && wants_chain && below(4)) return draw_chain(shapes, count);
     for (int32_t i = 0; i < count; ++i) {
         if (call.function.starts_with("plcm_") && below(8))

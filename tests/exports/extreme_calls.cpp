@@ -11,8 +11,8 @@
 // process, for a debugger.
 //
 // A case fails when it crashes, takes too much time or memory, leaks, leaves a progress frame open, changes a const
-// argument or leaves a contour that cannot be read. A function fails too when no case returns 0,
-// since its cases then end at its first checks.
+// argument or leaves a contour that cannot be read. A function fails too when no case returns 0, since its cases
+// then end at its first checks.
 //
 // The arguments come from the types and names of the parameters (extreme_arguments.h), so a new function is covered as
 // soon as it is declared. A new record needs its `draw` and `release` in extreme_records.h.

@@ -1,5 +1,5 @@
-// The records of the public headers for extreme_calls.cpp: `draw` gives each a sound form whose fields may turn extreme,
-// and `release` checks it after the call and frees it as a host would.
+// The records of the public headers for extreme_calls.cpp: `draw` gives each a sound form whose fields may turn
+// extreme, and `release` checks it after the call and frees it as a host would.
 #pragma once
 
 #include <cstdio>
