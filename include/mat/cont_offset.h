@@ -8,10 +8,15 @@
  *   long mitres  at about three times the distance, or up to eleven times in a polygon with sharper corners. The
  *                arguments named `round` select this mode. A failed offset is tried again in other ways.
  *   equidistant  at the distance times the factor of mat__cont_setcorner_control. It is tried again only when it has
- *                evidently lost material.
+ *                evidently lost material or come too near to the source.
  *
- * The last of the other ways is a round pen, so that an awkward polygon can come out with arcs at its corners. A shrink
- * may close slits that are narrower than a fifth of the distance and end in a sharp point.
+ * One of the other ways changes the distance by up to 0.1 mil, so that a trace of exactly twice the distance can leave
+ * a hairline. The last is a round pen, so that an awkward polygon can come out with arcs at its corners.
+ *
+ * Beside a corner the result may come nearer to the source than the distance. From 1000 units on it keeps at least 9/10
+ * of the distance where a polygon becomes larger and 3/4 where it becomes smaller, less 100 units; a corner factor below
+ * 1 lowers both in proportion, at most by half. That is measured after the source has been cleaned: barbs and notches
+ * narrower than a fifth of the distance may be ignored, and a shrink may close such a slit if it ends in a sharp point.
  *
  * True round corners come from mat__cont_offset_poly and mat__cont_enlarge_by_expand_edges, which are slower.
  */

@@ -45,6 +45,9 @@ TEST(vec_resize, no_piece_is_lost_and_none_made_up) {
          "155268,233936 160904,242196 227960,196441>264271,162067 309518,140790 405991,74963 400355,66703 "
          "360030,94219>315274,54257 336659,-1803>315274,54257 255274,54257>315274,54257 336165,110503 "
          "304369,132198>264271,162067 221837,188513"},
+        {"small pad between narrow traces", -101600,
+         "0,0 0,355600 223520,355600 223520,822960 132080,822960 132080,1402080 487680,1402080 487680,1331682 "
+         "645160,1489162 717002,1417320 487680,1188000 487680,822960 396240,822960 396240,355600 579120,355600 579120,0"},
         {"long mitre that cuts a branch off", 40000,
          "10749,25950 134013,174717 112029,269981 189981,287969 198231,252221 300749,375950>320000,360000 "
          "339251,344050 212376,190925 237970,80018 160018,62030 145548,124733 55928,51407 68592,35927 116273,74939 "
@@ -65,6 +68,47 @@ TEST(vec_resize, no_piece_is_lost_and_none_made_up) {
             expect_like_the_pen(test::contour(c.source), c.d, ok ? result.cont : nullptr);
         }
     }
+}
+
+// A result must cover a somewhat smaller pen when growing, and stay within it when shrinking.
+TEST(vec_resize, the_result_keeps_its_distance_from_the_source) {
+    const struct {
+        const char *name;
+        int32_t d;
+        const char *source;
+    } cases[] = {
+        {"barb at the tip of a needle", 10160, "-8259,12086 23014,-20302 -4879,7855 -5762,7150 -5815,7229 -5076,7722"},
+        {"corner at a trace of twice the distance", -20320,
+         "-2956560,81280 -16834,81280 20320,5445 20320,-690880>0,-690880 -20320,-690880 -20320,0"},
+        {"stray loop that reaches outside", -20000,
+         "-151629,31294 -132227,77376 31326,8511 -21150,-61721 6809,-249883 -38887,-105179 -38887,-125366 "
+         "-53191,-59883 -5289,-30323"},
+        {"stray loop where nothing should be left", -101600,
+         "-333014,-18420 61483,132237 114026,-18420 -245063,8577 183403,-172563"},
+        {"speck whose edges all collapse", 203200, "4255,110993<67360,282640 56107,100107<219760,18480 45588,74241<-95200,-42480"},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder source = test::contour(c.source);
+        const mat_cont_holder pen = test::pen_offset(source, c.d > 0 ? c.d * 9 / 10 : c.d * 3 / 4);
+        for (const uint8_t round : {1, 0}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", round " << int{round});
+            mat_cont_holder result = test::contour(c.source);
+            uint8_t ok;
+            ASSERT_EQ(mat__cont_enlarge_2(&result, c.d, c.d, nullptr, round, &ok), 0);
+            if (!ok) result = test::contour("");
+            EXPECT_EQ(c.d > 0 ? test::excess(pen, result, 100) : test::excess(result, pen, 100), "")
+                << test::picture_of({source, result});
+        }
+    }
+}
+
+// The sides meet at 2 degrees, too far away for a bevel. The tip gets a square end, without resort to the round pen.
+TEST(vec_resize, a_sharp_tip_is_covered) {
+    mat_cont_holder grown;
+    ASSERT_EQ(mat__vec_resize_island(test::polygon("0,0 -3500,200000 3500,200000"), 20000, &grown), 0);
+    ASSERT_TRUE(grown);
+    EXPECT_NEAR(box_of(grown).y_min, -20000, 500);
+    EXPECT_EQ(test::text_of(grown).find_first_of("<>"), std::string::npos);
 }
 
 TEST(vec_resize, a_growing_hole_is_not_replaced_by_a_scrap) {

@@ -70,7 +70,7 @@ int32_t mat_vec_offset_bounds(mat_vec_offset_t &offset, const mat__cont_rec_t *p
 
     const double size = std::fabs(offset.dist);
     offset.reach = offset.is_round() ? size * mitre_ratio(poly, offset.dist)
-                                     : (size + BOUNDS_SLACK) * std::max(0.5, offset.corner_factor);
+                                     : (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
     const double highest = std::max(box.x_max, box.y_max) + outward * offset.reach;
     const double lowest = std::min(box.x_min, box.y_min) - outward * offset.reach;
     CHECK_AS(highest < MAT_FAR || lowest > -MAT_FAR, "0x7fffffff!=0x7fffffff");
@@ -99,11 +99,15 @@ double closing_reach(const mat_vec_offset_t &offset) {
 }
 
 // The working copy has at least three edges.
-int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result, bool &is_lost) {
+int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result, bool &is_rejected) {
     int32_t start = std::clamp(offset.poly->e.poly.ntop, 0, offset.poly->e.poly.nedge - 1);
     if (offset.choose_start) TRY(mat_vec_offset_start_edge(offset, start));
     TRY(mat_vec_offset_line_start(offset, start));
-    if (!offset.poly) return 0;
+    if (!offset.poly) {
+        // Every edge has collapsed. A speck between concave arcs does that too, and it must still grow.
+        is_rejected = offset.moves_outward();
+        return 0;
+    }
 
     const int32_t nedge = offset.poly->e.poly.nedge;
     for (int32_t i = 1; i < nedge; ++i) {
@@ -118,18 +122,19 @@ int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result, bo
 
     mat_cont_holder made;
     TRY(mat_vec_loops_to_cont(offset, made));
-    TRY(mat_vec_find_loss(offset, made, is_lost));
-    if (!is_lost) result = std::move(made);
+    TRY(mat_vec_find_loss(offset, made, is_rejected));
+    if (!is_rejected) TRY(mat_vec_find_intrusion(offset, made, is_rejected));
+    if (!is_rejected) result = std::move(made);
     return 0;
 }
 
 }  // namespace
 
 int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result, bool &is_lost) {
+                            mat_cont_holder &result, bool &is_rejected) {
     assert(IS_CHECKED_POLY(in_poly));
     result.reset();
-    is_lost = false;
+    is_rejected = false;
     if (in_poly->e.poly.nedge < 1) return 0;
 
     mat_vec_set_offset_tol(params.dist);
@@ -148,5 +153,5 @@ int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset
 
     mat_ip_static points;
     if (points.ready(4, &offset.points)) throw std::bad_alloc();  // Its status would not tell that memory ran out.
-    return offset_by_raw_line(offset, result, is_lost);
+    return offset_by_raw_line(offset, result, is_rejected);
 }

@@ -16,6 +16,9 @@
 // Any negative corner factor selects the default corners: mitres that reach about three times the distance.
 constexpr double MAT_VEC_ROUND_CORNERS = -1.0;
 
+// A corner factor from 0 up to this one acts like it.
+constexpr double MAT_VEC_MIN_CORNER_FACTOR = 0.5;
+
 // Units by which the source and each loop of the result may move when nearly collinear vertices are dropped.
 constexpr int32_t MAT_VEC_SIMPLIFY_DEV = 20;
 
@@ -58,9 +61,9 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
 };
 
 // The result is null when nothing is left, a bare polygon, or a contour whose polygons may overlap or be none. It
-// is also null, and `is_lost` is set, when the loop rules have evidently dropped a part of it.
+// is also null, and `is_rejected` is set, when it evidently lacks a part or comes too near to the source.
 int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result, bool &is_lost);
+                            mat_cont_holder &result, bool &is_rejected);
 
 // ---- The stages, in running order ----
 
@@ -88,6 +91,10 @@ int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result)
 
 // `is_lost` tells whether the result, which may be null, lacks material that it must have (vec_offset_loss.cpp).
 int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &is_lost);
+
+// `intrudes` tells whether the result, which may be null, comes too near to the source or lies on its wrong side
+// (vec_offset_loops.cpp).
+int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &intrudes);
 
 // ---- Crossings of two edges (vec_offset_cross.cpp) ----
 

@@ -18,8 +18,11 @@ using edge_t = mat__cont_rec_t;
 
 constexpr double MITRE_SLACK = 2;       // units; a mitre of exactly the reach is not lost to rounding
 constexpr double BEVEL_REACH = 10;      // multiples of the reach; lines that meet farther away count as parallel
-constexpr double OPPOSITE_TOL = 0.005;  // share of a half turn by which the sides of a U-turn may differ from opposite
 constexpr double FLAT_CORNER = 0.99 * MAT_PI;  // radians; a wider corner is a smooth joint
+
+// Radians between the sides of a U-turn. This takes in every tip that is too sharp for a bevel: 23 degrees at the
+// shortest reach, which is half the distance.
+constexpr double WIDEST_U_TURN = 0.4;
 
 bool is_same_joint(const mat__point_t &a, const mat__point_t &b) {
     return chebyshev_dist(a, b) < MAT_VEC_JOINT_TOL;
@@ -117,8 +120,7 @@ int32_t bevel(const edge_t &last, const edge_t &next, double reach, mat_vec_join
 int32_t u_turn_extension(const edge_t &last, const edge_t &gap, const edge_t &next, double dist, double &extension) {
     extension = 0;
     const mat__dpoint_t u = chord_of(last), v = chord_of(next);
-    const double turn = std::fabs(std::atan2(u.y, u.x) - std::atan2(v.y, v.x));
-    if (std::fabs(1 - turn / MAT_PI) >= OPPOSITE_TOL) return 0;
+    if (std::atan2(std::fabs(cross(u, v)), -dot(u, v)) >= WIDEST_U_TURN) return 0;
 
     edge_t moved_gap = {};
     TRY(mat_vec_offset_edge_impl(&gap, dist, &moved_gap));

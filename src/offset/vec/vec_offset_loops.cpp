@@ -4,7 +4,9 @@
 //     growing    the outline, if it holds the source   a closed pocket, if it lies beside the source
 //     shrinking  a piece, if it lies in the source     never
 //
-// With the default corners a loop must also keep most of the distance from the source.
+// With the default corners a loop must also keep most of the distance from the source. The loop that holds the start of
+// the line is exempt, since dropping it would lose the outline itself. It can be wrong all the same, so the finished
+// result is measured against the source once more, and one that comes too near is given up for another attempt.
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 
@@ -18,6 +20,7 @@ using edge_t = mat__cont_rec_t;
 
 constexpr double GROWN_CLEARANCE = 0.9;    // share of the distance that a loop keeps from the source when growing
 constexpr double SHRUNK_CLEARANCE = 0.75;  // the same when shrinking, where bevels come closer
+constexpr double MIN_CHECKED_DIST = 1000;  // units; below this the stubs at swallowed corners are a large share of it
 
 // ---- Single loops ----
 
@@ -54,6 +57,21 @@ bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop) {
 
 // ---- A loop against the source ----
 
+// How near a loop may come to the source. A corner factor below 1 brings the bevels nearer.
+int32_t clearance_of(const mat_vec_offset_t &offset) {
+    const double share = offset.grows() ? GROWN_CLEARANCE : SHRUNK_CLEARANCE;
+    const double bevel = offset.is_round() ? 1 : std::clamp(offset.corner_factor, MAT_VEC_MIN_CORNER_FACTOR, 1.0);
+    return trunc_i32(share * bevel * std::fabs(offset.dist));
+}
+
+int32_t poly_keeps_clear(mat_vec_offset_t &offset, const edge_t *poly, int32_t clearance, bool &is_clear) {
+    is_clear = true;
+    for (const edge_t &edge : edges_of(poly)) {
+        if (is_clear) TRY(mat_vec_keeps_clear(offset, edge, clearance, is_clear));
+    }
+    return 0;
+}
+
 int32_t edge_distance(const edge_t &a, const edge_t &b, int32_t &dist) {
     mat__point_t p, q;
     int32_t meets = 0;
@@ -88,12 +106,8 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
                                              : MAT_DIST_INC_NONE;
     if (wanted == MAT_DIST_INC_1_IN_2 && !box_holds(box_of(poly), box_of(offset.poly))) return 0;
 
-    const double share = offset.grows() ? GROWN_CLEARANCE : SHRUNK_CLEARANCE;
-    const int32_t clearance = offset.is_round() ? trunc_i32(share * std::fabs(offset.dist)) : 1;
-    bool is_clear = true;
-    for (const edge_t &edge : edges_of(poly.cont)) {
-        if (is_clear) TRY(mat_vec_keeps_clear(offset, edge, clearance, is_clear));
-    }
+    bool is_clear;
+    TRY(poly_keeps_clear(offset, poly, offset.is_round() ? clearance_of(offset) : 1, is_clear));
     if (!is_clear && offset.is_round()) return 0;
 
     int32_t inclusion = MAT_DIST_INC_NONE;
@@ -234,4 +248,22 @@ int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result)
     result.reset();
     if (std::ranges::all_of(offset.loops, &mat__vec_offset_line_t::empty)) return 0;
     return offset.single_loop ? last_loop_like_source(offset, result) : all_loops(offset, result);
+}
+
+int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const edge_t *result, bool &intrudes) {
+    intrudes = false;
+    if (!result || std::fabs(offset.dist) < MIN_CHECKED_DIST) return 0;
+
+    const int32_t clearance = clearance_of(offset) - mat_vec_tol_short;
+    int32_t status = 0;
+    each_poly(result, [&](const edge_t *poly, int32_t) {
+        // Inside the source, a loop that runs the other way round only takes away.
+        if (status || intrudes || (!offset.moves_outward() && is_island(poly) != offset.source_is_island)) return;
+        bool is_clear = false;
+        int32_t is_in_source = 0;
+        status = poly_keeps_clear(offset, poly, clearance, is_clear);
+        if (status == 0 && is_clear) status = mat_vec_source_holds(offset, start_of(poly[2]), is_in_source);
+        intrudes = !is_clear || (is_in_source != 0) == offset.moves_outward();
+    });
+    return status;
 }

@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr double LARGE_LOOP = 4;        // multiples of the distance; the loops at ordinary corners are smaller
+constexpr double LARGE_LOOP = 3;        // multiples of the distance; the loops at ordinary corners are smaller
+constexpr double MAX_MISSED = 4;        // multiples of the distance; a mitre may cut this much outline off a shrink
 constexpr double SAMPLE_DEPTH = 0.125;  // share of the distance by which a sample lies inside the edge of a loop
 
 int32_t middle_of(const mat__cont_rec_t &edge, mat__point_t &middle) {
@@ -101,6 +102,6 @@ int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *resul
     double missed = 0;
     for (const mat_vec_sample_t &sample : offset.samples)
         missed += sample.length;
-    is_lost = missed > (offset.moves_outward() ? 0 : LARGE_LOOP * std::fabs(offset.dist));
+    is_lost = missed > (offset.moves_outward() ? 0 : MAX_MISSED * std::fabs(offset.dist));
     return status;
 }

@@ -1,5 +1,5 @@
 // Offsets that hosts can rely on. The offset of one polygon (vec_offset.cpp) decides by local rules, and awkward input
-// can make it fail or lose a piece of the polygon. So it is tried in several ways:
+// can make it fail, lose a piece or come too near to the source. So it is tried in several ways:
 //
 //     1  as asked
 //     2  without simplifying the polygon, and from its top vertex
@@ -42,10 +42,10 @@ bool is_nothing(const mat__cont_rec_t *result) {
 struct attempt_t {
     int32_t status = 0;
     mat_cont_holder result;
-    bool is_lost = false;
+    bool is_rejected = false;
 
     void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
-        status = mat_vec_offset_poly(poly, params, result, is_lost);
+        status = mat_vec_offset_poly(poly, params, result, is_rejected);
     }
     bool is_final() const { return status == 0 ? !is_nothing(result) : mat_is_out_of_memory(status); }
 };
@@ -141,8 +141,8 @@ int32_t offset_rotated(const mat__cont_rec_t *poly, mat_vec_offset_params_t para
     TRY(mat__cont_dup_fn(poly, &rotated, MAT_MODULE, __LINE__));
     TRY(mat__cont_rotate_fi(rotated, &centre, radians));
     params.trusts_start = false;
-    bool is_lost;
-    return mat_vec_offset_poly(rotated, params, result, is_lost);
+    bool is_rejected;
+    return mat_vec_offset_poly(rotated, params, result, is_rejected);
 }
 
 // Replaces a shrink of an island that has left too little by the first shrink of a rotated copy that leaves more.
@@ -174,8 +174,8 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
     if (!attempt.is_final() && !attempt.result) {
-        // A lost piece must not be traded for filled pockets.
-        attempt.status = offset_by_thick_edges(poly, params, attempt.is_lost, attempt.result);
+        // The fault of a rejected result must not be traded for filled pockets.
+        attempt.status = offset_by_thick_edges(poly, params, attempt.is_rejected, attempt.result);
     }
     if (params.dist < 0 && is_island(poly) && !mat_is_out_of_memory(attempt.status)) {
         mat_vec_shrink_check(poly, params, attempt);
@@ -185,11 +185,11 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     return 0;
 }
 
-// One attempt, unless that has evidently lost material.
+// One attempt, unless its result is evidently wrong.
 int32_t single_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, mat_cont_holder &result) {
-    bool is_lost;
-    TRY(mat_vec_offset_poly(poly, params, result, is_lost));
-    return is_lost ? robust_offset(poly, params, result) : 0;
+    bool is_rejected;
+    TRY(mat_vec_offset_poly(poly, params, result, is_rejected));
+    return is_rejected ? robust_offset(poly, params, result) : 0;
 }
 
 // ---- Legal contours ----
