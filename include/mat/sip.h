@@ -47,7 +47,8 @@ MAT_API int32_t mat__sip_edges2cont_and_fix(mat__cont_rec_t *edges, int32_t num,
 
 /* mat__sip_edges2cont_and_fix on the edges of *poly_p, which is replaced when a contour results; a bare polygon then
  * comes back as a contour. The outcome is logged. `found` and `fixed` may be null, and are not written for an empty
- * contour. */
+ * contour. The rebuilt polygons are smoothed, which merges a segment shorter than 500 units into the next one. That can
+ * make a needle of this width cross itself; mat__util_sip_fix repairs such crossings. */
 MAT_API int32_t mat__sip_fix(mat__cont_rec_t **poly_p, uint8_t *found, uint8_t *fixed);
 
 /* mat__sip_fix without the log lines. Both leave edges that simply cross, as in a bow tie, and *found is 0 for them:

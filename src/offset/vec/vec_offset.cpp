@@ -69,8 +69,9 @@ int32_t mat_vec_offset_bounds(mat_vec_offset_t &offset, const mat__cont_rec_t *p
     if (vanishes) return 0;
 
     const double size = std::fabs(offset.dist);
-    offset.reach = offset.is_round() ? size * mitre_ratio(poly, offset.dist)
-                                     : (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
+    offset.reach = offset.is_round()
+                       ? size * mitre_ratio(poly, offset.dist)
+                       : (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
     const double highest = std::max(box.x_max, box.y_max) + outward * offset.reach;
     const double lowest = std::min(box.x_min, box.y_min) - outward * offset.reach;
     CHECK_AS(highest < MAT_FAR || lowest > -MAT_FAR, "0x7fffffff!=0x7fffffff");

@@ -16,8 +16,8 @@ namespace {
 
 using edge_t = mat__cont_rec_t;
 
-constexpr double MITRE_SLACK = 2;       // units; a mitre of exactly the reach is not lost to rounding
-constexpr double BEVEL_REACH = 10;      // multiples of the reach; lines that meet farther away count as parallel
+constexpr double MITRE_SLACK = 2;              // units; a mitre of exactly the reach is not lost to rounding
+constexpr double BEVEL_REACH = 10;             // multiples of the reach; lines that meet farther away count as parallel
 constexpr double FLAT_CORNER = 0.99 * MAT_PI;  // radians; a wider corner is a smooth joint
 
 // Radians between the sides of a U-turn. This takes in every tip that is too sharp for a bevel: 23 degrees at the
