@@ -11,13 +11,6 @@ namespace {
 constexpr int32_t STEP = 508000;  // 50 mil from hole to hole
 constexpr int32_t RADIUS = 150000;
 
-mat__shape_t shape_of(mat__cont_rec_t *cont) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_CONT;
-    shape.s.cont = cont;
-    return shape;
-}
-
 // Stroked lines of a length, in all directions, anywhere on a plane of a size.
 std::vector<mat__shape_t> traces(int32_t size, int32_t length) {
     std::mt19937 random(1);
@@ -38,7 +31,7 @@ void measure_traces(benchmark::State &state, int32_t length, int32_t mode, bool 
     int32_t size = 0;
     mat_cont_holder cont = test::plane(static_cast<int32_t>(state.range(0)), STEP, RADIUS, &size);
     if (indexed) test::add_index(cont);
-    const mat__shape_t plane = shape_of(cont);
+    const mat__shape_t plane = cont_shape(cont);
     const std::vector<mat__shape_t> shapes = traces(size, length);
     size_t i = 0;
     for (auto _ : state) {
@@ -88,7 +81,7 @@ void measure_planes(benchmark::State &state, bool beside, bool indexed) {
         }
     }
     if (indexed) test::add_index(cont2);
-    const mat__shape_t plane1 = shape_of(cont1), plane2 = shape_of(cont2);
+    const mat__shape_t plane1 = cont_shape(cont1), plane2 = cont_shape(cont2);
     for (auto _ : state) {
         mat__dist_t d;
         mat__dist(&plane1, &plane2, &d, DIST_MODE_FULL);
@@ -116,7 +109,7 @@ void two_stars(benchmark::State &state, bool cross, bool measure) {
     mat_cont_holder cont1, cont2;
     test::append(cont1, test::star({0, 0}, 1e7, n, true, random));
     test::append(cont2, test::star({cross ? 1000000 : 45000000, 0}, 1e7, n, true, random));
-    const mat__shape_t star1 = shape_of(cont1), star2 = shape_of(cont2);
+    const mat__shape_t star1 = cont_shape(cont1), star2 = cont_shape(cont2);
     mat__ip_t ip = {};
     mat__int_construct(&ip, 100);
     for (auto _ : state) {

@@ -51,7 +51,7 @@ void pline_edges_to_contours(benchmark::State &state) {
     for (const mat__cont_rec_t &edge : input_edges(state))
         shapes.push_back(test::edge_shape(edge));
     for (auto _ : state) {
-        test::cont_array conts;
+        mat_cont_array conts;
         if (test::contours_of(shapes, 100, conts) || conts.num == 0) state.SkipWithError("no plane");
     }
 }

@@ -32,7 +32,7 @@ public:
     int32_t init() {
         if (dpoly.nedge <= FEW_EDGES) return 0;
         const mat__limits_t &box = dpoly.lim;
-        const int64_t side = std::max(width_of(box), height_of(box)) + 4 * KERNEL_REACH;
+        const int64_t side = larger_side(box) + 4 * KERNEL_REACH;
         while (side >> shift > INT16_MAX)
             ++shift;
         TRY(table.create(dpoly.nedge));
@@ -71,7 +71,7 @@ int32_t fill_edge(const mat__cont_rec_t &rec, mat__dedge_t *de) {
     TRY(mat__trans_edge_limits(&rec, &de->lim));
     de->ps = to_dpoint(rec.e.seg.ps);
     de->pe = to_dpoint(rec.e.seg.pe);
-    if (rec.flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(rec)) {
         de->type = MAT_SHAPE_SEG;
         de->u.iseg = rec.e.seg;
         de->len = int_len(point_dist(de->ps, de->pe));

@@ -60,7 +60,7 @@ int32_t samples_near(const mat__fitcontsp_outline_t &outline, const mat__limits_
 int32_t nearest_sample(const mat__fitcontsp_outline_t *pts, const mat__point_t &p, int32_t r,
                        const mat__fitcontsp_pt_t *&nearest) {
     mat_ind_list ids;
-    TRY(samples_near(*pts, grown_box({p.x, p.y, p.x, p.y}, r), ids));
+    TRY(samples_near(*pts, box_around(p, r), ids));
     nearest = nullptr;
     for (const int32_t id : ids) {
         CHECK(id >= 0 && id < pts->num);
@@ -80,7 +80,7 @@ struct sampler_t {
             same_dpoint(to_dpoint(p), to_dpoint(point_of(outline.pts[outline.num - 1])), MIN_SAMPLE_GAP - 1))
             return 0;
         const int32_t id = outline.num;
-        const mat__limits_t box = grown_box({p.x, p.y, p.x, p.y}, step / 10);
+        const mat__limits_t box = box_around(p, step / 10);
         TRY(append(outline, {p.x, p.y, id}));
         return vez__2d_update(outline.ind_id, cell_of(box.x_min), cell_of(box.y_min), cell_of(box.x_max),
                               cell_of(box.y_max), id);
@@ -118,7 +118,7 @@ struct sampler_t {
         TRY(mat__vec_full_edge_length(&edge, &len));
         len = std::trunc(len);  // A segment is measured half a unit too long.
         if (step >= len) TRY(add(edge.e.seg.pe));
-        return edge.flags.type == MAT_CONT_TYPE_SEG ? sample_seg(edge.e.seg, len) : sample_arc(edge.e.curve, len);
+        return is_seg(edge) ? sample_seg(edge.e.seg, len) : sample_arc(edge.e.curve, len);
     }
 };
 
@@ -133,7 +133,7 @@ int32_t hit_contour(const mat__point_t &q, const mat__fitcontsp_pt_t &dir, const
         hit = point_dist(q, nearest.pe) < ON_CONTOUR ? q : nearest.pe;
         return 0;
     }
-    const mat__seg_t ray = {q, {sat_i32(int64_t{q.x} + dir.x), sat_i32(int64_t{q.y} + dir.y)}};
+    const mat__seg_t ray = {q, moved_point(q, dir.x, dir.y)};
     mat_ip_static crossings;
     mat__ip_t *ip = nullptr;
     int32_t inout = 0;

@@ -22,8 +22,7 @@ inline mat__fitcontsp_pt_t operator-(const mat__fitcontsp_pt_t &a, const mat__fi
 }
 
 inline mat__limits_t moved_box(const mat__limits_t &box, const mat__fitcontsp_pt_t &by) {
-    return {sat_i32(int64_t{box.x_min} + by.x), sat_i32(int64_t{box.y_min} + by.y), sat_i32(int64_t{box.x_max} + by.x),
-            sat_i32(int64_t{box.y_max} + by.y)};
+    return moved_box(box, by.x, by.y);
 }
 
 // A copy of a contour, turned clockwise about the origin and then moved.

@@ -15,13 +15,9 @@
 namespace {
 
 using test::circle, test::MIL, test::rect;
+using test::moved;
 using shapes_t = std::vector<mat__shape_t>;
 using points_t = std::vector<mat__point_t>;
-
-mat__point_t moved(mat__point_t p, const mat__trans_t &trans) {
-    mat__trans_local2world_p(&p, &trans);
-    return p;
-}
 
 mat__trans_t placement(mat__point_t at, double degrees, int32_t mirror = 0) {
     mat__trans_t trans = {};

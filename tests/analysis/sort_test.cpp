@@ -6,6 +6,7 @@
 #include "support/alloc_failure.h"
 #include "support/drills.h"
 #include "support/print.h"
+#include "support/stop.h"
 
 namespace {
 
@@ -129,9 +130,7 @@ shapes_t part_with_one_copy() {
 
 TEST(families, can_be_processed_again_after_a_stop) {
     family_search_t search(part_with_one_copy());
-    vez__com_set_display([](void *, const char *, double done) -> int32_t { return done > 0.85; }, nullptr);
-    EXPECT_EQ(search.process(), MAT_SORT_ERR_STOPPED);
-    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(test::asked_to_stop([&] { return search.process(); }, 0.85), MAT_SORT_ERR_STOPPED);
     ASSERT_EQ(search.process(), 0);
     EXPECT_EQ(search.copies(0).size(), 1u);
     ASSERT_EQ(search.process(), 0);

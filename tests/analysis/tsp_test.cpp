@@ -7,6 +7,7 @@
 
 #include "support/alloc_failure.h"
 #include "support/drills.h"
+#include "support/stop.h"
 
 namespace {
 
@@ -205,9 +206,7 @@ TEST(tsp, finishes_the_route_after_a_stop) {
     drill_job_t job(test::scattered(100, 5000 * MIL));
     job.passes = INT32_MAX;
     job.ratio = 0;
-    vez__com_set_display([](void *, const char *, double) { return 1; }, nullptr);
-    EXPECT_EQ(job.run(), 0);
-    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(test::asked_to_stop([&] { return job.run(); }), 0);
     EXPECT_TRUE(job.has_each_hole_once());
     EXPECT_FALSE(job.is_given_order(job.order));
 }

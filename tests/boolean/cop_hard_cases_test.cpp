@@ -18,12 +18,6 @@
 
 namespace {
 
-mat_cont_holder result_of(mat_operands &operands) {
-    mat_cont_holder result;
-    EXPECT_EQ(mat__cop_do(operands.data(), operands.size(), &result, nullptr), 0);
-    return result;
-}
-
 uint32_t count_violations(mat__cont_rec_t *cont) {
     uint32_t count = 0, *types = nullptr;
     mat__shape_t *marks = nullptr;
@@ -78,7 +72,7 @@ TEST(cop_hard_cases, polygons_touch_in_points_only) {
         operands.add_owned(island(c.polygons[0]));
         operands.add_owned(island(c.polygons[1]), c.second_op);
         operands.add_owned(island(c.polygons[2]));
-        const mat_cont_holder result = result_of(operands);
+        const mat_cont_holder result = test::result_of(operands);
         EXPECT_FALSE(has_repeated_edge(result)) << test::text_of(result);
     }
 }
@@ -89,7 +83,7 @@ TEST(cop_hard_cases, splitting_the_result_moves_nothing) {
     operands.add_owned(island("4000,4000 0,4000 4000,8000"));
     operands.add_owned(island("4000,4000 8000,4000 4000,0"));
     operands.add(test::circle({8000, 0}, 4000));
-    mat_cont_holder result = result_of(operands);
+    mat_cont_holder result = test::result_of(operands);
     EXPECT_EQ(count_violations(result), 0u) << test::text_of(result);
 }
 
@@ -129,7 +123,7 @@ TEST(cop_hard_cases, a_shape_covers_its_outline) {
         operands.add(shape);
         mat_cont_holder outline;
         ASSERT_EQ(mat__cont_shape(&shape, &outline), 0);
-        EXPECT_EQ(test::mismatch(result_of(operands), outline, 20), "") << test::text_of(outline);
+        EXPECT_EQ(test::mismatch(test::result_of(operands), outline, 20), "") << test::text_of(outline);
     }
 }
 
@@ -141,7 +135,7 @@ TEST(cop_hard_cases, a_layer_equals_the_outlines_of_its_shapes) {
             ASSERT_EQ(mat__cont_shape(&operand.shape, &outline), 0);
             outlines.add_owned(std::move(outline), operand.op);
         }
-        EXPECT_EQ(test::mismatch(result_of(shapes), result_of(outlines), 100), "") << name;
+        EXPECT_EQ(test::mismatch(test::result_of(shapes), test::result_of(outlines), 100), "") << name;
     }
 }
 
@@ -168,7 +162,7 @@ TEST(cop_hard_cases, crowded_strokes_give_what_they_give_one_by_one) {
             expected = test::combined(expected, op, outline);
             all.add(stroke.shape, op);
         }
-        const mat_cont_holder result = result_of(all);
+        const mat_cont_holder result = test::result_of(all);
         EXPECT_EQ(test::faults_of(result, test::WIDE_LIMITS), "");
         EXPECT_EQ(test::mismatch(result, expected, 20), "");
     }
@@ -179,7 +173,7 @@ TEST(cop_hard_cases, a_thousand_almost_equal_discs_are_a_disc) {
     mat_operands discs;
     for (int32_t i = 0; i < 1000; ++i)
         discs.add(test::circle({int32_t(random() % 10), int32_t(random() % 10)}, 100000 + int32_t(random() % 10)));
-    EXPECT_EQ(test::mismatch(result_of(discs), test::contour("100018,5>5,5"), 20), "");
+    EXPECT_EQ(test::mismatch(test::result_of(discs), test::contour("100018,5>5,5"), 20), "");
 }
 
 TEST(cop_hard_cases, groups_survive_failing_allocations) {

@@ -10,6 +10,7 @@
 
 namespace {
 
+using test::all;
 using test::faults_of;
 using test::text_of;
 
@@ -18,13 +19,6 @@ const std::string SLOT = "100,100 200,100 200,5100 100,5100";             // 100
 const std::string JUST_100 = "1000,1000 1100,1000 1100,1100 1000,1100";   // area 10000
 const std::string BELOW_100 = "2000,1000 2099,1000 2099,1101 2000,1101";  // 99 x 101: area 9999
 const std::string DOT = "3000,3000 3000,3050 3050,3050 3050,3000";        // an island
-
-std::string all(const std::vector<std::string> &polys) {
-    std::string text;
-    for (const std::string &poly : polys)
-        text += (text.empty() ? "" : " | ") + poly;
-    return text;
-}
 
 TEST(cont_clean, what_is_small) {
     const struct {

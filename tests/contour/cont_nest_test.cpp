@@ -12,17 +12,11 @@
 
 namespace {
 
+using test::all;
 using test::faults_of;
 using test::hole;
 using test::square;
 using test::text_of;
-
-std::string all(const std::vector<std::string> &polys) {
-    std::string text;
-    for (const std::string &poly : polys)
-        text += (text.empty() ? "" : " | ") + poly;
-    return text;
-}
 
 // Polygons of their own, as these functions take them.
 struct polys_t {

@@ -15,17 +15,11 @@
 
 namespace {
 
+using test::all;
 using test::faults_of;
 using test::hole;
 using test::square;
 using test::text_of;
-
-std::string all(const std::vector<std::string> &polys) {
-    std::string text;
-    for (const std::string &poly : polys)
-        text += (text.empty() ? "" : " | ") + poly;
-    return text;
-}
 
 // A plane whose island stands first, or behind its holes.
 mat_cont_holder plane(int32_t holes, bool island_first = true) {

@@ -13,16 +13,11 @@
 namespace {
 
 using test::faults_of;
+using test::links;
 using test::text_of;
 
 const char *const SQUARE = "0,0 0,90 90,90 90,0";
 const char *const FRAME = "0,0 0,90 90,90 90,0 | 30,30 60,30 60,60 30,60";
-
-int64_t links(const mat__cont_rec_t *cont) {
-    int32_t n = 0;
-    vez__mem_link_get(cont, &n);
-    return n;
-}
 
 // An island of `side` with n x n round holes, in inherited order.
 mat_cont_holder plane(int32_t n) {

@@ -10,6 +10,7 @@
 #include "support/planes.h"
 #include "support/regions.h"
 #include "support/shapes.h"
+#include "support/stop.h"
 
 namespace {
 
@@ -139,10 +140,8 @@ TEST(dcont_boolean, handles_are_combined_into_a_copy) {
 TEST(dcont_boolean, can_be_stopped) {
     mat_operands operands;
     operands.add(test::circle({0, 0}, 5000));
-    vez__com_set_display([](void *, const char *, double) -> int32_t { return 1; }, nullptr);
     mat_cont_holder result;
-    EXPECT_EQ(contourize(operands, result), MAT_DCONT_ERR_STOPPED);
-    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(test::asked_to_stop([&] { return contourize(operands, result); }), MAT_DCONT_ERR_STOPPED);
     EXPECT_EQ(result.cont, nullptr);
 }
 

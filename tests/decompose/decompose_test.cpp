@@ -9,6 +9,7 @@
 #include "support/picture.h"
 #include "support/planes.h"
 #include "support/regions.h"
+#include "support/stop.h"
 
 namespace {
 
@@ -227,9 +228,7 @@ TEST(decompose, empty_input_a_used_list_and_a_stop) {
         EXPECT_EQ(used.num, count);
 
         mat_poly_list_holder list;
-        vez__com_set_display([](void *, const char *, double) -> int32_t { return 1; }, nullptr);
-        EXPECT_EQ(way.run(frame, &list), MAT_DECOMPOSE_ERR_STOPPED);
-        vez__com_set_display(nullptr, nullptr);
+        EXPECT_EQ(test::asked_to_stop([&] { return way.run(frame, &list); }), MAT_DECOMPOSE_ERR_STOPPED);
         EXPECT_EQ(list.polys, nullptr);
     }
 }

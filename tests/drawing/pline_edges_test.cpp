@@ -8,6 +8,7 @@
 #include "support/boards.h"
 #include "support/invariants.h"
 #include "support/regions.h"
+#include "support/stop.h"
 
 namespace {
 
@@ -144,9 +145,7 @@ TEST(pline_edges, failures) {
     mat__pline_free_set(&set);
 
     shapes = loose_edges("0,0 900,0 900,900 0,0");
-    vez__com_set_display([](void *, const char *, double done) -> int32_t { return done >= 0.2; }, nullptr);
-    EXPECT_EQ(chain(shapes, 0, 0, set), MAT_PLINE_ERR_STOPPED);
-    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(test::asked_to_stop([&] { return chain(shapes, 0, 0, set); }, 0.2), MAT_PLINE_ERR_STOPPED);
     EXPECT_EQ(set.pline, nullptr);
 }
 
@@ -165,13 +164,11 @@ TEST(pline_edges, survives_failing_allocations) {
 
 // ---- Drawings of boards ----
 
-mat_cont_holder united(const cont_array &conts) {
+mat_cont_holder united(const mat_cont_array &conts) {
     mat_operands operands;
     for (int32_t i = 0; i < conts.num; ++i)
         operands.add_borrowed(conts.items[i]);
-    mat_cont_holder all;
-    EXPECT_EQ(operands.combine(all), 0);
-    return all;
+    return test::result_of(operands);
 }
 
 shapes_t shapes_from(const edges_t &edges) {
@@ -221,7 +218,7 @@ TEST(pline_edges, damaged_outlines_come_back) {
         SCOPED_TRACE(name);
         const edges_t outline = outline_edges(name);
         shapes_t shapes = shapes_from(outline);
-        cont_array original;
+        mat_cont_array original;
         ASSERT_EQ(contours_of(shapes, 0, original), 0);
         ASSERT_EQ(original.num, 1);
         ASSERT_EQ(original.items[0]->e.poly.nedge, std::ssize(outline));
@@ -243,7 +240,7 @@ TEST(pline_edges, damaged_outlines_come_back) {
                     shapes.push_back(stroke_of(edge, {}));
                 ASSERT_EQ(chain(shapes, tol, mode, set), 0);
             }
-            cont_array polys;
+            mat_cont_array polys;
             ASSERT_EQ(polygons_of(set, polys), 0);
             ASSERT_TRUE(set.num == 1 && polys.num == 1) << text_of(set);
             EXPECT_EQ(faults_of(polys.items[0]), "");
@@ -320,7 +317,7 @@ TEST(pline_edges, scattered_copper_comes_back) {
             edges.insert(edges.end(), edges_of(poly).begin(), edges_of(poly).end());
         scatter(edges, random);
         shapes_t shapes = shapes_from(edges);
-        cont_array conts;
+        mat_cont_array conts;
         ASSERT_EQ(contours_of(shapes, 0, conts), 0);
         EXPECT_EQ(mismatch(united(conts), expected, 100), "");
     }

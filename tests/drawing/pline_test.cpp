@@ -160,14 +160,14 @@ TEST(pline, closed_polylines_become_islands_once) {
     ASSERT_EQ(fill_set(paths_of("0,0 900,0 | 0,0 900,0 900,900 0,0 | 0,0 900,0 0,0 | 500,0<0,0 500,0"), set), 0);
     ASSERT_EQ(mat__pline_close_set(&set, 0, 0), 0);
     expect_survives_failing_allocations([&] {
-        cont_array polys;
+        mat_cont_array polys;
         const int32_t status = polygons_of(set, polys);
         for (mat__pline_t &pline : plines_of(set))
             EXPECT_TRUE(!std::exchange(pline.converted, 0) || status == 0);
         return status;
     });
 
-    cont_array polys, again;
+    mat_cont_array polys, again;
     int32_t *ids;
     ASSERT_EQ(mat__pline_plines2polys(&set, 0, 0, &polys.items, &ids, &polys.num), 0);
     EXPECT_EQ(std::vector(ids, ids + polys.num), (std::vector{1, 3}));
@@ -193,7 +193,7 @@ TEST(pline, nesting) {
     mat__shape_t notch = rect({60000, 40000}, 10000, 10000);
     const mat__util_shape_array_t thick[4] = {{}, {}, {&notch, 1, 1}, {}};
     const auto sort = [&](const mat__util_shape_array_t *th_edges, int32_t outer_only, double area) {
-        cont_array conts;
+        mat_cont_array conts;
         vez__sort_ind_list_t *lists;
         TRY(mat__pline_sort_thick_polys(polys, th_edges, 4, outer_only, &conts.items, &conts.num, &lists));
         EXPECT_EQ(conts.num, 2);
@@ -217,7 +217,7 @@ TEST(pline, nesting) {
     });
     mat__cont_rec_t *apart[] = {inner, touching};
     expect_survives_failing_allocations([&] {
-        cont_array conts;
+        mat_cont_array conts;
         return mat__pline_sort_polys(apart, 2, 0, &conts.items, &conts.num, nullptr);
     });
 }

@@ -43,7 +43,7 @@ inline std::vector<std::vector<mat__cont_rec_t>> paths_of(const std::string &tex
 }
 
 inline mat__shape_t edge_shape(const mat__cont_rec_t &edge) {
-    return polyline::is_arc(edge) ? shape_of(edge.e.curve) : shape_of(edge.e.seg);
+    return is_arc(edge) ? shape_of(edge.e.curve) : shape_of(edge.e.seg);
 }
 
 inline shapes_t loose_edges(const std::string &text) {
@@ -73,7 +73,7 @@ inline std::string text_of(const mat__pline_set_t &set) {
             const mat__curve_t &c = edge.e.curve;
             if (&edge != pline.edge && !same_point(c.ps, (&edge)[-1].e.seg.pe)) out << "GAP ";
             out << c.ps.x << ',' << c.ps.y;
-            if (polyline::is_arc(edge)) out << (c.flags.cw ? '>' : '<') << c.pc.x << ',' << c.pc.y;
+            if (is_arc(edge)) out << (c.flags.cw ? '>' : '<') << c.pc.x << ',' << c.pc.y;
             out << ' ';
         }
         if (pline.num > 0) out << polyline::end_of(pline).x << ',' << polyline::end_of(pline).y;
@@ -100,26 +100,16 @@ inline void scatter(std::vector<mat__cont_rec_t> &edges, std::mt19937 &random) {
     }
 }
 
-// The contours or polygons that a call returns in an array.
-struct cont_array : mat_no_copy {
-    mat__cont_rec_t **items = nullptr;
-    int32_t num = 0;
-    ~cont_array() {
-        std::for_each(items, items + num, mat__cont_free);
-        FREE_ARRAY(items);
-    }
-};
-
-inline int32_t polygons_of(mat__pline_set_t &set, cont_array &polys) {
+inline int32_t polygons_of(mat__pline_set_t &set, mat_cont_array &polys) {
     int32_t *ids = nullptr;
     TRY(mat__pline_plines2polys(&set, 0, 0, &polys.items, &ids, &polys.num));
     FREE_ARRAY(ids);
     return 0;
 }
 
-inline int32_t contours_of(shapes_t &shapes, int32_t tolerance, cont_array &conts) {
+inline int32_t contours_of(shapes_t &shapes, int32_t tolerance, mat_cont_array &conts) {
     mat_pline_set_holder set;
-    cont_array polys;
+    mat_cont_array polys;
     TRY(mat__pline_edges2plines(shapes.data(), nullptr, static_cast<int32_t>(shapes.size()), tolerance, &set, nullptr));
     TRY(mat__pline_close_set(&set, 0, tolerance));
     TRY(polygons_of(set, polys));

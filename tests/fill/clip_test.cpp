@@ -57,9 +57,7 @@ std::string text_of(const clipped_t &clipped) {
 mat_cont_holder area_of_shape(const mat__shape_t &shape) {
     mat_operands operands;
     operands.add(shape);
-    mat_cont_holder area;
-    EXPECT_EQ(operands.combine(area), 0);
-    return area;
+    return test::result_of(operands);
 }
 
 const char *const FRAME = "0,0 0,10000 10000,10000 10000,0 | 4000,4000 6000,4000 6000,6000 4000,6000";
@@ -306,9 +304,7 @@ mat_cont_holder plain_tiles(const grid_t &grid, const mat__shape_t &region, bool
                                     : tile(x - h, y - h, a + 2 * h, b + 2 * h, false));
         }
     }
-    mat_cont_holder united;
-    EXPECT_EQ(tiles.combine(united), 0);
-    return united;
+    return test::result_of(tiles);
 }
 
 // Both hatchings of a region, with squares and with diamonds. The region serves as the pad too.

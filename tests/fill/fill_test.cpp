@@ -140,9 +140,7 @@ mat_cont_holder united(const mat__fill_lines_t &lines, int32_t loss) {
     for (const mat__shape_t &stroke : strokes_of(lines)) {
         if (const auto thinner = thinned(stroke, loss)) strokes.add(*thinner);
     }
-    mat_cont_holder drawn;
-    EXPECT_EQ(strokes.combine(drawn), 0);
-    return drawn;
+    return test::result_of(strokes);
 }
 
 // The laws without samples: not even a speck is drawn too far outside, or stays bare too far inside.

@@ -4,6 +4,7 @@
 #include "fill/strokes.h"
 #include "mat/cont.h"
 #include "support/boards.h"
+#include "support/regions.h"
 
 using namespace test;
 
@@ -29,9 +30,7 @@ mat_cont_holder region(const std::vector<mat__shape_t> &copper, const std::vecto
         operands.add(shape);
     for (const mat__shape_t &shape : clearances)
         operands.add(shape, MAT_COP_OP_DIFF);
-    mat_cont_holder result;
-    EXPECT_EQ(operands.combine(result), 0);
-    return result;
+    return test::result_of(operands);
 }
 
 TEST(own_fill, covers_regions_and_stays_inside) {

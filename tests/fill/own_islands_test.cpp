@@ -497,9 +497,7 @@ mat_cont_holder united(const rows_t &rows) {
     mat_operands strokes;
     for (const auto &[xs, ys, xe, ye, r, cap] : rows)
         strokes.add(shape_of(mat__line_t{{{xs, ys}, {xe, ye}}, width_of_stroke(r, static_cast<mat__cap_t>(cap))}));
-    mat_cont_holder drawn;
-    EXPECT_EQ(strokes.combine(drawn), 0);
-    return drawn;
+    return test::result_of(strokes);
 }
 
 // The platform's statuses do not tell that memory ran out, so some failures lead to another attempt with other strokes.

@@ -59,9 +59,7 @@ mat_cont_holder united(std::span<const mat__shape_t> shapes) {
     mat_operands operands;
     for (const mat__shape_t &shape : shapes)
         operands.add(shape);
-    mat_cont_holder result;
-    EXPECT_EQ(operands.combine(result), 0);
-    return result;
+    return test::result_of(operands);
 }
 
 bool lies_inside(const mat__shape_t &shape, mat_clipper &region) {
@@ -164,9 +162,7 @@ mat_cont_holder drilled_board(const std::string &board) {
     mat_operands operands;
     operands.add_borrowed(rim.cont + 2);
     operands.add_owned(copper_of(board + "-drills"), MAT_COP_OP_DIFF);
-    mat_cont_holder result;
-    EXPECT_EQ(operands.combine(result), 0);
-    return result;
+    return test::result_of(operands);
 }
 
 std::vector<mat_cont_holder> drilled_boards() {

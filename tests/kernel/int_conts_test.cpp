@@ -1,6 +1,7 @@
 // Shapes and contours met with contours: leaving out what is far away changes nothing.
 #include <gtest/gtest.h>
 
+#include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
@@ -19,19 +20,6 @@ struct points_t : mat__ip_t {
         return points;
     }
 };
-
-mat__shape_t shape_of(const mat__cont_rec_t &edge) {
-    mat__shape_t shape;
-    mat__cont_edge2shape(&edge, &shape, nullptr);
-    return shape;
-}
-
-mat__shape_t shape_of(mat__cont_rec_t *cont) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_CONT;
-    shape.s.cont = cont;
-    return shape;
-}
 
 void each_edge(const mat__cont_rec_t *cont, const std::function<void(const mat__cont_rec_t &)> &visit) {
     std::for_each(cont, cont + rec_count(cont), [&](const mat__cont_rec_t &rec) {
@@ -54,7 +42,7 @@ TEST(int_conts, every_pair_of_edges_counts) {
         expected.num = 0;
         each_edge(cont1, [&](const mat__cont_rec_t &edge1) {
             each_edge(cont2, [&](const mat__cont_rec_t &edge2) {
-                const mat__shape_t a = shape_of(edge1), b = shape_of(edge2);
+                const mat__shape_t a = shape_of_edge(edge1), b = shape_of_edge(edge2);
                 ASSERT_EQ(mat__int(&a, &b, &expected, 1), 0);
             });
         });
@@ -115,8 +103,8 @@ TEST(int_conts, shape_meets_indexed_plane_as_it_meets_its_polygons) {
             if (round % 7 == 6) shape.s.arc.w.r = 4000;
         }
         }
-        const mat__shape_t planes[][2] = {{shape_of(plain), shape_of(one_island)},
-                                          {shape_of(plain_islands), shape_of(islands)}};
+        const mat__shape_t planes[][2] = {{cont_shape(plain), cont_shape(one_island)},
+                                          {cont_shape(plain_islands), cont_shape(islands)}};
         for (const auto &[without, with] : planes) {
             ASSERT_EQ(mat__int(&shape, &without, &expected, 0), 0);
             ASSERT_EQ(mat__int(&shape, &with, &found, 0), 0);

@@ -7,73 +7,24 @@
 #include <vector>
 
 #include "kernel/int/int.h"
+#include "support/boundaries.h"
 
 namespace {
 
-constexpr double PI = 3.141592653589793;
-
-struct vec {
-    double x, y;
-    vec operator+(vec o) const { return {x + o.x, y + o.y}; }
-    vec operator-(vec o) const { return {x - o.x, y - o.y}; }
-    vec operator*(double k) const { return {x * k, y * k}; }
-    double length() const { return std::hypot(x, y); }
-};
-
-vec to_vec(const mat__point_t &p) {
-    return {double(p.x), double(p.y)};
-}
-
-// A piece of a boundary: a straight way from p to q, or an arc about p with a radius, a start angle and a sweep.
-struct piece {
-    bool straight;
-    vec p, q;
-    double r, start, sweep;
-    double length() const { return straight ? (q - p).length() : r * std::fabs(sweep); }
-    vec at(double t) const {  // t from 0 to 1
-        if (straight) return p + (q - p) * t;
-        return p + vec{std::cos(start + t * sweep), std::sin(start + t * sweep)} * r;
-    }
-    // Signed distance from the infinite line or the full circle.
-    double off(vec v) const {
-        if (!straight) return (v - p).length() - r;
-        const vec d = q - p;
-        return d.length() == 0 ? (v - p).length() : (d.x * (v.y - p.y) - d.y * (v.x - p.x)) / d.length();
-    }
-    // Where along the piece the closest point lies.
-    double along(vec v) const {
-        if (straight) {
-            const vec d = q - p;
-            const double l2 = d.x * d.x + d.y * d.y;
-            return l2 == 0 ? 0 : ((v.x - p.x) * d.x + (v.y - p.y) * d.y) / l2;
-        }
-        double a = std::atan2(v.y - p.y, v.x - p.x) - start;
-        if (sweep < 0) a = -a;
-        a = std::fmod(std::fmod(a, 2 * PI) + 2 * PI, 2 * PI);
-        const double s = std::fabs(sweep);
-        return a - s > (2 * PI - s) / 2 ? (a - 2 * PI) / s : a / s;
-    }
-    double distance(vec v) const { return (v - at(std::clamp(along(v), 0.0, 1.0))).length(); }
-};
+using namespace boundaries;
 
 using boundary = std::vector<piece>;
-
-piece way(vec p, vec q) {
-    return {true, p, q, 0, 0, 0};
-}
 
 boundary box(double x, double y, double w, double h) {
     const vec a = {x, y}, b = {x + w, y}, c = {x + w, y + h}, d = {x, y + h};
     return {way(a, b), way(b, c), way(c, d), way(d, a)};
 }
 
-piece arc_of(const mat__point_t &ps, const mat__point_t &pe, const mat__point_t &pc, bool cw, double dr) {
-    const vec s = to_vec(ps) - to_vec(pc), e = to_vec(pe) - to_vec(pc);
-    const double start = std::atan2(s.y, s.x);
-    double sweep = std::atan2(e.y, e.x) - start;
-    if (cw && sweep >= 0) sweep -= 2 * PI;
-    if (!cw && sweep <= 0) sweep += 2 * PI;
-    return {false, to_vec(pc), {}, s.length() + dr, start, sweep};
+// The side of a stroked arc that lies `dr` further from the centre.
+piece side_of(const mat__arc_t &arc, double dr) {
+    piece side = arc_of(arc.ps, arc.pe, arc.pc, arc.flags.cw);
+    side.r += dr;
+    return side;
 }
 
 boundary boundary_of(const mat__shape_t &s) {
@@ -81,7 +32,7 @@ boundary boundary_of(const mat__shape_t &s) {
     case MAT_SHAPE_SEG:
         return {way(to_vec(s.s.seg.ps), to_vec(s.s.seg.pe))};
     case MAT_SHAPE_CURVE:
-        return {arc_of(s.s.curve.ps, s.s.curve.pe, s.s.curve.pc, s.s.curve.flags.cw, 0)};
+        return {arc_of(s.s.curve.ps, s.s.curve.pe, s.s.curve.pc, s.s.curve.flags.cw)};
     case MAT_SHAPE_CIRCLE:
         return {{false, to_vec(s.s.circle.pc), {}, double(s.s.circle.r), 0, 2 * PI}};
     case MAT_SHAPE_SQUARE: {
@@ -104,7 +55,7 @@ boundary boundary_of(const mat__shape_t &s) {
     case MAT_SHAPE_ARC: {
         const mat__arc_t &a = s.s.arc;
         const double r = a.w.r;
-        const piece in = arc_of(a.ps, a.pe, a.pc, a.flags.cw, -r), out = arc_of(a.ps, a.pe, a.pc, a.flags.cw, r);
+        const piece in = side_of(a, -r), out = side_of(a, r);
         const double turn = a.flags.cw ? PI : -PI;
         return {in,
                 out,

@@ -69,12 +69,6 @@ TEST(point_set, failing_allocations) {
     });
 }
 
-int32_t links(const mat__cont_rec_t *cont) {
-    int32_t n = 0;
-    vez__mem_link_get(cont, &n);
-    return n;
-}
-
 // No exported function gives the buffer back.
 struct shape_list_t : mat__list_t {
     shape_list_t() : mat__list_t{} { mat__list_create(this); }
@@ -99,7 +93,7 @@ TEST(shape_list, shares_its_contours) {
     ASSERT_EQ(mat__list_append(&b, &a), 0);
     EXPECT_EQ(b.alloc, 2);
     EXPECT_EQ(b.ncont, 2);
-    EXPECT_EQ(links(square), 5);
+    EXPECT_EQ(test::links(square), 5);
 
     int32_t serial = 0;
     std::vector<int32_t> serials;
@@ -109,7 +103,7 @@ TEST(shape_list, shares_its_contours) {
     EXPECT_EQ(mat__list_get_shape(&a, &serial, &point), 271001);
 
     ASSERT_EQ(mat__list_create(&a), 0);
-    EXPECT_EQ(links(square), 3);
+    EXPECT_EQ(test::links(square), 3);
     EXPECT_EQ(a.alloc, 20);
     for (int i = 0; i < 21; ++i)
         ASSERT_EQ(mat__list_add_shape(&a, &point), 0);

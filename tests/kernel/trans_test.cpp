@@ -26,11 +26,6 @@ mat__trans_t free_angle(double degrees, int32_t mirror = 0) {
     return t;
 }
 
-mat__point_t moved(mat__point_t p, const mat__trans_t &t) {
-    mat__trans_local2world_p(&p, &t);
-    return p;
-}
-
 mat__point_t moved_back(mat__point_t p, const mat__trans_t &t) {
     mat__trans_world2local_p(&p, &t);
     return p;
@@ -57,7 +52,7 @@ TEST(trans, points) {
         {"out of the board", {far, 0}, axis({0, 0}, {far, -1}, 0, 0), {far, -1}, {far, -1}},
     };
     for (const auto &c : cases) {
-        EXPECT_EQ(moved(c.from, c.trans), c.to) << c.name;
+        EXPECT_EQ(test::moved(c.from, c.trans), c.to) << c.name;
         mat__point_t p = c.from;
         mat__trans_356_local2world_p(&p, &c.trans);
         EXPECT_EQ(p, c.mirrored_first) << c.name;
@@ -74,28 +69,28 @@ TEST(trans, back_and_composed) {
         const mat__trans_t first = any();
         mat__trans_t second = any();
         const mat__point_t p = {place(random), place(random)};
-        ASSERT_EQ(moved_back(moved(p, first), first), p);
+        ASSERT_EQ(moved_back(test::moved(p, first), first), p);
 
         // Quarter turns compose exactly.
         mat__trans_t both = first;
         mat__trans_add(&both, &second);
-        ASSERT_EQ(moved(p, both), moved(moved(p, first), second));
+        ASSERT_EQ(test::moved(p, both), test::moved(test::moved(p, first), second));
         ASSERT_EQ(both.aux, 0);
         mat__trans_sub(&both, &second);
-        ASSERT_EQ(moved(p, both), moved(p, first));
+        ASSERT_EQ(test::moved(p, both), test::moved(p, first));
 
         // A free angle on either side: within the rounding.
         mat__trans_set_angle2(&second, place(random) / 1e5, 0);
-        ASSERT_LE(point_dist(moved_back(moved(p, second), second), p), 1.5);
+        ASSERT_LE(point_dist(moved_back(test::moved(p, second), second), p), 1.5);
         both = first;
         mat__trans_add(&both, &second);
         ASSERT_EQ(both.angle, -1);
-        ASSERT_LE(point_dist(moved(p, both), moved(moved(p, first), second)), 2);
+        ASSERT_LE(point_dist(test::moved(p, both), test::moved(test::moved(p, first), second)), 2);
         both = second;
         mat__trans_add(&both, &first);
-        ASSERT_LE(point_dist(moved(p, both), moved(moved(p, second), first)), 2);
+        ASSERT_LE(point_dist(test::moved(p, both), test::moved(test::moved(p, second), first)), 2);
         mat__trans_sub(&both, &first);
-        ASSERT_LE(point_dist(moved(p, both), moved(p, second)), 2);
+        ASSERT_LE(point_dist(test::moved(p, both), test::moved(p, second)), 2);
         ASSERT_TRUE(both.radians >= 0 && both.radians < 2 * MAT_PI);
     }
 }

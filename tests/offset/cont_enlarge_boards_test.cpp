@@ -11,13 +11,8 @@
 
 namespace {
 
+using test::copy_of;
 using test::MIL;
-
-mat_cont_holder copy_of(const mat__cont_rec_t *cont) {
-    mat_cont_holder copy;
-    EXPECT_EQ(mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__), 0);
-    return copy;
-}
 
 // The offset by a round pen, with a disc about each opening corner that holds its mitre up to three times the distance.
 mat_cont_holder pen_with_mitres(const mat__cont_rec_t *copper, int32_t d) {
@@ -34,9 +29,7 @@ mat_cont_holder pen_with_mitres(const mat__cont_rec_t *copper, int32_t d) {
             operands.add(test::circle(start_of(edge), round_i32(mitre * std::abs(d))), op);
         }
     });
-    mat_cont_holder result;
-    EXPECT_EQ(operands.combine(result), 0);
-    return result;
+    return test::result_of(operands);
 }
 
 // The area that `a` has moved over and `b` has not.

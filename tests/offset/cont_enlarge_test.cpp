@@ -9,6 +9,7 @@
 #include "support/picture.h"
 #include "support/regions.h"
 #include "support/shapes.h"
+#include "support/stop.h"
 
 namespace {
 
@@ -254,9 +255,7 @@ TEST(cont_enlarge, distances_beyond_the_coordinate_range_fail) {
 TEST(cont_enlarge, a_stop_leaves_the_contour_as_it_was) {
     mat_cont_holder cont = test::contour(FRAME);
     uint8_t ok = 1;
-    vez__com_set_display([](void *, const char *, double) -> int32_t { return 1; }, nullptr);
-    EXPECT_EQ(mat__cont_enlarge(&cont, 1000, &ok), MAT_CONT_ERR_STOPPED);
-    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(test::asked_to_stop([&] { return mat__cont_enlarge(&cont, 1000, &ok); }), MAT_CONT_ERR_STOPPED);
     EXPECT_EQ(ok, 0);
     EXPECT_EQ(test::text_of(cont), FRAME);
 }

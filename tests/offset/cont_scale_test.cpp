@@ -10,21 +10,17 @@
 #include "support/picture.h"
 #include "support/regions.h"
 #include "support/shapes.h"
+#include "support/stop.h"
 
 namespace {
 
+using test::copy_of;
 using test::hole;
 using test::square;
 
 const std::string PLATE = square(0, 0, 300000);
 const std::string FRAME = PLATE + " | " + hole(100000, 100000, 100000);
 const std::string WASHER = "7400000,-3000000>7000000,-3000000 | 7200000,-2950000<7100000,-2950000";
-
-mat_cont_holder copy_of(const mat__cont_rec_t *cont) {
-    mat_cont_holder copy;
-    EXPECT_EQ(mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__), 0);
-    return copy;
-}
 
 // The image of a region under a scaling, with arcs as chords that deviate by at most 25 units.
 mat_cont_holder affine_image(const mat__cont_rec_t *cont, const mat__point_t &c, double sx, double sy) {
@@ -106,9 +102,7 @@ TEST(cont_stretch, nothing_to_do_and_nothing_left) {
 TEST(cont_stretch, a_stop_leaves_the_contour) {
     mat_cont_holder cont = test::contour(FRAME);
     uint8_t ok = 1;
-    vez__com_set_display([](void *, const char *, double) -> int32_t { return 1; }, nullptr);
-    EXPECT_EQ(mat__cont_stretch(&cont, 1000, 0, &ok), MAT_CONT_ERR_STOPPED);
-    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(test::asked_to_stop([&] { return mat__cont_stretch(&cont, 1000, 0, &ok); }), MAT_CONT_ERR_STOPPED);
     EXPECT_EQ(ok, 0);
     EXPECT_EQ(test::text_of(cont), FRAME);
 }

@@ -12,68 +12,12 @@
 #include <vector>
 
 #include "mat/cont.h"
+#include "support/boundaries.h"
 #include "support/contours.h"
 
 namespace pairs {
 
-constexpr double PI = 3.141592653589793;
-
-struct vec {
-    double x, y;
-    vec operator+(vec o) const { return {x + o.x, y + o.y}; }
-    vec operator-(vec o) const { return {x - o.x, y - o.y}; }
-    vec operator*(double k) const { return {x * k, y * k}; }
-    double length() const { return std::hypot(x, y); }
-};
-
-inline double cross(vec a, vec b) {
-    return a.x * b.y - a.y * b.x;
-}
-
-inline vec to_vec(const mat__point_t &p) {
-    return {double(p.x), double(p.y)};
-}
-
-// A straight way from p to q, or an arc about p with a radius, a start angle and a sweep, counter-clockwise above 0.
-struct piece {
-    bool straight;
-    vec p, q;
-    double r = 0, start = 0, sweep = 0;
-
-    double length() const { return straight ? (q - p).length() : r * std::fabs(sweep); }
-
-    vec at(double t) const {  // from 0 to 1
-        if (straight) return p + (q - p) * t;
-        return p + vec{std::cos(start + t * sweep), std::sin(start + t * sweep)} * r;
-    }
-
-    vec nearest(vec v) const {
-        if (straight) {
-            const vec d = q - p;
-            const double l2 = d.x * d.x + d.y * d.y;
-            const double t = l2 == 0 ? 0 : ((v.x - p.x) * d.x + (v.y - p.y) * d.y) / l2;
-            return at(std::clamp(t, 0.0, 1.0));
-        }
-        double turn = std::remainder(std::atan2(v.y - p.y, v.x - p.x) - start, 2 * PI);
-        if (sweep > 0 && turn < 0) turn += 2 * PI;
-        if (sweep < 0 && turn > 0) turn -= 2 * PI;
-        if (std::fabs(turn) <= std::fabs(sweep)) return at(turn / sweep);
-        return (v - at(0)).length() < (v - at(1)).length() ? at(0) : at(1);
-    }
-
-    double distance(vec v) const { return (v - nearest(v)).length(); }
-
-    // How far the direction from v turns along the piece.
-    double winding(vec v) const {
-        const vec a = at(0) - v, b = at(1) - v;
-        const bool is_round = !straight && std::fabs(sweep) > 2 * PI - 1e-12;
-        const double chord = is_round ? 0 : std::atan2(cross(a, b), a.x * b.x + a.y * b.y);
-        if (straight || (v - p).length() >= r) return chord;
-        const double side = cross(b - a, a * -1);  // of v from the chord
-        const bool is_under = is_round || (sweep > 0 ? side < 0 : side > 0);
-        return chord + (is_under ? std::copysign(2 * PI, sweep) : 0);
-    }
-};
+using namespace boundaries;
 
 using pieces = std::vector<piece>;
 
@@ -102,23 +46,6 @@ struct figure {
     double slack = 0;                 // units that its own rounding leaves open
     double coarse = 0;                // units by which the library takes it for something simpler
 };
-
-inline piece way(vec p, vec q) {
-    return {true, p, q};
-}
-
-inline piece round_way(vec pc, double r, double start, double sweep) {
-    return {false, pc, {}, r, start, sweep};
-}
-
-inline piece arc_of(const mat__point_t &ps, const mat__point_t &pe, const mat__point_t &pc, bool cw) {
-    const vec s = to_vec(ps) - to_vec(pc), e = to_vec(pe) - to_vec(pc);
-    const double start = std::atan2(s.y, s.x);
-    double sweep = std::atan2(cross(s, e), s.x * e.x + s.y * e.y);
-    if (cw && sweep >= 0) sweep -= 2 * PI;
-    if (!cw && sweep <= 0) sweep += 2 * PI;
-    return round_way(to_vec(pc), s.length(), start, sweep);
-}
 
 inline pieces path(const std::vector<vec> &corners) {
     pieces all;

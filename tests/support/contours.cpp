@@ -109,6 +109,25 @@ std::string hole(int32_t x, int32_t y, int32_t side) {
     return out.str();
 }
 
+std::string all(const std::vector<std::string> &polys) {
+    std::string text;
+    for (const std::string &poly : polys)
+        text += (text.empty() ? "" : " | ") + poly;
+    return text;
+}
+
+mat_cont_holder copy_of(const mat__cont_rec_t *cont) {
+    mat_cont_holder copy;
+    EXPECT_EQ(mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__), 0);
+    return copy;
+}
+
+int32_t links(const mat__cont_rec_t *cont) {
+    int32_t n = 0;
+    vez__mem_link_get(cont, &n);
+    return n;
+}
+
 std::string records_of(const mat__cont_rec_t *cont) {
     std::ostringstream out;
     for (int32_t i = 0; i < rec_count(cont); ++i) {

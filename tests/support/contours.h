@@ -9,6 +9,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #ifndef MAT_MODULE
 #define MAT_MODULE "tests"
@@ -28,6 +29,14 @@ std::string text_of(const mat__cont_rec_t *cont);
 // Texts of a clockwise and a counter-clockwise square with its lower left corner at x, y.
 std::string square(int32_t x, int32_t y, int32_t side);
 std::string hole(int32_t x, int32_t y, int32_t side);
+
+// The text of a contour from those of its polygons.
+std::string all(const std::vector<std::string> &polys);
+
+mat_cont_holder copy_of(const mat__cont_rec_t *cont);
+
+// The link count of a contour's memory block.
+int32_t links(const mat__cont_rec_t *cont);
 
 // Every word of every record, a line each.
 std::string records_of(const mat__cont_rec_t *cont);

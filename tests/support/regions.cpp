@@ -9,13 +9,6 @@
 namespace test {
 namespace {
 
-mat_cont_holder result_of(mat_operands &operands) {
-    mat_cont_holder result;
-    if (const int32_t status = operands.combine(result))
-        throw std::runtime_error("a boolean operation failed with " + std::to_string(status));
-    return result;
-}
-
 // Leaves out the islands that are too small to hold a disc of this diameter, with their holes: most differences of two
 // nearly equal regions are such slivers, and stroking them all would be slow.
 mat_cont_holder without_specks(const mat__cont_rec_t *region, int32_t diameter) {
@@ -32,6 +25,13 @@ mat_cont_holder without_specks(const mat__cont_rec_t *region, int32_t diameter) 
 }
 
 }  // namespace
+
+mat_cont_holder result_of(mat_operands &operands) {
+    mat_cont_holder result;
+    if (const int32_t status = operands.combine(result))
+        throw std::runtime_error("a boolean operation failed with " + std::to_string(status));
+    return result;
+}
 
 mat_cont_holder combined(const mat__cont_rec_t *a, mat__cop_op_t op, const mat__cont_rec_t *b) {
     mat_operands operands;

@@ -9,6 +9,9 @@
 
 namespace test {
 
+// The operands combined in their order. A failure throws.
+mat_cont_holder result_of(mat_operands &operands);
+
 // The union, intersection or difference of two regions.
 mat_cont_holder combined(const mat__cont_rec_t *a, mat__cop_op_t op, const mat__cont_rec_t *b);
 

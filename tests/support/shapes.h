@@ -2,10 +2,11 @@
 #pragma once
 
 #include "kernel/base/shapes.h"
+#include "mat/trans.h"
 
 namespace test {
 
-constexpr int32_t MIL = 10160, MM = 400000;
+constexpr int32_t MIL = MAT_MIL, MM = 400000;
 
 inline mat__shape_t point(mat__point_t p) {
     return shape_of(p);
@@ -38,6 +39,12 @@ inline mat__shape_t square(mat__point_t pc, int32_t r) {
 
 inline mat__shape_t rect(mat__point_t lower_left, int32_t w, int32_t h) {
     return shape_of(mat__rect_t{lower_left, w, h});
+}
+
+// A point of a part, in the world.
+inline mat__point_t moved(mat__point_t p, const mat__trans_t &t) {
+    mat__trans_local2world_p(&p, &t);
+    return p;
 }
 
 }  // namespace test

@@ -16,8 +16,7 @@
 
 namespace {
 
-constexpr double FULL_TURN = 2 * MAT_PI;
-constexpr double SWEEP_STEP = FULL_TURN / 1000, PROBE_STEP = FULL_TURN / 4000;
+constexpr double SWEEP_STEP = MAT_FULL_TURN / 1000, PROBE_STEP = MAT_FULL_TURN / 4000;
 constexpr double LAST_PROBE = 6.281614510852791;  // In radians: one step short of a full turn.
 constexpr double DIAMETER = 10160, OUTER_DIAMETER = 11160;
 constexpr double END_TOLERANCE = 2;     // In units: the end of an arc in doubles is rounded, and its probes are not.
@@ -60,7 +59,7 @@ int32_t each_arc(double first_sweep, Place &&place, Check &&check) {
             TRY(place(start, angle, clockwise.emplace_back(probe_t<Point>{{}, angle}).p));
         for (double angle = 0; angle <= LAST_PROBE; angle += PROBE_STEP)
             TRY(place(start, angle, counter_clockwise.emplace_back(probe_t<Point>{{}, angle}).p));
-        for (double sweep = first_sweep; sweep < FULL_TURN; sweep += SWEEP_STEP)
+        for (double sweep = first_sweep; sweep < MAT_FULL_TURN; sweep += SWEEP_STEP)
             TRY(check(start, sweep, sweep < 0 ? clockwise : counter_clockwise));
     }
     return 0;
@@ -194,7 +193,8 @@ int32_t mat__debug_check_pt_in_curve() {
             TRY(check_probe(arc, sweep, probe, tally));
         return 0;
     };
-    TRY(mat_no_throw(MAT_DEBUG_ERR_ARGUMENT, [&] { return each_arc<mat__point_t>(-FULL_TURN, place_rounded, check); }));
+    TRY(mat_no_throw(MAT_DEBUG_ERR_ARGUMENT,
+                     [&] { return each_arc<mat__point_t>(-MAT_FULL_TURN, place_rounded, check); }));
     tally.log_totals();
     return 0;
 }
@@ -216,7 +216,7 @@ int32_t mat__debug_check_dpt_in_dcurve(int32_t mode) {
             TRY(check_probe(arc, sweep, probe, mode, tally));
         return 0;
     };
-    const double first_sweep = -FULL_TURN + SWEEP_STEP;
+    const double first_sweep = -MAT_FULL_TURN + SWEEP_STEP;
     TRY(mat_no_throw(MAT_DEBUG_ERR_ARGUMENT, [&] { return each_arc<mat__dpoint_t>(first_sweep, place, check); }));
     tally.log_totals();
     return 0;

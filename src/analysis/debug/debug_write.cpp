@@ -15,7 +15,6 @@ constexpr char SEPARATOR[] = "---------------------------------";
 constexpr char NULL_POINTER[] = "NULL POINTER";
 constexpr char UNKNOWN_RECORD[] = "Unknown contour record type";
 constexpr char UNKNOWN_SHAPE[] = "Unknown shape type";
-constexpr double UNITS_PER_INCH = 1.016e7, MM_PER_INCH = 25.4;
 
 // Writes lines at one depth of indentation.
 struct writer_t {
@@ -25,7 +24,7 @@ struct writer_t {
 
     writer_t indented() const { return {file, indent + 3, per_inch}; }
     writer_t unindented() const { return {file, 0, per_inch}; }
-    double shown(int32_t units) const { return units * per_inch / UNITS_PER_INCH; }
+    double shown(int32_t units) const { return units * per_inch / MAT_UNITS_PER_INCH; }
 
     void line(const char *text) const { std::fprintf(file, "%*s%s\n", indent, "", text); }
     void word(const char *name, const char *value) const {
@@ -136,7 +135,7 @@ int32_t mat__debug_write_cont(const mat__cont_rec_t *cont) {
 }
 
 int32_t mat__debug_write_cont_mm(const mat__cont_rec_t *cont) {
-    return append_contour(cont, MM_PER_INCH);
+    return append_contour(cont, MAT_MM_PER_INCH);
 }
 
 int32_t mat__debug_write_shape(const mat__shape_t *shape) {

@@ -15,7 +15,6 @@ namespace {
 
 constexpr int32_t MAX_WIRE_TRIALS = 1 << 20;  // They cover 100 inches in steps of 0.1 mil.
 
-constexpr int32_t MIL = 10160;
 constexpr int64_t LONG_SEARCH = 10000;  // pins times pads from which a search shows its progress
 
 std::optional<mat__plcm_data_t> state;
@@ -32,7 +31,7 @@ int32_t with_state(Body &&body) {
 
 int32_t set_window(mat__plcm_data_t &data) {
     const mat__plcm_hints_t &hints = data.hints;
-    const int32_t margin = hints.use_tol ? hints.tol : MIL;
+    const int32_t margin = hints.use_tol ? hints.tol : MAT_MIL;
     data.hint_pins = std::max(hints.num_shapes, 0) - 1;
     mat__limits_t window;
     if (hints.num_shapes > data.given.num_pins() && !hints.pin1_exact) {
@@ -40,12 +39,12 @@ int32_t set_window(mat__plcm_data_t &data) {
         window = grown_box(window, margin);
     } else {
         // A position on a pad may be that of a pin, at one end of the part. Any other is near its middle.
-        const mat__limits_t at_pos = {data.pos.x, data.pos.y, data.pos.x, data.pos.y};
+        const mat__limits_t at_pos = box_around(data.pos);
         const mat__shape_t dot = shape_of(mat__rect_t{data.pos, 0, 0});
         int32_t pad;
         TRY(data.wspc.find(at_pos, data.scratch));
         TRY(mat_plcm_match_in(data, {.shape = dot, .box = at_pos, .any_shape = true}, data.scratch, pad));
-        const int64_t reach = std::max(width_of(data.given.limits), height_of(data.given.limits)) + margin;
+        const int64_t reach = larger_side(data.given.limits) + margin;
         window = grown_box(at_pos, pad == MAT_PLCM_NO_PAD ? reach / 2 : reach);
     }
     if (width_of(window) > 0 && height_of(window) > 0) {
@@ -206,7 +205,7 @@ int32_t place_wire_by_hints(mat__plcm_data_t &data, bool runs_right, int32_t mir
 
     mat__plcm_resp_t resp = {};
     resp.quality = MAT_PLCM_PERFECT;
-    resp.trans.offset = {mid_i32(from.x, to.x), mid_i32(from.y, to.y)};
+    resp.trans.offset = int_midpoint(from, to);
     if (dx != 0 && dy != 0) {
         mat__trans_set_angle2(&resp.trans, std::atan(-dy / dx) * 180 / MAT_PI + (dx < 0 ? 180 : 0), 0);
     } else {
@@ -236,7 +235,7 @@ int32_t measure_wire_pads(mat__plcm_data_t &data, int32_t &pin_dist) {
 // A longer wire may be farther from perfect.
 bool has_good_wire(const mat__plcm_data_t &data, int64_t pin_dist) {
     const double loss_per_mil = data.hints.pin1_exact ? 60 : 10;
-    const int32_t enough = trunc_i32(MAT_PLCM_PERFECT - loss_per_mil * (static_cast<double>(pin_dist) / MIL));
+    const int32_t enough = trunc_i32(MAT_PLCM_PERFECT - loss_per_mil * (static_cast<double>(pin_dist) / MAT_MIL));
     return !data.responses.empty() && data.responses[0].quality >= enough;
 }
 
@@ -402,8 +401,8 @@ int32_t mat__plcm_resp_print(const mat__plcm_resp_set_t *resp, int32_t n) {
         const mat__plcm_resp_t &r = resp->r[i];
         vez__log_write_severity(
             0, "#%3d: p=(%5.0f,%5.0f) a=%3g [%8d/%d%%] out=%2d, pads mismatch=%2d, size mismatch=%2d", i + 1,
-            r.trans.offset.x / double{MIL}, r.trans.offset.y / double{MIL}, mat_plcm_degrees(r.trans), r.quality,
-            mat__plcm_quality2score(r.quality), r.out, r.pads_mismatch, r.size_mismatch);
+            r.trans.offset.x / double{MAT_MIL}, r.trans.offset.y / double{MAT_MIL}, mat_plcm_degrees(r.trans),
+            r.quality, mat__plcm_quality2score(r.quality), r.out, r.pads_mismatch, r.size_mismatch);
     }
     return 0;
 }

@@ -52,9 +52,8 @@ int32_t measure_fit(const mat__plcm_data_t &data, const mat_plcm_probe_t &probe,
     dist.dist = MAT_CELL;
     TRY(mat__dist(&probe.shape, pad.shape, &dist, DIST_MODE_BOUNDED));
     if (dist.dist > 0) return 0;
-    const int64_t size = std::max(width_of(probe.box), height_of(probe.box));
-    if (!dist.intersect && size > 0 && std::min(width_of(pad.box), height_of(pad.box)) > MAX_PAD_TO_PIN * size)
-        return 0;
+    const int64_t size = larger_side(probe.box);
+    if (!dist.intersect && size > 0 && smaller_side(pad.box) > MAX_PAD_TO_PIN * size) return 0;
 
     fit = {index, dist.inclusion == MAT_DIST_INC_1_IN_2, overhang_cost(probe.box, pad.box)};
     if (dist.inclusion == MAT_DIST_INC_NONE && fit.cost == 0) fit.cost = 10 / std::max(1, data.given.num_pins());
@@ -157,7 +156,7 @@ int32_t mat_plcm_match_in(mat__plcm_data_t &data, const mat_plcm_probe_t &probe,
     }
     // Without any hint, a position that lies on a pad is taken to be as exact as that pad is small.
     if (best.is_inside && probe.pin == -1 && data.hint_pins < 0 && data.tol == 0)
-        data.tol = sat_i32(std::max(width_of(last_box), height_of(last_box)) / 2);
+        data.tol = sat_i32(larger_side(last_box) / 2);
     return 0;
 }
 

@@ -129,7 +129,7 @@ int32_t mat_plcm_optimise(mat__plcm_data_t &data, mat__plcm_cand_t &cand) {
         const mat__dpoint_t step = steering.fixed_only ? *gap : *gap * (DAMPING / divisor);
         if (std::fabs(step.x) + std::fabs(step.y) < MIN_MOVE) break;
 
-        const mat__point_t move = {trunc_i32(step.x), trunc_i32(step.y)};
+        const mat__point_t move = trunc_point(step);
         bool ok;
         cand.translate(move.x, move.y);
         TRY(mat_plcm_check_trial(data, cand, steering.skip_loose, ok));

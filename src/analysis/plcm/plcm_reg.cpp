@@ -23,12 +23,8 @@ struct candidate_t {
     size_t matches;  // of extreme points
 };
 
-bool match(const mat__point_t &a, const mat__point_t &b, int32_t tol) {
-    return std::abs(int64_t{a.x} - b.x) <= tol && std::abs(int64_t{a.y} - b.y) <= tol;
-}
-
 bool matches_any(const mat__point_t &p, points_t points, int32_t tol) {
-    return std::ranges::any_of(points, [&](const mat__point_t &q) { return match(p, q, tol); });
+    return std::ranges::any_of(points, [&](const mat__point_t &q) { return within(p, q, tol); });
 }
 
 mat__point_t transformed(mat__point_t p, const mat__trans_t &trans) {
@@ -86,7 +82,7 @@ bool lie_on_one_line(points_t points, int32_t tol) {
 
 bool are_equivalent(const mat__trans_t &a, const mat__trans_t &b, int32_t tol) {
     constexpr mat__point_t PROBE = {1000000, 2000000};
-    return a.angle == b.angle && a.mirror == b.mirror && match(transformed(PROBE, a), transformed(PROBE, b), tol);
+    return a.angle == b.angle && a.mirror == b.mirror && within(transformed(PROBE, a), transformed(PROBE, b), tol);
 }
 
 // The candidates with the most matches come first, and of equal ones the simplest.
@@ -98,7 +94,7 @@ int32_t find_candidates(points_t reference, points_t points, size_t depth, int32
     mat_vector<mat__point_t> kept;
     for (const mat__point_t &target : targets) {
         for (const mat__point_t &source : sources) {
-            CHECK(match(target, source, MAT_FAR - 1));
+            CHECK(within(target, source, MAT_FAR - 1));
             for (int32_t k = 0; k < 8; ++k) {
                 const mat__trans_t trans = {source, target, k % 4, k >= 4, 0, 0, 0, 0};
                 kept.clear();

@@ -63,7 +63,7 @@ int32_t reference_distance(mat__plcm_data_t &data, const mat__plcm_cand_t &cand,
     const mat__plcm_pad_t *pad = cand.pads[0].pad == MAT_PLCM_NO_PAD ? nullptr : &data.wspc.pads[cand.pads[0].pad];
     const bool has_reference = hints.pin1_ref && pad;
     const mat__limits_t &box = has_reference ? pad->box : pin.box;
-    data.pad_half = std::max(data.pad_half, sat_i32(std::max(width_of(box), height_of(box)) / 2));
+    data.pad_half = std::max(data.pad_half, sat_i32(larger_side(box) / 2));
 
     mat__point_t reference = pin.centre;
     if (has_reference) TRY(mat__trans_shape_center(&hints.shapes[1], &reference));

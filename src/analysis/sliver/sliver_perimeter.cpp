@@ -17,7 +17,7 @@ namespace {
 
 constexpr double AT_VERTEX = 9.999999;  // units; a foot this close to a vertex is the vertex
 constexpr double PROLONG = 10;          // units; rounded closest points may fall short of their edges
-constexpr double STUB_LENGTH = 20;      // units of an edge that stand for it when the foot is its near end
+constexpr double TIP_LENGTH = 20;       // units of an edge that stand for it when the foot is its near end
 constexpr double MIN_DIRECTED = 1016;   // units; a shorter segment or radius has no reliable direction
 constexpr double PARALLEL = 0.005;      // radians
 constexpr double NEARLY_PARALLEL = MAT_PI / 18;
@@ -111,10 +111,10 @@ double mat_sliver_edge_cut(const mat__dedge_t &edge, const mat__dpoint_t &at, bo
     return edge.len * (to_end ? 1 - share : share);
 }
 
-mat__dedge_t mat_sliver_edge_stub(const mat__dedge_t &edge, bool at_end) {
+mat__dedge_t mat_sliver_edge_tip(const mat__dedge_t &edge, bool at_end) {
     const mat__dpoint_t p = at_end ? edge.pe : edge.ps;
     const mat__dpoint_t along = is_arc(edge) ? left_normal(edge.u.arc.pc - p) : edge.pe - edge.ps;
-    const mat__dpoint_t step = length(along) < 1 ? mat__dpoint_t{} : along * (STUB_LENGTH / length(along));
+    const mat__dpoint_t step = length(along) < 1 ? mat__dpoint_t{} : along * (TIP_LENGTH / length(along));
     mat__dedge_t tip = {};
     tip.type = MAT_SHAPE_SEG;
     tip.ps = at_end ? p - step : p;
@@ -126,7 +126,7 @@ mat__dedge_t mat_sliver_edge_stub(const mat__dedge_t &edge, bool at_end) {
 
 parallel_t classify(double direction1, double direction2) {
     const double apart = std::fabs(direction1 - direction2);
-    const double off = std::min({apart, std::fabs(apart - MAT_PI), 2 * MAT_PI - apart});
+    const double off = std::min({apart, std::fabs(apart - MAT_PI), MAT_FULL_TURN - apart});
     return off <= PARALLEL ? parallel_t::EXACTLY : off <= NEARLY_PARALLEL ? parallel_t::NEARLY : parallel_t::NO;
 }
 
@@ -249,7 +249,7 @@ int32_t spans_neck(const mat__dipoly_t &poly, inner_edges_t inner, const mat__se
 
 double mat_sliver_direction(const mat__dpoint_t &ps, const mat__dpoint_t &pe) {
     const double angle = std::atan2(ps.y - pe.y, ps.x - pe.x);
-    return angle < 0 ? angle + 2 * MAT_PI : angle;
+    return angle < 0 ? angle + MAT_FULL_TURN : angle;
 }
 
 int32_t mat_sliver_meets_edge(const mat__seg_t &seg, const mat__dedge_t &edge, bool &meets) {
@@ -290,7 +290,7 @@ int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t 
         } else if ((kind == foot_t::AT_END) != leaves[i]) {
             len += edges[i]->len;
         } else {
-            place.foot_edges[i] = mat_sliver_edge_stub(*edges[i], leaves[i]);
+            place.foot_edges[i] = mat_sliver_edge_tip(*edges[i], leaves[i]);
             inner = {inner.first + leaves[i], inner.count - 1};
         }
     }

@@ -43,7 +43,7 @@ int32_t enlarged(const mat__cont_rec_t *cont, int32_t by, mat_cont_holder &resul
 
 // The line with square caps along the middle of a box.
 mat__line_t line_over(const mat__limits_t &box, int32_t margin) {
-    const int64_t r = std::min(width_of(box), height_of(box)) / 2;
+    const int64_t r = smaller_side(box) / 2;
     const mat__point_t ps = {sat_i32(box.x_min + r), sat_i32(box.y_min + r)};
     const mat__point_t pe = width_of(box) < height_of(box) ? mat__point_t{ps.x, sat_i32(box.y_max - r)}
                                                            : mat__point_t{sat_i32(box.x_max - r), ps.y};
@@ -61,7 +61,7 @@ int32_t add_region(mat_sliver_search_t &search, mat_cont_holder region, const ma
     TRY(mat__cont_rotate(region, &frame.origin, frame.sin, frame.cos));
     const mat__limits_t box = box_of(region);
     const int32_t margin = sat_i32(int64_t{param.margin} + EXTRA_SHRINK);
-    if (std::max(width_of(box), height_of(box)) + margin < param.length_min) return 0;
+    if (larger_side(box) + margin < param.length_min) return 0;
 
     is_added = true;
     if (param.mode == MAT_SLIVER_FIND_SEGS) return search.slivers.add_segment(gap, perim, param);

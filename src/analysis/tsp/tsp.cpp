@@ -26,7 +26,6 @@ constexpr int32_t STOP_REQUESTED = 1;  // It ends the passes and never reaches t
 constexpr int32_t DEFAULT_PASSES = 200;
 constexpr int32_t MAX_WEAK_PASSES = 4;  // A pass with another window may still gain after a weak one.
 constexpr int32_t MIN_HOLES = 4;        // Fewer holes have only one tour.
-constexpr double UNITS_PER_INCH = 1.016e7;
 
 struct job_t {
     const mat__tsp_space_t &space;
@@ -46,7 +45,7 @@ double closed_length(const route_t &route, std::span<const mat__tsp_point_t> hol
     double sum = 0;
     for (size_t k = 0; k < route.size(); ++k)
         sum += point_dist(holes[route[k]].p, holes[route[(k + 1) % route.size()]].p) + 0.5;
-    return sum / UNITS_PER_INCH;
+    return sum / MAT_UNITS_PER_INCH;
 }
 
 // The `id` of each hole of a route: the same route over the array that the holes were taken from.

@@ -32,7 +32,7 @@ inline bool is_cluster(int32_t set) {
 }
 
 inline double longer_axis_move(const mat__point_t &a, const mat__point_t &b) {
-    return static_cast<double>(std::max(std::abs(int64_t{a.x} - b.x), std::abs(int64_t{a.y} - b.y)));
+    return static_cast<double>(chebyshev_dist(a, b));
 }
 
 // A closed tour. Its stops are sorted by curve code, so that neighbours in the array are near each other on the board.

@@ -15,10 +15,6 @@ constexpr int32_t NONE = -1;
 
 using runs_t = mat_vector<interval_t>;
 
-double rounded_dist(const mat__point_t &a, const mat__point_t &b) {
-    return std::trunc(point_dist(a, b) + 0.5);
-}
-
 bool lies_at(const mat__point_t &p, const mat__point_t &place) {
     return std::abs(int64_t{p.x} - place.x) <= SAME_PLACE && std::abs(int64_t{p.y} - place.y) < SAME_PLACE;
 }
@@ -28,7 +24,7 @@ int32_t nearest_stop(const tour_t &tour, const mat__point_t &target) {
     int32_t nearest = NONE;
     double least = HUGE_VAL;
     for (int32_t i = 0; i < tour.size(); ++i) {
-        const double dist = rounded_dist(tour.stops[i].p, target);
+        const double dist = wide_rounded_dist(tour.stops[i].p, target);
         if (is_group(tour.stops[i].set) || dist >= least) continue;
         least = dist;
         nearest = i;
@@ -63,8 +59,9 @@ void order_greedily(runs_t &runs, const tour_t &tour, int32_t exit) {
         for (size_t i = slot; i < runs.size(); ++i) {
             for (const int32_t end : {runs[i].last, runs[i].first}) {
                 const mat__point_t &p = tour.at(end);
-                if (lies_at(p, tour.at(0)) || lies_at(p, tour.at(exit)) || rounded_dist(from, p) >= least) continue;
-                least = rounded_dist(from, p);
+                if (lies_at(p, tour.at(0)) || lies_at(p, tour.at(exit)) || wide_rounded_dist(from, p) >= least)
+                    continue;
+                least = wide_rounded_dist(from, p);
                 nearest = i;
                 nearest_end = end;
             }

@@ -36,10 +36,6 @@ double distance(const point_t &a, const point_t &b) {
     return point_dist(mat__point_t{a.x, a.y}, mat__point_t{b.x, b.y});
 }
 
-bool lies_between(int32_t a, int32_t middle, int32_t b) {
-    return std::min(a, b) <= middle && middle <= std::max(a, b);
-}
-
 class window_t {
 public:
     window_t(graph_t &boundaries, int32_t pixel_size) : graph(boundaries), pixel(pixel_size) {}
@@ -108,7 +104,7 @@ bool window_t::straighten() {
     const point_t &p0 = p(0), &p1 = p(1), &p2 = p(2);
     if ((p0.x == p1.x && p1.x == p2.x) || (p0.y == p1.y && p1.y == p2.y)) return remove(1);
 
-    if (lies_between(p0.x, p1.x, p2.x) && lies_between(p0.y, p1.y, p2.y)) {
+    if (is_between(p1.x, p0.x, p2.x) && is_between(p1.y, p0.y, p2.y)) {
         excess = std::min(MAX_EXCESS, distance(p0, p1) + distance(p1, p2) - distance(p0, p2) + excess);
         if (excess < MAX_EXCESS) return remove(1);
     }

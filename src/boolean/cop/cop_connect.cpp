@@ -37,7 +37,7 @@ bool mat_cop_pt_near(const mat__point_t &a, const mat__point_t &b) {
 
 // The whole units along an edge from its start to a point on it.
 int32_t mat_cop_pos_on_edge(const mat__cont_rec_t &edge, const mat__point_t &point) {
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) return int_len(point_dist(edge.e.seg.ps, point));
+    if (is_seg(edge)) return rounded_dist(edge.e.seg.ps, point);
     if (mat_cop_pt_near(edge.e.curve.ps, point)) return 0;
 
     mat__dcurve_t arc = to_dcurve(edge.e.curve);
@@ -50,7 +50,7 @@ bool lies_before(const mat__cont_rec_t &edge, const contact_t &a, const contact_
 }
 
 int32_t mat_cop_edge_int(const mat__cont_rec_t &a, const mat__cont_rec_t &b, mat__ip_t *ip) {
-    const bool a_is_seg = a.flags.type == MAT_CONT_TYPE_SEG, b_is_seg = b.flags.type == MAT_CONT_TYPE_SEG;
+    const bool a_is_seg = is_seg(a), b_is_seg = is_seg(b);
     if (a_is_seg && b_is_seg) return mat__int_seg2seg(&a.e.seg, &b.e.seg, ip, 0);
     if (a_is_seg) return mat__int_seg2curve(&a.e.seg, &b.e.curve, ip, 0);
     if (b_is_seg) return mat__int_seg2curve(&b.e.seg, &a.e.curve, ip, 0);

@@ -5,6 +5,7 @@
 // which a and b are to be cut; the new pieces are tested in the same walk.
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_sweep.h"
+#include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 
 namespace {
@@ -145,9 +146,9 @@ int32_t mat_cop_int_segs(const edge_t &a, const edge_t &b, cuts_t &cuts) {
 
 double in_first_turn(double angle) {
     while (angle < 0)
-        angle += 2 * MAT_PI;
-    while (angle >= 2 * MAT_PI)
-        angle -= 2 * MAT_PI;
+        angle += MAT_FULL_TURN;
+    while (angle >= MAT_FULL_TURN)
+        angle -= MAT_FULL_TURN;
     return angle;
 }
 

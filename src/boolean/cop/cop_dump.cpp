@@ -19,7 +19,6 @@ namespace {
 
 constexpr char OPERAND_FILE[] = "/tmp/mat_cop";
 constexpr char RULE[] = "---------------------------------------\n";
-constexpr double UNITS_PER_INCH = 10160000;
 
 // ---- Operands ----
 
@@ -94,7 +93,7 @@ void dump_loop(const mat_vector<mat__cont_rec_t> &loop) {
     int32_t position = 0;
     for (const mat__cont_rec_t &edge : loop) {
         const mat__curve_t &c = edge.e.curve;
-        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        if (is_seg(edge)) {
             vez__log_write_severity(0, "s%d : (%-5d %-5d) (%-5d %-5d)\n", position++, c.ps.x, c.ps.y, c.pe.x, c.pe.y);
         } else {
             vez__log_write_severity(0, "c%d : (%-5d %-5d) (%-5d %-5d) c=(%-5d %-5d) %s\n", position++, c.ps.x, c.ps.y,
@@ -112,7 +111,7 @@ bool is_same_place(const mat__shape_t &a, const mat__shape_t &b) {
 }
 
 void log_in_inches(const char *label, const mat__point_t &p) {
-    vez__log_write_severity(0, "%s %10.6f - %10.6f\n", label, p.x / UNITS_PER_INCH, p.y / UNITS_PER_INCH);
+    vez__log_write_severity(0, "%s %10.6f - %10.6f\n", label, p.x / MAT_UNITS_PER_INCH, p.y / MAT_UNITS_PER_INCH);
 }
 
 void log_place(const mat__shape_t &shape) {

@@ -15,9 +15,8 @@ int32_t mat_cop_dump_cont(const mat__cont_rec_t *contour, std::FILE *fp) {
         std::fprintf(fp, "%c %d %d %d\n", is_island(poly) ? 'i' : 'h', nedge, start.x, start.y);
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             const auto &[ps, pe, pc, flags] = edge.e.curve;
-            if (edge.flags.type == MAT_CONT_TYPE_SEG) std::fprintf(fp, "e %d %d\n", pe.x, pe.y);
-            if (edge.flags.type == MAT_CONT_TYPE_CURVE)
-                std::fprintf(fp, "c %d %d %d %d %c\n", pe.x, pe.y, pc.x, pc.y, flags.cw ? 'c' : 'n');
+            if (is_seg(edge)) std::fprintf(fp, "e %d %d\n", pe.x, pe.y);
+            if (is_arc(edge)) std::fprintf(fp, "c %d %d %d %d %c\n", pe.x, pe.y, pc.x, pc.y, flags.cw ? 'c' : 'n');
         }
     });
     std::fputs("E\n", fp);

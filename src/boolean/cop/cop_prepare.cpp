@@ -145,7 +145,7 @@ int32_t mat_cop_skip_list(mat_cop_list_t &list) {
         // An empty contour takes part: an intersection with it leaves nothing.
         mat__limits_t box;
         TRY(mat__cont_get_cont_limits(shape.s.cont, &box));
-        list.is_skipped[i] = !is_empty(box) && std::min(width_of(box), height_of(box)) < 1;
+        list.is_skipped[i] = !is_empty(box) && smaller_side(box) < 1;
     }
     return 0;
 }

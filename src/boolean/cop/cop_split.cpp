@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr double FULL_TURN = 2 * MAT_PI;
 constexpr double TINY_CHORD = 10;      // units in x and y; a piece with a longer chord always stays an arc
 constexpr double TINY_SAGITTA = 0.01;  // units; a tiny piece that is flatter becomes its chord
 constexpr double SHORT_SWEEP = 0.15915494309189535;      // radians; a tiny piece that turns further stays an arc
@@ -28,7 +27,7 @@ double angle_about_centre(const mat__cop_ledge_t &arc, const mat__dpoint_t &poin
 }
 
 double within_one_turn(double sweep) {
-    return sweep < -FULL_TURN ? sweep + FULL_TURN : sweep > FULL_TURN ? sweep - FULL_TURN : sweep;
+    return sweep < -MAT_FULL_TURN ? sweep + MAT_FULL_TURN : sweep > MAT_FULL_TURN ? sweep - MAT_FULL_TURN : sweep;
 }
 
 // The larger of the distances between the ends in x and in y.
@@ -47,8 +46,8 @@ bool is_too_small_for_arc(const mat__cop_ledge_t &piece, double sweep) {
 }
 
 int32_t finish_arc_piece(mat__cop_ledge_t &piece, double sweep) {
-    if (piece.geom.flags.cw && sweep > 0) sweep -= FULL_TURN;
-    if (!piece.geom.flags.cw && sweep < 0) sweep += FULL_TURN;
+    if (piece.geom.flags.cw && sweep > 0) sweep -= MAT_FULL_TURN;
+    if (!piece.geom.flags.cw && sweep < 0) sweep += MAT_FULL_TURN;
     if (is_too_small_for_arc(piece, sweep)) {
         mat_cop_le_seg_setup(piece);
         return 0;
@@ -86,7 +85,7 @@ int32_t order_along(const mat__cop_ledge_t &edge, const mat__dpoint_t &a, const 
     const auto turn_from_start = [&](const mat__dpoint_t &point) {
         double turn = angle_about_centre(edge, point) - edge.cons.curve.ang;
         while (turn < 0)
-            turn += FULL_TURN;
+            turn += MAT_FULL_TURN;
         return turn;
     };
     const int32_t counter_clockwise = tolerant_order(turn_from_start(a), turn_from_start(b));

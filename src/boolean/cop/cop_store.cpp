@@ -34,7 +34,7 @@ int32_t mat_cop_le_arc_setup(mat__cop_ledge_t &edge) {
     CHECK((dxs != 0. || dys != 0.) && (dxe != 0. || dye != 0.));
 
     const double start = std::atan2(dys, dxs), end = std::atan2(dye, dxe);
-    const double full_turn = arc.flags.cw ? -2 * MAT_PI : 2 * MAT_PI;
+    const double full_turn = arc.flags.cw ? -MAT_FULL_TURN : MAT_FULL_TURN;
     const bool wraps = arc.flags.cw ? start <= end : start > end;
     edge.cons.curve.ang = start;
     edge.cons.curve.sweep = same(start, end) ? full_turn : end - start + (wraps ? full_turn : 0);
@@ -72,12 +72,8 @@ void throw_if_failed(int32_t status) {
     if (status) throw std::bad_alloc();
 }
 
-mat_cells_t cells_under(const mat__dlimits_t &box) {
-    return cells_of({trunc_i32(box.x_min), trunc_i32(box.y_min), trunc_i32(box.x_max), trunc_i32(box.y_max)});
-}
-
 void enter_in_index(mat__cop_gcont_t &chain, int32_t edge) {
-    if (chain.is_indexed()) throw_if_failed(chain.index.enter(cells_under(chain[edge].lim), edge));
+    if (chain.is_indexed()) throw_if_failed(chain.index.enter(cells_of(chain[edge].lim), edge));
 }
 
 void remove_from_index(mat__cop_gcont_t &chain, int32_t edge) {
@@ -154,7 +150,7 @@ int32_t mat_cop_gcont_append(mat__cop_gcont_t &chain, mat__cop_ledge_t edge) {
 
 int32_t mat_cop_rec_edge(const mat__cont_rec_t &rec, mat__cop_gcont_t &chain, bool reverse, mat__cop_bv_t bv) {
     assert(is_edge_rec(rec));
-    if (rec.flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(rec)) {
         const mat__dpoint_t ps = to_dpoint(rec.e.seg.ps), pe = to_dpoint(rec.e.seg.pe);
         mat_cop_gcont_append(chain, reverse ? mat_cop_seg_edge(pe, ps, bv) : mat_cop_seg_edge(ps, pe, bv));
         return 0;
@@ -185,7 +181,7 @@ void mat_cop_le_transfer(mat__cop_gcont_t &from, int32_t edge, mat__cop_gcont_t 
 }
 
 void mat_cop_le_reindex(mat__cop_gcont_t &chain, int32_t edge, const mat__dlimits_t &old_lim) {
-    const mat_cells_t before = cells_under(old_lim), now = cells_under(chain[edge].lim);
+    const mat_cells_t before = cells_of(old_lim), now = cells_of(chain[edge].lim);
     if (before.x1 == now.x1 && before.y1 == now.y1 && before.x2 == now.x2 && before.y2 == now.y2) return;
     remove_from_index(chain, edge);
     enter_in_index(chain, edge);
@@ -205,7 +201,7 @@ std::span<const int32_t> mat_cop_all_edges(mat__cop_gcont_t &chain) {
 
 std::span<const int32_t> mat_cop_edges_near(mat__cop_gcont_t &chain, const mat__dlimits_t &box) {
     if (!chain.is_indexed()) return mat_cop_all_edges(chain);
-    throw_if_failed(chain.index.find(cells_under(box), chain.index_hits));
+    throw_if_failed(chain.index.find(cells_of(box), chain.index_hits));
     if (chain.order == mat_cop_search_order::BY_INDEX) return {chain.index_hits.begin(), chain.index_hits.end()};
 
     chain.found.assign(chain.index_hits.begin(), chain.index_hits.end());
@@ -268,8 +264,9 @@ int32_t mat_cop_ce_other_point(const mat_cop_points_t &points, int32_t np) {
 
 void mat_cop_cp_take(mat_cop_points_t &points, int32_t np) {
     const mat__dpoint_t location = points[np].p;
-    while (np > 0 && identical(points[np - 1].p, location))
-        --np;
-    for (; np < points.size() && identical(points[np].p, location); ++np)
-        points[np].nt = std::max(points[np].nt - 1, 0);
+    for (int32_t k = np - 1; k >= 0 && identical(points[k].p, location); --k)
+        points[k].nt = std::max(points[k].nt - 1, 0);
+    for (int32_t k = np + 1; k < points.size() && identical(points[k].p, location); ++k)
+        points[k].nt = std::max(points[k].nt - 1, 0);
+    points[np].nt = 0;
 }

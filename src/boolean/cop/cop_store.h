@@ -209,5 +209,5 @@ void mat_cop_cp_link(mat_cop_points_t &points);
 // The point at the other end of a point's edge.
 int32_t mat_cop_ce_other_point(const mat_cop_points_t &points, int32_t np);
 
-// Lowers `nt` of a point and of all sorted points at exactly its location, but not below 0.
+// Uses a point up: its `nt` becomes 0, and that of the other sorted points at exactly its location falls by 1, or stays 0.
 void mat_cop_cp_take(mat_cop_points_t &points, int32_t np);

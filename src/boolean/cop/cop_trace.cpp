@@ -6,6 +6,7 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_sweep.h"
 #include "contour/sweep_services.h"
+#include "kernel/base/clock.h"
 #include "kernel/base/shapes.h"
 #include "mat/poly.h"
 
@@ -64,9 +65,9 @@ int32_t mat_cop_cp_sort(mat_cop_points_t &points, mat_cop_debug_t &debug) {
 // so that the way on lies to the left of the way back, that is a full turn.
 float turn_between(const mat__cop_cp_t &back, const mat__cop_cp_t &on) {
     float hours = static_cast<float>(on.dir) - static_cast<float>(back.dir);
-    if (hours < 0) hours += 12;
+    if (hours < 0) hours += MAT_CLOCK_TURN;
     const bool parts_to_the_left = on.bend() == MAT_COP_BENDS_LEFT || back.bend() == MAT_COP_BENDS_RIGHT;
-    return hours < static_cast<float>(MAT_SAME) && parts_to_the_left ? 12 : hours;
+    return hours < static_cast<float>(MAT_SAME) && parts_to_the_left ? MAT_CLOCK_TURN : hours;
 }
 
 // The unused point by which a loop leaves the location at which it has arrived; MAT_COP_NONE when there is none.
@@ -112,11 +113,6 @@ void emit_edge(mat__cop_state_t &run, int32_t np, const mat__point_t &ps, const 
                                    : curve_rec(ps, pe, round_point(edge.geom.pc), point.bend() == MAT_COP_BENDS_RIGHT));
 }
 
-void use_point(mat_cop_points_t &points, int32_t np) {
-    mat_cop_cp_take(points, np);
-    points[np].nt = 0;
-}
-
 // Fills `run.loop` with the edges from a point around to its location.
 int32_t mat_cop_trace_poly(mat__cop_state_t &run, int32_t start) {
     mat_cop_points_t &points = run.points;
@@ -125,8 +121,8 @@ int32_t mat_cop_trace_poly(mat__cop_state_t &run, int32_t start) {
     run.loop.clear();
     for (int32_t np = start; np != MAT_COP_NONE;) {
         const int32_t arrival = mat_cop_ce_other_point(points, np);
-        use_point(points, np);
-        use_point(points, arrival);
+        mat_cop_cp_take(points, np);
+        mat_cop_cp_take(points, arrival);
         emit_edge(run, np, round_point(position), round_point(points[arrival].p));
         position = points[arrival].p;
         np = identical(position, origin) ? MAT_COP_NONE : mat_cop_next_point(run, arrival);
@@ -144,14 +140,13 @@ int32_t mat_cop_trace_poly(mat__cop_state_t &run, int32_t start) {
 // ---- Polygons ----
 
 bool begins_with_two_segs(const mat__cont_rec_t *poly) {
-    return poly->e.poly.nedge >= 2 && poly[2].flags.type == MAT_CONT_TYPE_SEG &&
-           poly[3].flags.type == MAT_CONT_TYPE_SEG;
+    return poly->e.poly.nedge >= 2 && is_seg(poly[2]) && is_seg(poly[3]);
 }
 
 // Whether a polygon is one edge there and back.
 bool is_doubled_edge(const mat__cont_rec_t *poly) {
     if (poly->e.poly.nedge != 2 || poly[2].flags.type != poly[3].flags.type) return false;
-    if (poly[2].flags.type == MAT_CONT_TYPE_SEG) return true;
+    if (is_seg(poly[2])) return true;
     const mat__curve_t &there = poly[2].e.curve, &back = poly[3].e.curve;
     return same_point(there.pc, back.pc) && there.flags.cw != back.flags.cw;
 }

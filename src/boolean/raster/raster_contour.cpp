@@ -29,7 +29,7 @@ int32_t contour_scanner::load(const mat__cont_rec_t *cont) {
         if (!is_edge_rec(rec)) continue;
         const auto [ps, pe] = rec.e.seg;
         edge_t edge = {std::min(ps.y, pe.y), std::max(ps.y, pe.y), to_dcurve(rec.e.curve), -1};
-        if (rec.flags.type == MAT_CONT_TYPE_CURVE) {
+        if (is_arc(rec)) {
             mat__dlimits_t box;
             TRY(mat__trans_dcurve_round(&edge.curve, &edge.radius));
             TRY(mat__trans_dcurve_limits(&edge.curve, edge.radius, &box));

@@ -79,10 +79,6 @@ polarity_t placed_polarity(polarity_t of_symbol, bool draws) {
     return of_symbol == polarity_t::DRAWS ? polarity_t::ERASES : polarity_t::DRAWS;
 }
 
-mat__limits_t moved(const mat__limits_t &box, int64_t dx, int64_t dy) {
-    return {sat_i32(box.x_min + dx), sat_i32(box.y_min + dy), sat_i32(box.x_max + dx), sat_i32(box.y_max + dy)};
-}
-
 }  // namespace
 
 // ---- Collecting ----
@@ -129,7 +125,7 @@ int32_t session_t::add(const mat__raster_shape_t &element) {
         const auto [x, y, sym] = element.s.sym;
         CHECK(symbols.contains(sym));
         const symbol_t &symbol = symbols.at(sym);
-        store(std::move(entry), placed_polarity(symbol.polarity, element.polarity), moved(symbol.limits, x, y));
+        store(std::move(entry), placed_polarity(symbol.polarity, element.polarity), moved_box(symbol.limits, x, y));
         return 0;
     }
 

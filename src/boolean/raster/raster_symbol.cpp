@@ -26,7 +26,7 @@ void append_runs(const mat__raster_line_t &line, bool draws, symbol_t &symbol) {
 
 int32_t mat_raster_symbol_map(const mat__raster_special_t &special, const mat__raster_setup_t &setup,
                               symbol_t &symbol) {
-    if (std::min(width_of(special.limits), height_of(special.limits)) < setup.resolution) return 0;
+    if (smaller_side(special.limits) < setup.resolution) return 0;
     CHECK_ALLOC(height_of(special.limits) / setup.resolution <= MAX_ROWS);
 
     const elements_t elements(special.shapes, special.num_shapes);

@@ -42,7 +42,7 @@ int32_t mat__cont_get_sorted_poly(const mat__cont_rec_t *cont, mat__cont_sorted_
     mat__cont_sorted_poly_t *_new_buf = NEW_ARRAY(mat__cont_sorted_poly_t, num);
     CHECK_ALLOC(IS_PTR(_new_buf));
     each_poly(cont, [&, next = _new_buf](const mat__cont_rec_t *poly, int32_t at) mutable {
-        *next++ = {at, static_cast<int32_t>(poly->e.poly.flags.is_island)};
+        *next++ = {at, static_cast<int32_t>(is_island(poly))};
     });
     *poly_list_p = _new_buf;
     *poly_num_p = num;
@@ -138,7 +138,7 @@ int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
     int32_t polys = 0, islands = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         ++polys;
-        islands += poly->e.poly.flags.is_island;
+        islands += is_island(poly);
     });
     if (polys == 0) {  // of a contour that lost all its polygons the deleted records are left
         *type_p = MAT_CONT_KIND_EMPTY;

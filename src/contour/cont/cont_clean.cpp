@@ -37,7 +37,7 @@ int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_
 
     const auto clean = [&](const mat__cont_rec_t *poly, int32_t at) {
         bool is_below = false;
-        if (!poly->e.poly.flags.is_island) TRY(is_small(poly, min_size, mode, &is_below));
+        if (!is_island(poly)) TRY(is_small(poly, min_size, mode, &is_below));
         if (is_below) TRY(mat__cont_del_hole(cont, at));
         return 0;
     };

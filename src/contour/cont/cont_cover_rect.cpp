@@ -29,7 +29,7 @@ dir_t turned(const dir_t &a, const dir_t &by) {
 int32_t rotated_box(const mat__cont_rec_t *cont, const mat__point_t &pc, const dir_t &fi, mat__limits_t *box) {
     *box = MAT_NO_LIMITS;
     const auto add = [&](const mat__cont_rec_t &edge) {
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+        if (is_arc(edge)) {
             mat__curve_t curve;
             mat__limits_t limits;
             TRY(mat_trans_rotate_curve(&edge.e.curve, &pc, fi.sin, fi.cos, &curve));
@@ -182,7 +182,7 @@ int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans_t *tran
 
     const double len = point_dist(axis.ps, axis.pe);
     CHECK(len > 0);
-    const mat__point_t pivot = {mid_i32(axis.ps.x, axis.pe.x), mid_i32(axis.ps.y, axis.pe.y)};
+    const mat__point_t pivot = int_midpoint(axis.ps, axis.pe);
     const dir_t start = {(static_cast<double>(axis.pe.y) - axis.ps.y) / len,
                          (static_cast<double>(axis.pe.x) - axis.ps.x) / len};
     refinement_t refinement(cont, pivot, area);
@@ -192,7 +192,7 @@ int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans_t *tran
     const double fi = std::atan2(best.dir.sin, best.dir.cos);
     trans->origin = pivot;
     trans->angle = -1;
-    trans->radians = fi < 0 ? fi + 2 * MAT_PI : fi;
+    trans->radians = fi < 0 ? fi + MAT_FULL_TURN : fi;
     trans->sin = best.dir.sin;
     trans->cos = best.dir.cos;
     *cor_p = best.filled;

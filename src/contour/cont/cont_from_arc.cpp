@@ -29,14 +29,6 @@ bool is_short(double dx, double dy) {
     return std::fabs(dx) < SHORT_CHORD && std::fabs(dy) < SHORT_CHORD;
 }
 
-bool are_close(const mat__point_t &a, const mat__point_t &b, double tolerance) {
-    return std::fabs(double(a.x) - b.x) <= tolerance && std::fabs(double(a.y) - b.y) <= tolerance;
-}
-
-double square_dist(const mat__point_t &a, const mat__point_t &b) {
-    return dot(between(b, a), between(b, a));
-}
-
 mat__cont_rec_t curve_from(const mat__point_t &ps, const mat__point_t &pc, bool cw = true) {
     return curve_rec(ps, ps, pc, cw);
 }
@@ -49,17 +41,12 @@ int32_t make_cap(const mat__point_t &about, double r, double from, mat__curve_t 
     return mat__trans_curve_representation(1, cap, &w, &from, &sweep);
 }
 
-// Whether x lies to the right of the way from a to b.
-bool is_right_of(const mat__point_t &x, const mat__point_t &a, const mat__point_t &b) {
-    return cross(between(a, b), between(a, x)) < 0;
-}
-
 // Appends the clockwise piece of a cap between two points. Caps that nearly coincide may cross a little beyond their
 // ends, as the ends are rounded: the piece that runs backward there is a segment, not a nearly full circle.
 void add_cap_piece(const mat__point_t &from, const mat__point_t &to, const mat__point_t &about, mat__cont_rec_t *edges,
                    int32_t &n) {
     if (same_point(from, to)) return;
-    const bool is_back = !is_right_of(to, about, from) && square_dist(from, to) < square_dist(from, about);
+    const bool is_back = !lies_right(about, from, to) && squared_dist(from, to) < squared_dist(from, about);
     edges[n++] = is_back ? seg_rec(from, from) : curve_from(from, about);
 }
 
@@ -103,7 +90,7 @@ int32_t mat_cont_arc_wide(const mat__arc_t *cw_arc, mat__ip_t *ip, double ang, d
     const mat__circle_t start = {cw_arc->ps, r}, end = {cw_arc->pe, r};
     TRY(mat__int_circle2circle(&start, &end, ip, 0));
     CHECK(ip->num >= 1);
-    const bool first = ip->num == 1 || is_right_of(ip->pt[0], cw_arc->ps, cw_arc->pe);
+    const bool first = ip->num == 1 || lies_right(cw_arc->ps, cw_arc->pe, ip->pt[0]);
     const mat__point_t x = ip->pt[first ? 0 : 1];
 
     mat__curve_t outer = *arc_curve(cw_arc);
@@ -128,11 +115,11 @@ int32_t overlapping_caps(const mat__arc_t *arc, const mat__curve_t &c1, const ma
         const mat__circle_t start = {arc->ps, r}, end = {arc->pe, r};
         TRY(mat__int_circle2circle(&start, &end, ip, 0));
     }
-    mat__point_t x_out = {mid_i32(arc->ps.x, arc->pe.x), mid_i32(arc->ps.y, arc->pe.y)}, x_in = x_out;
+    mat__point_t x_out = int_midpoint(arc->ps, arc->pe), x_in = x_out;
     if (ip->num == 1) {
         x_out = x_in = ip->pt[0];
     } else if (ip->num > 1) {
-        const bool first_out = square_dist(ip->pt[0], arc->pc) > square_dist(ip->pt[1], arc->pc);
+        const bool first_out = squared_dist(ip->pt[0], arc->pc) > squared_dist(ip->pt[1], arc->pc);
         x_out = ip->pt[first_out ? 0 : 1];
         x_in = ip->pt[first_out ? 1 : 0];
     }
@@ -146,14 +133,14 @@ int32_t overlapping_caps(const mat__arc_t *arc, const mat__curve_t &c1, const ma
     if (has_hole) {
         edges[0] = curve_from(c2.pe, arc->pc, false);
         n = 1;
-        if (!are_close(c1.ps, c2.pe, 1)) {  // else the hole is round
+        if (!within(c1.ps, c2.pe, 1)) {  // else the hole is round
             add_cap_piece(c1.ps, x_in, arc->ps, edges, n);
             add_cap_piece(x_in, c2.pe, arc->pe, edges, n);
         }
         TRY(mat_poly_from_edges(edges, n, &hole));
         const double inner_poly_area = area_of(box_of(hole));
         if (inner_poly_area > NO_HOLE) {
-            if (!hole->e.poly.flags.is_island) return island_with_hole(island, hole, result);
+            if (!is_island(hole)) return island_with_hole(island, hole, result);
             CHECK(inner_poly_area < (500 * 500));
         }
     }
@@ -205,7 +192,7 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
 
     mat__curve_t c1, c2;
     double end_ang = ang + sweep;
-    if (end_ang < -MAT_PI) end_ang += 2 * MAT_PI;
+    if (end_ang < -MAT_PI) end_ang += MAT_FULL_TURN;
     TRY(make_cap(cw_arc.ps, r, ang > 0 ? ang - MAT_PI : ang + MAT_PI, &c1));
     TRY(make_cap(cw_arc.pe, r, end_ang, &c2));
     if (caps_overlap && is_long) return overlapping_caps(&cw_arc, c1, c2, ip, has_hole, result);
@@ -215,16 +202,16 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     mat__cont_rec_t edges[4];
     int32_t n = 0;
     if (has_caps) edges[n++] = cap_from(is_sector ? cw_arc.pc : c1.ps, cw_arc.ps, is_square);
-    if (!are_close(c1.pe, c2.ps, 1)) edges[n++] = curve_from(c1.pe, cw_arc.pc);
+    if (!within(c1.pe, c2.ps, 1)) edges[n++] = curve_from(c1.pe, cw_arc.pc);
     if (has_caps) edges[n++] = cap_from(c2.ps, cw_arc.pe, is_square);
-    if (!is_sector && !are_close(c2.pe, c1.ps, 1)) {
+    if (!is_sector && !within(c2.pe, c1.ps, 1)) {
         const bool is_tight = diameter / 2 - r < MIN_INNER_RADIUS;
         edges[n++] = is_tight ? seg_rec(c2.pe, c2.pe) : curve_from(c2.pe, cw_arc.pc, false);
     }
     mat_cont_holder poly;
     TRY(mat_poly_from_edges(edges, n, &poly));
     // The sides of a thin stroke may cross, each being an arc of its own through rounded ends.
-    if (!poly->e.poly.flags.is_island && r <= THIN) TRY(mat__poly_change_dir(poly));
+    if (!is_island(poly) && r <= THIN) TRY(mat__poly_change_dir(poly));
     CHECK(((poly)->e.poly.flags.is_island));
     *result = poly.release();
     return 0;

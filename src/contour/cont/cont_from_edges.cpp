@@ -8,45 +8,28 @@
 #include "mat/cop.h"
 #include "mat/poly.h"
 
-// Closed polygons on their way into one contour: islands are joined to what stands before them, holes cut out of it.
-struct operands_t {
-    mat_array<mat__cop_shape_t> ops;
-    int32_t num = 0;
-    ~operands_t() {
-        for (int32_t i = 0; i < num; ++i)
-            mat__poly_free(ops[i].shape.s.cont);
-    }
-};
-
-// The engine wants islands: a hole is turned and subtracted. The polygon belongs to the operands, even after a failure.
-static int32_t add_operand(operands_t &operands, mat__cont_rec_t *poly, mat__cop_op_t what) {
-    mat__cop_shape_t &op = operands.ops[operands.num++];
-    op.shape.type = MAT_SHAPE_CONT;
-    op.shape.s.cont = poly;
-    op.op = what;
-    if (!poly->e.poly.flags.is_island) TRY(mat__poly_change_dir(poly));
+// Adds the closed polygon of the edges, if they make one. An island is joined to what stands before it. The engine wants
+// islands, so a hole is turned and subtracted.
+static int32_t add_chain(mat__cont_rec_t *edges, int32_t n, mat_operands &operands) {
+    mat_cont_holder poly;
+    TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
+    TRY(mat__poly_add_edges(&poly, edges, n));
+    if (mat__poly_close(poly) != 0 || !poly->e.poly.flags.is_checked) return 0;
+    const bool is_hole = !is_island(poly);
+    if (is_hole) TRY(mat__poly_change_dir(poly));
+    operands.add_owned(std::move(poly), is_hole ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION);
     return 0;
 }
 
-static int32_t combine(operands_t &operands, mat__cont_rec_t **cont_p) {
-    if (operands.num > 1) {
-        TRY(mat__cop_do(operands.ops.get(), operands.num, cont_p, nullptr));
+static int32_t combine(mat_operands &operands, mat__cont_rec_t **cont_p) {
+    if (operands.size() > 1) {
+        TRY(mat__cop_do(operands.data(), operands.size(), cont_p, nullptr));
         return 0;
     }
     mat_cont_holder cont;
     TRY(mat__cont_create_fn(2, &cont, MAT_MODULE, __LINE__));
-    if (operands.num == 1) TRY(mat__cont_add_phys_poly(operands.ops[0].shape.s.cont, &cont));
+    TRY(mat__cont_add_phys_poly(operands.data()->shape.s.cont, &cont));
     *cont_p = cont.release();
-    return 0;
-}
-
-// A closed polygon of the edges; null when they make none.
-static int32_t close_chain(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **poly_p) {
-    *poly_p = nullptr;
-    mat_cont_holder poly;
-    TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
-    TRY(mat__poly_add_edges(&poly, edges, n));
-    if (mat__poly_close(poly) == 0 && poly->e.poly.flags.is_checked) *poly_p = poly.release();
     return 0;
 }
 
@@ -59,8 +42,7 @@ static int32_t chain_end(const mat__cont_rec_t *edges, int32_t first, int32_t n_
     const mat__point_t start = edges[first].e.seg.ps;
     for (int32_t i = first; i < n_edges; ++i) {
         const mat__point_t end = edges[i].e.seg.pe;
-        if (std::abs(int64_t{end.x} - start.x) < CHAIN_GAP && std::abs(int64_t{end.y} - start.y) < CHAIN_GAP)
-            return i + 1;
+        if (chebyshev_dist(end, start) < CHAIN_GAP) return i + 1;
     }
     return n_edges;
 }
@@ -73,26 +55,16 @@ int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat
     for (int32_t i = 0; i < n_edges; ++i)
         CHECK(IS_EDGE(&edges[i]));
 
-    int32_t chains = 0;
-    for (int32_t i = 0; i < n_edges; i = chain_end(edges, i, n_edges))
-        ++chains;
-    if (chains == 0) return 0;
-    operands_t operands;
-    mat__cop_shape_t *_new_buf = NEW_ARRAY(mat__cop_shape_t, chains);
-    CHECK_ALLOC(IS_PTR(_new_buf));
-    operands.ops.reset(_new_buf);
-    for (int32_t i = 0; i < n_edges;) {
-        const int32_t end = chain_end(edges, i, n_edges);
-        mat__cont_rec_t *poly = nullptr;
-        int32_t status = close_chain(edges + i, end - i, &poly);
-        if (poly) {
-            status = add_operand(operands, poly, poly->e.poly.flags.is_island ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&]() -> int32_t {
+        mat_operands operands;
+        for (int32_t i = 0, end; i < n_edges; i = end) {
+            end = chain_end(edges, i, n_edges);
+            const int32_t status = add_chain(edges + i, end - i, operands);
+            CHECK(status == 0);
         }
-        CHECK(status == 0);
-        i = end;
-    }
-    if (operands.num > 0) TRY(combine(operands, cont_p));
-    return 0;
+        if (!operands.empty()) TRY(combine(operands, cont_p));
+        return 0;
+    });
 }
 
 // ---- Points with cut lines ----

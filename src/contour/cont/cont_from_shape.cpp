@@ -14,10 +14,6 @@ namespace {
 constexpr int32_t MIN_ROUNDED = 100;  // corners below this are cut straight
 constexpr int32_t MIN_CUT = 10;       // and below this not cut at all
 
-mat__point_t off(const mat__point_t &p, int64_t dx, int64_t dy) {
-    return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
-}
-
 mat__cont_rec_t seg_from(const mat__point_t &ps) {
     return seg_rec(ps, ps);
 }
@@ -67,7 +63,7 @@ int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int
         last = points[i];
     }
     TRY(mat__poly_close(poly));
-    if (!poly->e.poly.flags.is_island) TRY(mat__poly_change_dir(poly));
+    if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
     if (!shrink) {
         *result = poly.release();
         return 0;
@@ -122,7 +118,7 @@ int32_t mat__cont_shape2(mat__shape_t *shape) {
 int32_t mat__cont_circle(const mat__circle_t *circle, mat__cont_rec_t **result) {
     CHECK(IS_PTR(circle) && IS_PTR(result));
 
-    mat__cont_rec_t edge = curve_from(off(circle->pc, -int64_t{circle->r}, 0), circle->pc);
+    mat__cont_rec_t edge = curve_from(moved_point(circle->pc, -int64_t{circle->r}, 0), circle->pc);
     return mat_poly_from_edges(&edge, 1, result);
 }
 
@@ -130,16 +126,17 @@ int32_t mat__cont_square(const mat__square_t *square, mat__cont_rec_t **result) 
     CHECK(IS_PTR(square) && IS_PTR(result));
 
     const int64_t r = square->r;
-    mat__cont_rec_t edges[4] = {seg_from(off(square->pc, -r, -r)), seg_from(off(square->pc, -r, r)),
-                                seg_from(off(square->pc, r, r)), seg_from(off(square->pc, r, -r))};
+    mat__cont_rec_t edges[4] = {seg_from(moved_point(square->pc, -r, -r)), seg_from(moved_point(square->pc, -r, r)),
+                                seg_from(moved_point(square->pc, r, r)), seg_from(moved_point(square->pc, r, -r))};
     return mat_poly_from_edges(edges, 4, result);
 }
 
 int32_t mat__cont_rect(const mat__rect_t *rect, mat__cont_rec_t **result) {
     CHECK(IS_PTR(rect) && IS_PTR(result));
 
-    mat__cont_rec_t edges[4] = {seg_from(rect->pll), seg_from(off(rect->pll, 0, rect->h)),
-                                seg_from(off(rect->pll, rect->w, rect->h)), seg_from(off(rect->pll, rect->w, 0))};
+    mat__cont_rec_t edges[4] = {seg_from(rect->pll), seg_from(moved_point(rect->pll, 0, rect->h)),
+                                seg_from(moved_point(rect->pll, rect->w, rect->h)),
+                                seg_from(moved_point(rect->pll, rect->w, 0))};
     return mat_poly_from_edges(edges, 4, result);
 }
 
@@ -192,9 +189,11 @@ int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t he
     if (r < 0 || width < 2 * r || height < 2 * r) return 0;
     const int64_t a = width / 2, b = height / 2;
     const int64_t ax = a - r, by = b - r;
-    const mat__point_t p[8] = {off(*pc, -ax, b), off(*pc, ax, b),   off(*pc, a, by),   off(*pc, a, -by),
-                               off(*pc, ax, -b), off(*pc, -ax, -b), off(*pc, -a, -by), off(*pc, -a, by)};
-    const mat__point_t centres[4] = {off(*pc, ax, by), off(*pc, ax, -by), off(*pc, -ax, -by), off(*pc, -ax, by)};
+    const mat__point_t p[8] = {moved_point(*pc, -ax, b),  moved_point(*pc, ax, b),  moved_point(*pc, a, by),
+                               moved_point(*pc, a, -by),  moved_point(*pc, ax, -b), moved_point(*pc, -ax, -b),
+                               moved_point(*pc, -a, -by), moved_point(*pc, -a, by)};
+    const mat__point_t centres[4] = {moved_point(*pc, ax, by), moved_point(*pc, ax, -by), moved_point(*pc, -ax, -by),
+                                     moved_point(*pc, -ax, by)};
     return close_corners(p, centres, radius >= MIN_ROUNDED, contour_p);
 }
 
@@ -227,8 +226,10 @@ int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, i
         return 0;
     }
     const mat__point_t &o = rect->pll;
-    const mat__point_t p[8] = {off(o, 0, ry),     off(o, 0, h - ry), off(o, rx, h),     off(o, w - rx, h),
-                               off(o, w, h - ry), off(o, w, ry),     off(o, w - rx, 0), off(o, rx, 0)};
-    const mat__point_t centres[4] = {off(o, rx, h - ry), off(o, w - rx, h - ry), off(o, w - rx, ry), off(o, rx, ry)};
+    const mat__point_t p[8] = {moved_point(o, 0, ry),     moved_point(o, 0, h - ry), moved_point(o, rx, h),
+                               moved_point(o, w - rx, h), moved_point(o, w, h - ry), moved_point(o, w, ry),
+                               moved_point(o, w - rx, 0), moved_point(o, rx, 0)};
+    const mat__point_t centres[4] = {moved_point(o, rx, h - ry), moved_point(o, w - rx, h - ry),
+                                     moved_point(o, w - rx, ry), moved_point(o, rx, ry)};
     return close_corners(p, centres, round && rx >= MIN_ROUNDED && ry >= MIN_ROUNDED, cont);
 }

@@ -132,7 +132,7 @@ static int32_t size_of(const mat__shape_t *shape, int64_t *size) {
         break;
     case MAT_SHAPE_CONT:
         TRY(mat__cont_get_cont_limits(shape->s.cont, &box));
-        *size = std::min(width_of(box), height_of(box));
+        *size = smaller_side(box);
         break;
     default:
         break;
@@ -157,8 +157,7 @@ static int32_t resize(mat__shape_t *shape, int64_t size, int32_t step, uint8_t *
         break;
     case MAT_SHAPE_RECT: {
         mat__rect_t &rect = shape->s.rect;
-        rect = {{sat_i32(int64_t{rect.pll.x} + step), sat_i32(int64_t{rect.pll.y} + step)},
-                sat_i32(int64_t{rect.w} - 2 * step),
+        rect = {moved_point(rect.pll, step, step), sat_i32(int64_t{rect.w} - 2 * step),
                 sat_i32(int64_t{rect.h} - 2 * step)};
         break;
     }
@@ -210,8 +209,8 @@ int32_t mat_cont_free_operand_conts(mat__cop_shape_t *operands, int32_t from, in
 static int32_t add_operand(const mat__cont_rec_t *poly, mat__cop_shape_t *operand) {
     mat_cont_holder copy;
     TRY(mat__cont_dup_fn(poly, &copy, MAT_MODULE, __LINE__));
-    operand->op = copy->e.poly.flags.is_island ? MAT_COP_OP_INTERSECT : MAT_COP_OP_DIFF;
-    if (!copy->e.poly.flags.is_island) TRY(mat__poly_change_dir(copy));
+    operand->op = is_island(copy) ? MAT_COP_OP_INTERSECT : MAT_COP_OP_DIFF;
+    if (!is_island(copy)) TRY(mat__poly_change_dir(copy));
     operand->shape = cont_shape(copy.release());
     return 0;
 }

@@ -9,6 +9,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/base/holders.h"
 #include "kernel/base/rough_box.h"
+#include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
@@ -19,10 +20,6 @@ namespace {
 
 mat__seg_t seg_between(int64_t x1, int64_t y1, int64_t x2, int64_t y2) {
     return {{sat_i32(x1), sat_i32(y1)}, {sat_i32(x2), sat_i32(y2)}};
-}
-
-bool has_no_area(const mat__limits_t &box) {
-    return box.x_min >= box.x_max || box.y_min >= box.y_max;
 }
 
 // The box placed by its middle: left of 0 that can be one unit away.
@@ -86,8 +83,7 @@ constexpr int32_t GAP = 2;           // the rectangle keeps away from crossings
 
 int32_t crossings(const mat__seg_t &seg, const mat__cont_rec_t *cont, mat__ip_t *ip) {
     const mat__shape_t region = cont_shape(cont);
-    mat__shape_t line = {MAT_SHAPE_SEG, {}};
-    line.s.seg = seg;
+    const mat__shape_t line = shape_of(seg);
     TRY(mat__int(&line, &region, ip, 0));
     return 0;
 }
@@ -163,7 +159,7 @@ int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
 void rect_fitter_t::cut_by_holes() {
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         const mat__limits_t hole = grown_box(box_of(poly), GAP);
-        if (poly->e.poly.flags.is_island || !boxes_meet(rect, hole)) return;
+        if (is_island(poly) || !boxes_meet(rect, hole)) return;
         mat__limits_t strips[4] = {rect, rect, rect, rect};
         strips[0].x_max = hole.x_min;
         strips[1].x_min = hole.x_max;
@@ -261,8 +257,7 @@ double rect_fitter_t::crossed_until(const mat__seg_t &probe, bool moves_along_x,
     double until = sweep.at;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
-            const double end =
-                edge.flags.type == MAT_CONT_TYPE_SEG ? sweep.leaves(edge.e.seg) : sweep.leaves(edge.e.curve);
+            const double end = is_seg(edge) ? sweep.leaves(edge.e.seg) : sweep.leaves(edge.e.curve);
             const double sure = forward ? end - SURE : end + SURE;
             if (sweep.is_ahead(sure, until)) until = sure;
         }

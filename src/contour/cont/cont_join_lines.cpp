@@ -43,7 +43,7 @@ struct track_t {
 };
 
 mat__point_t moved(const mat__point_t &p, double dx, double dy) {
-    return {sat_i32(int64_t{p.x} + round_i32(dx)), sat_i32(int64_t{p.y} + round_i32(dy))};
+    return moved_point(p, round_i32(dx), round_i32(dy));
 }
 
 int32_t offset_side(const mat__line_t &line, side_t side, mat__seg_t *offset) {

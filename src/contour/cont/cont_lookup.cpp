@@ -5,6 +5,7 @@
 #include "contour/cont/cont_internal.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/query.h"
@@ -45,8 +46,7 @@ static int32_t is_at(mat__cont_rec_t *poly, const mat__point_t *pt, int32_t tol,
     *at = inside;
     if (inside || tol <= 0) return 0;
     const mat__shape_t shape = cont_shape(poly);
-    mat__shape_t point = {MAT_SHAPE_POINT, {}};
-    point.s.point = *pt;
+    const mat__shape_t point = shape_of(*pt);
     mat__dist_t dist = {};
     TRY(mat__dist(&shape, &point, &dist, DIST_MODE_FULL));
     *at = std::abs(int64_t{dist.dist}) < tol;

@@ -21,8 +21,7 @@
 
 mat__cont_poly_hdl_t mat_cont_poly_hdl(mat__cont_rec_t *poly, uint8_t owned) {
     const mat__limits_t &box = box_of(poly);
-    const double area = (static_cast<double>(box.y_max) - box.y_min) * (static_cast<double>(box.x_max) - box.x_min);
-    return {area, 0, -1, poly, box, owned, 0};
+    return {area_of(box), 0, -1, poly, box, owned, 0};
 }
 
 namespace {
@@ -33,27 +32,9 @@ constexpr int32_t STEP = 1016;  // 0.1 mil: what separates two polygons
 constexpr int32_t MAX_STEPS = 9;
 constexpr int32_t BOUND = MAT_REGION_NEAR;  // whether polygons touch needs no distance beyond this
 
-// Polygons that belong to the list.
-struct poly_set_t {
-    mat__cont_rec_t **polys = nullptr;
-    int32_t num = 0;
-    poly_set_t() = default;
-    poly_set_t(const poly_set_t &) = delete;
-    poly_set_t &operator=(const poly_set_t &) = delete;
-    ~poly_set_t() { clear(); }
-    void clear() {
-        while (num > 0)
-            mat__cont_free(polys[--num]);
-        FREE_ARRAY(polys);
-        polys = nullptr;
-    }
-};
-
-class nesting_t {
+class nesting_t : mat_no_copy {
 public:
     explicit nesting_t(int32_t max_shrink_) : max_shrink(max_shrink_) {}
-    nesting_t(const nesting_t &) = delete;
-    nesting_t &operator=(const nesting_t &) = delete;
     ~nesting_t();
 
     int32_t load(mat__cont_rec_t **poly_list, int32_t num_polys);
@@ -69,7 +50,7 @@ public:
     int32_t hand_over(mat__cont_rec_t ***polys, int32_t *num_p);
 
     bool wants_pieces = false;
-    poly_set_t pieces;  // split off by shrinking
+    mat_cont_array pieces;  // split off by shrinking
 
 private:
     hdl_t *hdls = nullptr;
@@ -165,10 +146,10 @@ int32_t may_cross_itself(const char *number) {
 }
 
 int32_t nesting_t::add_piece(const mat__cont_rec_t *poly) {
-    mat__cont_rec_t **_new_buf = RESIZE_ARRAY(pieces.polys, pieces.num + 1);
+    mat__cont_rec_t **_new_buf = RESIZE_ARRAY(pieces.items, pieces.num + 1);
     CHECK_ALLOC(IS_PTR(_new_buf));
-    pieces.polys = _new_buf;
-    TRY(mat__cont_dup_fn(poly, &pieces.polys[pieces.num], MAT_MODULE, __LINE__));
+    pieces.items = _new_buf;
+    TRY(mat__cont_dup_fn(poly, &pieces.items[pieces.num], MAT_MODULE, __LINE__));
     ++pieces.num;
     return 0;
 }
@@ -199,7 +180,7 @@ int32_t nesting_t::part(int32_t i, int32_t c, mat__dist_t *d) {
     };
     each_poly(shrunk.cont, [&](const mat__cont_rec_t *poly, int32_t) {
         bool go_on = true;
-        if (poly->e.poly.flags.is_island) status = take(poly, &go_on);
+        if (is_island(poly)) status = take(poly, &go_on);
         return status == 0 && go_on;
     });
     return status;
@@ -217,7 +198,7 @@ int32_t nesting_t::shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t 
                 ++polys;
             });
         if (polys != 1) return 0;
-        if (!only->e.poly.flags.is_island) continue;
+        if (!is_island(only)) continue;
         TRY(measure(only, hdls[c].poly, d));
         if (d->intersect) continue;
         mat__cont_rec_t *copy = nullptr;
@@ -353,18 +334,18 @@ int32_t nesting_t::build(mat__cont_rec_t **cont_p) const {
 
 // All polygons and the pieces, each the receiver's own.
 int32_t nesting_t::hand_over(mat__cont_rec_t ***polys, int32_t *num_p) {
-    poly_set_t all;
-    all.polys = NEW_ARRAY(mat__cont_rec_t *, int64_t{num} + pieces.num);
-    CHECK_AS(all.polys, "((ullong)(_new_buf) > 1000)", MAT_CONT_ERR_MEMORY);
+    mat_cont_array all;
+    all.items = NEW_ARRAY(mat__cont_rec_t *, int64_t{num} + pieces.num);
+    CHECK_AS(all.items, "((ullong)(_new_buf) > 1000)", MAT_CONT_ERR_MEMORY);
     for (int32_t i = 0; i < num; ++i) {
-        all.polys[i] = hdls[i].poly;
-        if (!hdls[i].owned) TRY(mat__cont_dup_fn(hdls[i].poly, &all.polys[i], MAT_MODULE, __LINE__));
+        all.items[i] = hdls[i].poly;
+        if (!hdls[i].owned) TRY(mat__cont_dup_fn(hdls[i].poly, &all.items[i], MAT_MODULE, __LINE__));
         hdls[i].owned = 0;
         ++all.num;
     }
-    std::copy_n(pieces.polys, pieces.num, all.polys + num);
+    std::copy_n(pieces.items, pieces.num, all.items + num);
     all.num += std::exchange(pieces.num, 0);
-    *polys = std::exchange(all.polys, nullptr);
+    *polys = std::exchange(all.items, nullptr);
     *num_p = std::exchange(all.num, 0);
     return 0;
 }
@@ -395,12 +376,12 @@ int32_t mat_cont_nest_polys(mat__cont_rec_t **poly_list, int32_t num_polys, int3
 
 int32_t mat__cont_create_from_npoly(mat__cont_rec_t **poly_list, int32_t num_polys, int32_t max_shrink,
                                     mat__cont_rec_t **cont_p) {
-    poly_set_t polys;
-    TRY(mat_cont_nest_polys(poly_list, num_polys, max_shrink, cont_p, &polys.polys, &polys.num));
+    mat_cont_array polys;
+    TRY(mat_cont_nest_polys(poly_list, num_polys, max_shrink, cont_p, &polys.items, &polys.num));
     while (polys.num > 0) {  // pieces may fall apart again
-        poly_set_t next;
-        TRY(mat_cont_nest_polys(polys.polys, polys.num, max_shrink, cont_p, &next.polys, &next.num));
-        std::swap(polys.polys, next.polys);
+        mat_cont_array next;
+        TRY(mat_cont_nest_polys(polys.items, polys.num, max_shrink, cont_p, &next.items, &next.num));
+        std::swap(polys.items, next.items);
         std::swap(polys.num, next.num);
     }
     return 0;
@@ -433,21 +414,21 @@ int32_t mat__cont_make_inh_by_nesting(mat__cont_rec_t **cont_p) {
     int32_t n = 0;
     TRY(mat__cont_count_poly(cont, &n));
     if (n == 0) return 0;
-    poly_set_t copies;
-    copies.polys = NEW_ARRAY(mat__cont_rec_t *, n);
-    CHECK_AS(copies.polys, "(poly_list) != ((void *)0)", MAT_COP_ERR_MEMORY);
+    mat_cont_array copies;
+    copies.items = NEW_ARRAY(mat__cont_rec_t *, n);
+    CHECK_AS(copies.items, "(poly_list) != ((void *)0)", MAT_COP_ERR_MEMORY);
     int32_t status = 0;
     const auto copy = [&](const mat__cont_rec_t *poly) {
-        mat__cont_rec_t *&made = copies.polys[copies.num];
+        mat__cont_rec_t *&made = copies.items[copies.num];
         TRY(mat__cont_dup_fn(poly, &made, MAT_MODULE, __LINE__));
         ++copies.num;
-        if (!poly->e.poly.flags.is_island) TRY(mat__poly_change_dir(made));
+        if (!is_island(poly)) TRY(mat__poly_change_dir(made));
         return 0;
     };
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { return (status = copy(poly)) == 0; });
     TRY(status);
     mat__cont_rec_t *nested = nullptr;
-    TRY(mat__cont_create_from_npoly(copies.polys, copies.num, -1, &nested));
+    TRY(mat__cont_create_from_npoly(copies.items, copies.num, -1, &nested));
     *cont_p = nested;
     TRY(mat__cont_free(cont));
     return 0;

@@ -17,11 +17,9 @@ namespace {
 
 using hdl_t = mat__cont_poly_hdl_t;
 
-class merger_t {
+class merger_t : mat_no_copy {
 public:
     merger_t(hdl_t *hdls_, int32_t num_) : hdls(hdls_), num(num_) {}
-    merger_t(const merger_t &) = delete;
-    merger_t &operator=(const merger_t &) = delete;
     ~merger_t() {
         for (const hdl_t &hdl : made)
             mat__cont_free(hdl.poly);

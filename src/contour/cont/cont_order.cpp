@@ -238,8 +238,8 @@ int32_t sorter_t::place_at_edge(int32_t hole, int32_t *container) {
     for (const int32_t slack : {0, SLACK}) {
         for (const mat__cont_rec_t &edge : edges_of(entries[hole].poly)) {
             const auto [ps, pe] = edge.e.seg;
-            const bool full = edge.flags.type == MAT_CONT_TYPE_CURVE && same_point(ps, pe);
-            const mat__point_t middle = full ? edge.e.curve.pc : mat__point_t{mid_i32(ps.x, pe.x), mid_i32(ps.y, pe.y)};
+            const bool full = is_arc(edge) && same_point(ps, pe);
+            const mat__point_t middle = full ? edge.e.curve.pc : int_midpoint(ps, pe);
             for (const mat__point_t &point : {ps, middle}) {
                 TRY(innermost(point, box, slack, container));
                 if (*container != -1) return 0;
@@ -453,7 +453,7 @@ static int32_t append_main_islands(const mat__cont_rec_t *cont, mat__cont_rec_t 
     TRY(table.create(0));
     const auto join = [&](const mat__cont_rec_t *island) {
         const mat__point_t start = start_of(island);
-        const mat__limits_t at = {start.x, start.y, start.x, start.y};
+        const mat__limits_t at = box_around(start);
         TRY(find_near(table.id, at, &near));
         for (int32_t i = 0; i < near.num; ++i) {
             int32_t inside = 0;

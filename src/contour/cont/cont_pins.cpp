@@ -13,10 +13,6 @@ namespace {
 constexpr int32_t NEAR = 100;  // units: a pin that stays farther from the body is all visible
 constexpr int64_t PROBE = 10;  // a point so far beyond the pin's side shows whether the body lies there
 
-bool has_no_area(const mat__limits_t &box) {
-    return box.x_min >= box.x_max || box.y_min >= box.y_max;
-}
-
 // The only polygon of a contour, or null.
 const mat__cont_rec_t *only_poly(const mat__cont_rec_t *cont) {
     const mat__cont_rec_t *only = nullptr;
@@ -95,7 +91,7 @@ int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits
     TRY(enlarged(poly, NEAR, wide));
     TRY(mat__cont_limits2poly(&box, &rect));
     TRY(mat__cop_diff(rect, wide, &corners, nullptr));
-    if (!corners || rec_count(corners) <= 2) return 0;
+    if (is_void(corners)) return 0;
 
     mat__limits_t straight = box;
     each_poly(corners.cont, [&](const mat__cont_rec_t *corner, int32_t) {

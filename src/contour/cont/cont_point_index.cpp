@@ -17,7 +17,7 @@ struct span_t {
 
 span_t span_of(const mat__cont_rec_t &edge, const mat__limits_t &box) {
     mat__limits_t reach = rough_box(edge.e.seg);
-    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+    if (is_arc(edge)) {
         const mat__curve_t &arc = edge.e.curve;
         if (std::fabs(point_dist(arc.ps, arc.pc) - point_dist(arc.pe, arc.pc)) > 4) return {box.y_min, box.y_max};
         widen(reach, grown_box(rough_box(arc), 16));  // the centre is taken anew when a point is near

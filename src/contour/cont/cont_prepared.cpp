@@ -24,7 +24,7 @@ int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
     if (bands.size() < 2) return bands.empty() ? 0 : bands[0].holds(point, inside);
 
     int32_t status = 0, around = 0;
-    const mat__limits_t at = {point.x, point.y, point.x, point.y};
+    const mat__limits_t at = box_around(point);
     polys.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(close, at); },
                  [&](const mat_box_tree::item_t &item) {
                      const auto poly = std::lower_bound(

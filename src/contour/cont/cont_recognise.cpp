@@ -10,6 +10,7 @@
 #include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
 
@@ -139,7 +140,7 @@ namespace {
 // bounds the search.
 int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t r0, int64_t t, mat__dist_t *d,
                        int64_t *outer) {
-    const mat__point_t centre = {mid_i32(m.box.x_min, m.box.x_max), mid_i32(m.box.y_min, m.box.y_max)};
+    const mat__point_t centre = centre_of(m.box);
     mat_cont_holder made;
     TRY(mat__cont_rect_rounded(&centre, trunc_i32(m.w + 4.0 * t), trunc_i32(m.h + 4.0 * t), sat_i32(r0 + 2 * t),
                                &made));
@@ -182,8 +183,7 @@ int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, 
         return 0;
     }
     const mat__shape_t shape = cont_shape(cont);
-    mat__shape_t inner_shape = {MAT_SHAPE_RECT, {}};
-    inner_shape.s.rect = inner;
+    const mat__shape_t inner_shape = shape_of(inner);
     mat__dist_t d = {};
     TRY(mat__dist(&shape, &inner_shape, &d, DIST_MODE_BOUNDED));
     const int64_t di = d.inclusion == MAT_DIST_INC_2_IN_1 ? rr + d.dist : 2 * t;
@@ -218,8 +218,7 @@ int32_t measure_corners(const mat__cont_rec_t *cont, const mat__limits_t &box, c
         {box.x_max, box.y_max}, {box.x_min, box.y_max}, {box.x_min, box.y_min}, {box.x_max, box.y_min}};
     const mat__shape_t shape = cont_shape(cont);
     for (int32_t k = 0; k < 4; ++k) {
-        mat__shape_t corner = {MAT_SHAPE_POINT, {}};
-        corner.s.point = points[k];
+        const mat__shape_t corner = shape_of(points[k]);
         mat__dist_t d = {};
         d.dist = sat_i32(std::min(w, h) / 2);
         TRY(mat__dist(&shape, &corner, &d, DIST_MODE_BOUNDED));

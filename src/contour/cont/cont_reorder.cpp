@@ -19,22 +19,14 @@ constexpr int32_t STEP = 1016;  // 0.1 mil: a hole that touches its island's edg
 
 class ordering_t {
 public:
-    ordering_t() = default;
-    ordering_t(const ordering_t &) = delete;
-    ordering_t &operator=(const ordering_t &) = delete;
-    ~ordering_t() {
-        for (entry_t &entry : entries)
-            drop(entry);
-    }
-
     int32_t load(mat__cont_rec_t **polys, int32_t n);
     int32_t combine_all_insides();
     int32_t unite(mat__cont_rec_t **cont_p);
 
 private:
     struct entry_t {
-        mat_region region;      // a polygon, later a contour; null when it became part of another entry
-        bool modified = false;  // made here
+        mat_region region;          // a polygon, later a contour; null when it became part of another entry
+        mat_cont_holder made = {};  // owns the region unless it is one of the polygons that were given
         mat__cont_rec_t *cont() const { return region.cont; }
     };
     struct relations_t {
@@ -47,14 +39,7 @@ private:
     mat_cell_table table;
     mat_ind_list near;
 
-    static void drop(entry_t &entry) {
-        if (entry.modified) mat__cont_free(entry.cont());
-        entry = {mat_region(nullptr)};
-    }
-    void replace(int32_t id, mat__cont_rec_t *cont) {
-        drop(entries[id]);
-        entries[id] = {mat_region(cont), true};
-    }
+    void replace(int32_t id, mat__cont_rec_t *cont) { entries[id] = {mat_region(cont), mat_cont_holder(cont)}; }
     int32_t classify(int32_t id, relations_t *found);
     int32_t draw_inside(int32_t id, int32_t other, bool *inside);
     int32_t combine_inside(int32_t island, const mat_vector<int32_t> &inside);
@@ -92,15 +77,11 @@ int32_t ordering_t::classify(int32_t id, relations_t *found) {
     return 0;
 }
 
-double box_area(const mat__limits_t &box) {
-    return (static_cast<double>(box.y_max) - box.y_min) * (static_cast<double>(box.x_max) - box.x_min);
-}
-
 // A polygon that touches or crosses the edge of a larger one is shrunk: from within it can be a hole then. One that would
 // lie beside it afterwards keeps its size, for the two are joined.
 int32_t ordering_t::draw_inside(int32_t id, int32_t other, bool *inside) {
     const mat__limits_t &box = entries[id].region.box(), &around = entries[other].region.box();
-    if (box_area(around) <= box_area(box) || !box_holds(around, box) || !IS_POLY(entries[id].cont())) return 0;
+    if (area_of(around) <= area_of(box) || !box_holds(around, box) || !IS_POLY(entries[id].cont())) return 0;
 
     mat_cont_holder shrunk;
     TRY(mat__poly_shrink(entries[id].cont(), -STEP, &shrunk));
@@ -137,21 +118,17 @@ int32_t ordering_t::combine_inside(int32_t island, const mat_vector<int32_t> &in
     mat__cont_rec_t *combined = nullptr;
     TRY(combine(operands, &combined));
     for (const int32_t id : inside)
-        drop(entries[id]);
+        replace(id, nullptr);
     replace(island, combined);
     return 0;
 }
 
 // Joins what stands at an even level, cuts out what stands at an odd one.
 int32_t ordering_t::combine(const mat_vector<operand_t> &operands, mat__cont_rec_t **cont_p) const {
-    const mat_array<mat__cop_shape_t> ops(NEW_ARRAY(mat__cop_shape_t, operands.size()));
-    CHECK_AS(ops, "((ullong)(_new_buf) > 1000)", MAT_CONT_ERR_MEMORY);
-    for (size_t i = 0; i < operands.size(); ++i) {
-        const bool is_odd = operands[i].level % 2 != 0;
-        ops[i] = {cont_shape(entries[operands[i].id].cont()),
-                  static_cast<int16_t>(is_odd ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION)};
-    }
-    TRY(mat__cop_do(ops.get(), static_cast<int32_t>(operands.size()), cont_p, nullptr));
+    mat_operands ops;
+    for (const auto &[id, level] : operands)
+        ops.add_borrowed(entries[id].cont(), level % 2 != 0 ? MAT_COP_OP_DIFF : MAT_COP_OP_UNION);
+    TRY(mat__cop_do(ops.data(), ops.size(), cont_p, nullptr));
     return 0;
 }
 
@@ -161,8 +138,7 @@ int32_t ordering_t::unite(mat__cont_rec_t **cont_p) {
         if (entries[i].cont()) left.push_back({i, 0});
     }
     if (left.size() > 1) return combine(left, cont_p);
-    *cont_p = entries[left[0].id].cont();  // a combination
-    entries[left[0].id] = {mat_region(nullptr)};
+    *cont_p = entries[left[0].id].made.release();  // One of several is left only as a combination.
     return 0;
 }
 

@@ -17,7 +17,7 @@ int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, ui
     int64_t more = 0;
     each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly))
-            more += edge.flags.type == MAT_CONT_TYPE_CURVE && !mat_poly_is_plainly_narrow(edge.e.curve);
+            more += is_arc(edge) && !mat_poly_is_plainly_narrow(edge.e.curve);
     });
     mat_cont_holder whole;
     TRY(mat__cont_create_fn(sat_i32(nrec + 100 + more + more / 8), &whole, MAT_MODULE, __LINE__));

@@ -78,10 +78,6 @@ bool is_near(int32_t a, int32_t b, int32_t tol) {
     return std::llabs(int64_t{a} - b) <= tol;
 }
 
-bool is_near(const mat__point_t &a, const mat__point_t &b, int32_t tol) {
-    return is_near(a.x, b.x, tol) && is_near(a.y, b.y, tol);
-}
-
 bool is_near(const mat__limits_t &a, const mat__limits_t &b, int32_t tol) {
     return is_near(a.x_max, b.x_max, tol) && is_near(a.x_min, b.x_min, tol) && is_near(a.y_max, b.y_max, tol) &&
            is_near(a.y_min, b.y_min, tol);
@@ -101,11 +97,11 @@ int32_t compare_records(const mat__cont_rec_t &a, const mat__cont_rec_t &b, int3
         equal = is_near(a.e.lim.limits, b.e.lim.limits, tol);
         return 0;
     case MAT_CONT_TYPE_SEG:
-        equal = is_near(a.e.seg.ps, b.e.seg.ps, tol) && is_near(a.e.seg.pe, b.e.seg.pe, tol);
+        equal = within(a.e.seg.ps, b.e.seg.ps, tol) && within(a.e.seg.pe, b.e.seg.pe, tol);
         return 0;
     case MAT_CONT_TYPE_CURVE:
-        equal = is_near(a.e.curve.ps, b.e.curve.ps, tol) && is_near(a.e.curve.pe, b.e.curve.pe, tol) &&
-                is_near(a.e.curve.pc, b.e.curve.pc, tol) && a.e.curve.flags.cw == b.e.curve.flags.cw;
+        equal = within(a.e.curve.ps, b.e.curve.ps, tol) && within(a.e.curve.pe, b.e.curve.pe, tol) &&
+                within(a.e.curve.pc, b.e.curve.pc, tol) && a.e.curve.flags.cw == b.e.curve.flags.cw;
         return 0;
     default:
         FAIL_CHECK("type != type");
@@ -165,10 +161,7 @@ int32_t mat__cont_check_inclusion(const mat__cont_rec_t *cont1, const mat__cont_
     if (tol != 0) TRY(mat__cont_enlarge(&changed, tol, &ok));
     if (!ok || !changed) return 0;
 
-    mat__shape_t shape1 = {}, shape2 = {};
-    shape1.type = shape2.type = MAT_SHAPE_CONT;
-    shape1.s.cont = const_cast<mat__cont_rec_t *>(cont1);
-    shape2.s.cont = changed;
+    const mat__shape_t shape1 = cont_shape(cont1), shape2 = cont_shape(changed);
     mat__dist_t dist = {};
     TRY(mat__dist(&shape1, &shape2, &dist, DIST_MODE_BOUNDED));
     *equal_p = dist.inclusion == (tol > 0 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_2_IN_1);

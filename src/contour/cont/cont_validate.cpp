@@ -4,6 +4,7 @@
 #include "contour/poly/poly_internal.h"
 #include "contour/poly/poly_repair.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 
@@ -30,20 +31,17 @@ enum kind_t : uint32_t {
     SMALL_POLY = 4
 };
 
-struct violations_t : mat__cont_violation_list_t {
+struct violations_t : mat__cont_violation_list_t, mat_no_copy {
     violations_t() : mat__cont_violation_list_t{} {}
-    violations_t(const violations_t &) = delete;
-    violations_t &operator=(const violations_t &) = delete;
     ~violations_t() { FREE_ARRAY(marks); }
 
     int32_t add(kind_t kind, const mat__point_t &point) {
-        mat__shape_t mark = {MAT_SHAPE_POINT, {}};
-        mark.s.point = point;
+        const mat__shape_t mark = shape_of(point);
         return mat_cont_violation_add(this, kind, &mark);
     }
     int32_t add(kind_t kind, const mat__limits_t &box) {
-        mat__shape_t mark = {MAT_SHAPE_RECT, {}};
-        mark.s.rect = {{box.x_min, box.y_min}, sat_i32(width_of(box)), sat_i32(height_of(box))};
+        const mat__shape_t mark =
+            shape_of(mat__rect_t{{box.x_min, box.y_min}, sat_i32(width_of(box)), sat_i32(height_of(box))});
         return mat_cont_violation_add(this, kind, &mark);
     }
 };
@@ -74,15 +72,13 @@ int32_t cross_points(const mat__cont_rec_t *cont, bool first_only, mat__ip_t *ip
 }
 
 int32_t add_crossings(const mat__cont_rec_t *cont, bool first_only, violations_t &found) {
-    struct set_t : mat__ip_t {
-        set_t() : mat__ip_t{} {}
-        ~set_t() { mat__int_destruct(this); }
-    } ip;
-    TRY(mat__int_construct(&ip, 2));
-    TRY(cross_points(cont, first_only, &ip));
-    const int32_t n = first_only ? std::min(ip.num, 1) : ip.num;
+    mat_ip_static set;
+    mat__ip_t *ip = nullptr;
+    TRY(set.ready(2, &ip));
+    TRY(cross_points(cont, first_only, ip));
+    const int32_t n = first_only ? std::min(ip->num, 1) : ip->num;
     for (int32_t i = 0; i < n; ++i)
-        TRY(found.add(CROSSING, ip.pt[i]));
+        TRY(found.add(CROSSING, ip->pt[i]));
     return 0;
 }
 
@@ -104,7 +100,7 @@ int32_t add_self_crossings(mat__cont_rec_t *poly, bool first_only, violations_t 
 int32_t nudge_inside(mat_poly_bands &poly, mat__point_t *point, int32_t *inside) {
     constexpr int32_t STEPS[][2] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
     for (const auto &[dx, dy] : STEPS) {
-        const mat__point_t moved = {sat_i32(int64_t{point->x} + dx), sat_i32(int64_t{point->y} + dy)};
+        const mat__point_t moved = moved_point(*point, dx, dy);
         TRY(poly.holds(moved, inside));
         if (!*inside) continue;
         *point = moved;

@@ -83,7 +83,7 @@ static mat__limits_t upright_arc_limits(const mat__dcurve_t &c) {
 static int32_t edge_limits(mat__cont_rec_t *edge, mat__point_t ps, mat__point_t pe, uint8_t round,
                            mat__limits_t *limits) {
     CHECK(IS_EDGE(edge));
-    if (edge->flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(*edge)) {
         *limits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
         return 0;
     }
@@ -144,9 +144,9 @@ static int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
 
     mat__cont_rec_t *last = poly + 1 + head.nedge;
     const mat__cont_rec_t *top = poly + 2 + head.ntop;
-    if (top->flags.type == MAT_CONT_TYPE_CURVE) {
-        const bool level = last->flags.type == MAT_CONT_TYPE_SEG && last->e.seg.ps.y == last->e.seg.pe.y;
-        if (!level || last[-1].flags.type != MAT_CONT_TYPE_SEG || head.ytop == INT32_MAX) return 0;
+    if (is_arc(*top)) {
+        const bool level = is_seg(*last) && last->e.seg.ps.y == last->e.seg.pe.y;
+        if (!level || !is_seg(last[-1]) || head.ytop == INT32_MAX) return 0;
         const mat__point_t raised_end = {last->e.seg.pe.x, head.ytop + 1};
         if (same_point(raised_end, next->e.seg.pe)) return 0;  // The next edge would have no length.
         ++last->e.seg.ps.y;
@@ -156,7 +156,7 @@ static int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
         head.ntop = head.nedge - 1;
         ++head.ytop;
         ++box_of(poly).y_max;
-    } else if (last->flags.type == MAT_CONT_TYPE_CURVE) {
+    } else if (is_arc(*last)) {
         mat__curve_t &arc = last->e.curve;
         if (arc.ps.y == arc.pe.y && arc.pc.y == arc.ps.y) arc.pc.y = sat_i32(int64_t{arc.pc.y} - 10);
     }
@@ -172,7 +172,7 @@ static int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, ui
     TRY(mat_poly_end_edge(edge, &next->e.seg.ps, round, &box));
 
     int32_t candidate = edge->e.seg.ps.y;
-    if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > std::max(candidate, edge->e.seg.pe.y)) {
+    if (is_arc(*edge) && box.y_max > std::max(candidate, edge->e.seg.pe.y)) {
         candidate = box.y_max;
     }
     widen(box_of(poly), box);
@@ -226,7 +226,7 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
         CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) & 0");
         mat__limits_t box;
         TRY(mat_poly_end_edge(edge, &edge[1].e.seg.ps, round, &box));
-        if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > ytop) {
+        if (is_arc(*edge) && box.y_max > ytop) {
             ntop = nedge + i;
             ytop = box.y_max;
         }
@@ -272,7 +272,7 @@ int32_t mat__poly_add_edges_round(mat__cont_rec_t **poly_p, mat__cont_rec_t *edg
     // The last edge has no end yet, so it is never split: a full circle is one edge.
     int64_t total = num_edges;
     for (int32_t i = 0; i < num_edges - 1; ++i) {
-        if (edges[i].flags.type != MAT_CONT_TYPE_CURVE) continue;
+        if (!is_arc(edges[i])) continue;
         edges[i].e.curve.pe = edges[i + 1].e.seg.ps;
         total += mat_poly_is_wide_arc(edges[i].e.curve);
     }

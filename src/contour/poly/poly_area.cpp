@@ -28,13 +28,13 @@ double mat_poly_area_term_seg(const mat__point_t *ps, const mat__point_t *pe) {
 // ---- Arcs by their sector ----
 
 static bool far_apart(const mat__point_t &a, const mat__point_t &b) {
-    return std::abs(int64_t{b.x} - a.x) >= MIN_SECTOR_CHORD || std::abs(int64_t{b.y} - a.y) >= MIN_SECTOR_CHORD;
+    return chebyshev_dist(b, a) >= MIN_SECTOR_CHORD;
 }
 
 int32_t mat_poly_area_term_exact(const mat__cont_rec_t *edge, double *term) {
     *term = 0;
     if (edge->flags.type == MAT_CONT_TYPE_SEG) *term = seg_term(edge->e.seg.ps, edge->e.seg.pe);
-    if (edge->flags.type != MAT_CONT_TYPE_CURVE) return 0;
+    if (!is_arc(*edge)) return 0;
     const mat__curve_t &arc = edge->e.curve;
     if (!far_apart(arc.ps, arc.pe)) return mat_poly_area_term_caps(edge, term);
 
@@ -42,11 +42,12 @@ int32_t mat_poly_area_term_exact(const mat__cont_rec_t *edge, double *term) {
     const auto [ex, ey] = between(arc.pc, arc.pe);
     double sweep = std::atan2(sy, sx) - std::atan2(ey, ex);
     if (sweep <= 0) {
-        sweep = arc.flags.cw ? sweep + 2 * MAT_PI : -sweep;
+        sweep = arc.flags.cw ? sweep + MAT_FULL_TURN : -sweep;
     } else if (!arc.flags.cw) {
-        sweep = 2 * MAT_PI - sweep;
+        sweep = MAT_FULL_TURN - sweep;
     }
-    if (sweep < MIN_SECTOR_SWEEP || 2 * MAT_PI - sweep < MIN_SECTOR_SWEEP) return mat_poly_area_term_caps(edge, term);
+    if (sweep < MIN_SECTOR_SWEEP || MAT_FULL_TURN - sweep < MIN_SECTOR_SWEEP)
+        return mat_poly_area_term_caps(edge, term);
 
     const double sector = (sx * sx + sy * sy) * sweep / 2;
     *term = seg_term(arc.ps, arc.pc) + seg_term(arc.pc, arc.pe) + (arc.flags.cw ? sector : -sector);
@@ -58,7 +59,7 @@ int32_t mat_poly_area_term_exact(const mat__cont_rec_t *edge, double *term) {
 int32_t mat_poly_circle_quarters(const mat__cont_rec_t *edge, mat__cont_rec_t *curves, int32_t *n) {
     const mat__curve_t &circle = edge->e.curve;
     const mat__point_t &pc = circle.pc;
-    const int64_t r = int_len(point_dist(circle.pe, pc));
+    const int64_t r = rounded_dist(circle.pe, pc);
     const mat__point_t corners[5] = {{sat_i32(pc.x + r), pc.y},
                                      {pc.x, sat_i32(pc.y - r)},
                                      {sat_i32(pc.x - r), pc.y},
@@ -84,7 +85,7 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
     mat__curve_t arc = edge_in->e.curve;
     double w, ang, sweep;
     TRY(mat__trans_curve_representation(0, &arc, &w, &ang, &sweep));
-    sweep = std::clamp(sweep, -2 * MAT_PI, 2 * MAT_PI);
+    sweep = std::clamp(sweep, -MAT_FULL_TURN, MAT_FULL_TURN);
 
     const bool above = arc.ps.y >= arc.pc.y && arc.pe.y >= arc.pc.y;
     const bool below = arc.ps.y <= arc.pc.y && arc.pe.y <= arc.pc.y;
@@ -92,9 +93,9 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
         *n_curve_p = 1;
         return 0;
     }
-    if (std::fabs(sweep) + SWEEP_SLACK > 2 * MAT_PI) return mat_poly_circle_quarters(edge_in, curves, n_curve_p);
+    if (std::fabs(sweep) + SWEEP_SLACK > MAT_FULL_TURN) return mat_poly_circle_quarters(edge_in, curves, n_curve_p);
 
-    if (ang < 0) ang += 2 * MAT_PI;
+    if (ang < 0) ang += MAT_FULL_TURN;
     if (!(ang >= 0.0)) mat_poly_log_edge(edge_in);
     CHECK(ang >= 0.0);
 
@@ -116,10 +117,6 @@ int32_t mat_poly_arc_quadrant_pieces(const mat__cont_rec_t *edge_in, mat__cont_r
     }
     *n_curve_p = n_seg;
     return 0;
-}
-
-static bool lies_right(const mat__point_t &ps, const mat__point_t &pe, const mat__point_t &p) {
-    return cross(between(ps, pe), between(ps, p)) < 0;
 }
 
 int32_t mat_poly_area_term_caps(const mat__cont_rec_t *edge, double *term) {
@@ -203,8 +200,8 @@ int32_t mat__poly_calc_circumference(const mat__cont_rec_t *poly, double *circum
 int32_t mat_poly_log_edge(const mat__cont_rec_t *edge) {
     const bool is_seg = edge->flags.type == MAT_CONT_TYPE_SEG;
     const mat__point_t &ps = edge->e.seg.ps, &pe = edge->e.seg.pe;
-    const auto mm = [](int32_t v) { return v * 25.4 / 10160000; };
-    const auto inch = [](int32_t v) { return v / 10160000.0; };
+    const auto mm = [](int32_t v) { return v * MAT_MM_PER_INCH / MAT_UNITS_PER_INCH; };
+    const auto inch = [](int32_t v) { return v / MAT_UNITS_PER_INCH; };
     vez__log_write("NONE",
                    is_seg ? "@$@#mat_poly@$@#GENERAL@$@#87@$@#Segment coordinates (mm): XS=%f,YS=%f,XE=%f,YE=%f\n"
                           : "@$@#mat_poly@$@#GENERAL@$@#98@$@#Curve coordinates (mm): XS=%f,YS=%f,XE=%f,YE=%f\n",

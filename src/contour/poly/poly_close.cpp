@@ -19,7 +19,7 @@ static int32_t chain_last_to_first(mat__cont_rec_t *poly, uint8_t round) {
     TRY(mat_poly_end_edge(edge, &poly[2].e.seg.ps, round, &box));
 
     if (head.ntop < 0) head.ntop = 0;
-    if (edge->flags.type == MAT_CONT_TYPE_CURVE && box.y_max > head.ytop) {
+    if (is_arc(*edge) && box.y_max > head.ytop) {
         head.ntop = head.nedge - 1;
         head.ytop = box.y_max;
     }
@@ -69,7 +69,7 @@ int32_t mat__poly_close(mat__cont_rec_t *poly) {
 void mat__poly_reverse_edge(mat__cont_rec_t *edge) {
     if (!IS_PTR(edge) || !is_edge_rec(*edge)) return;
     std::swap(edge->e.seg.ps, edge->e.seg.pe);
-    if (edge->flags.type == MAT_CONT_TYPE_CURVE) edge->e.curve.flags.cw ^= 1;
+    if (is_arc(*edge)) edge->e.curve.flags.cw ^= 1;
 }
 
 int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
@@ -101,10 +101,10 @@ int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
             ntop = i;
             ytop = ps.y;
         }
-        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        if (is_seg(edge)) {
             widen(limits, ps);
             widen(limits, pe);
-        } else if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+        } else if (is_arc(edge)) {
             mat__limits_t box;
             TRY(mat__trans_curve_limits(&edge.e.curve, &box));
             widen(limits, box);
@@ -123,7 +123,7 @@ int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
 // ---- Edges of almost no length ----
 
 int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge) {
-    if (edge->flags.type != MAT_CONT_TYPE_CURVE) return 0;
+    if (!is_arc(*edge)) return 0;
     mat__dcurve_t dcurve = to_dcurve(edge->e.curve);
     double r;
     TRY(mat__trans_dcurve_round(&dcurve, &r));
@@ -134,7 +134,7 @@ int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge) {
 }
 
 static bool nearly_meet(const mat__point_t &a, const mat__point_t &b) {
-    return std::abs(int64_t{a.x} - b.x) < 3 && std::abs(int64_t{a.y} - b.y) < 3;
+    return chebyshev_dist(a, b) < 3;
 }
 
 // The edge kept last is dropped when it is a segment that hardly leaves its start: the edge behind it starts there
@@ -148,7 +148,7 @@ int32_t mat_vec_drop_tiny_segs(mat__cont_rec_t *poly) {
     for (int32_t i = 1; i <= nedge; ++i) {
         mat__cont_rec_t &edge = edges[i % nedge];
         const mat__cont_rec_t &slot = edges[kept];
-        if (slot.flags.type == MAT_CONT_TYPE_SEG && nearly_meet(slot.e.seg.ps, edge.e.seg.ps)) {
+        if (is_seg(slot) && nearly_meet(slot.e.seg.ps, edge.e.seg.ps)) {
             edge.e.seg.ps = slot.e.seg.ps;
             if (const int32_t status = mat_poly_recentre_edge(&edge)) {
                 std::copy(edges + i, edges + nedge, edges + kept);  // still a closed chain

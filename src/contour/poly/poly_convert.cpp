@@ -18,7 +18,7 @@ int32_t fill_points(const mat__cont_rec_t *poly, uint8_t relative, const mat__tr
     const double dev = 0.5 / ratio;
     *num = 0;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        if (is_seg(edge)) {
             TRY(mat_poly_gui_add_point(relative, trans, dev, points, num, alloc, &edge.e.seg.ps));
         } else {
             CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "0");
@@ -32,8 +32,7 @@ int32_t fill_points(const mat__cont_rec_t *poly, uint8_t relative, const mat__tr
 
 bool is_straight(const mat__cont_rec_t *poly) {
     const auto edges = edges_of(poly);
-    return std::all_of(edges.begin(), edges.end(),
-                       [](const mat__cont_rec_t &edge) { return edge.flags.type == MAT_CONT_TYPE_SEG; });
+    return std::all_of(edges.begin(), edges.end(), [](const mat__cont_rec_t &edge) { return is_seg(edge); });
 }
 
 }  // namespace

@@ -14,7 +14,7 @@
 //     c----a====b      a from its start to b's start, b back to c. One end lies on the other segment.
 //
 static bool folds_back(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
-    if (a.flags.type != MAT_CONT_TYPE_SEG || b.flags.type != MAT_CONT_TYPE_SEG) return false;
+    if (!is_seg(a) || !is_seg(b)) return false;
     const double there = point_dist(a.e.seg.ps, b.e.seg.ps);
     const double back = point_dist(b.e.seg.ps, b.e.seg.pe);
     const double left = point_dist(a.e.seg.ps, b.e.seg.pe);
@@ -53,7 +53,7 @@ static bool scale_point(const mat__point_t &p, double sx, double sy, const mat__
     const double x = (static_cast<double>(p.x) - about.x) * sx + about.x;
     const double y = (static_cast<double>(p.y) - about.y) * sy + about.y;
     *out = {round_i32(x), round_i32(y)};
-    return std::fabs(x) < 2147483647.0 && std::fabs(y) < 2147483647.0;
+    return strictly_fits_i32({x, y});
 }
 
 int32_t mat_poly_set_arc_radius(mat__dcurve_t *dcurve, double old_r, double new_r) {
@@ -84,7 +84,7 @@ static int32_t widen_scaled_arc(const mat__curve_t &from, double sx, double sy, 
 static int32_t scale_edge(const mat__cont_rec_t *edge, double sx, double sy, const mat__point_t &about, bool mirror,
                           mat__cont_rec_t *out) {
     CHECK(IS_EDGE(edge));
-    const bool is_curve = edge->flags.type == MAT_CONT_TYPE_CURVE;
+    const bool is_curve = is_arc(*edge);
     const mat__curve_t &from = edge->e.curve;
     mat__cont_rec_t scaled = *edge;
     mat__curve_t &to = scaled.e.curve;

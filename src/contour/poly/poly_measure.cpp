@@ -4,6 +4,7 @@
 
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/query/query_inside.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -23,10 +24,10 @@ static const mat__cont_rec_t *mat_poly_next_solid_edge(const mat__cont_rec_t *po
 }
 
 static bool is_full_circle(const mat__cont_rec_t &edge) {
-    if (edge.flags.type != MAT_CONT_TYPE_CURVE) return false;
+    if (!is_arc(edge)) return false;
     mat__curve_t curve = edge.e.curve;
     double w, ang, sweep;
-    return mat__trans_curve_representation(0, &curve, &w, &ang, &sweep) == 0 && same(std::fabs(sweep), 2 * MAT_PI);
+    return mat__trans_curve_representation(0, &curve, &w, &ang, &sweep) == 0 && same(std::fabs(sweep), MAT_FULL_TURN);
 }
 
 //     P \   / E      The normals at the common point, of E as it runs and of P run backwards, enclose the angle. A
@@ -60,7 +61,7 @@ int32_t mat__poly_get_internal_angle(mat__cont_rec_t *poly, int32_t cur_edge_num
     } else {
         angle = std::atan2(a[1] * b[0] - a[0] * b[1], cosine);
     }
-    *angle_p = poly->e.poly.flags.is_island ? angle : -angle;
+    *angle_p = is_island(poly) ? angle : -angle;
     return 0;
 }
 
@@ -72,7 +73,7 @@ int32_t mat__poly_is_convex_tol(mat__cont_rec_t *poly, double tol, uint8_t *is_c
     *is_convex = 1;
     for (int32_t i = 0; i < poly->e.poly.nedge; ++i) {
         const mat__cont_rec_t &edge = poly[2 + i];
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+        if (is_arc(edge)) {
             int32_t bulges_out = 0;
             TRY(mat_query_curve_sense(&edge.e.curve, poly, &bulges_out));
             if (!bulges_out) {
@@ -124,9 +125,8 @@ int32_t mat__poly_invisible(mat__cont_rec_t *poly, int32_t tol, uint8_t *ok_p) {
     CHECK(IS_POLY(poly));
 
     const mat__limits_t &box = box_of(poly);
-    mat__shape_t diagonal = {};
-    diagonal.type = MAT_SHAPE_LINE;
-    diagonal.s.line = {{{box.x_min, box.y_min}, {box.x_max, box.y_max}}, {MAT_CAP_ROUND, static_cast<uint32_t>(tol)}};
+    mat__shape_t diagonal = shape_of(
+        mat__line_t{{{box.x_min, box.y_min}, {box.x_max, box.y_max}}, {MAT_CAP_ROUND, static_cast<uint32_t>(tol)}});
     TRY(mat_poly_shape_inside(&diagonal, poly, ok_p));
     if (*ok_p) return 0;
     diagonal.s.line.seg = {{box.x_max, box.y_min}, {box.x_min, box.y_max}};

@@ -67,7 +67,7 @@ int32_t mat_poly_rotate_sincos(mat__cont_rec_t *poly, const mat__point_t *pc, do
 
     for (mat__cont_rec_t &edge : edges_of(poly)) {
         CHECK_AS(is_edge_rec(edge), "type != type");
-        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        if (is_seg(edge)) {
             TRY(mat__trans_rotate_seg(&edge.e.seg, pc, sin_fi, cos_fi, &edge.e.seg));
         } else {
             TRY(mat_trans_rotate_curve(&edge.e.curve, pc, sin_fi, cos_fi, &edge.e.curve));
@@ -120,7 +120,7 @@ int32_t mat__poly_scale_surface(mat__cont_rec_t *poly, double scale_x, double sc
     CHECK(IS_POLY_TO_SCALE(poly));
 
     TRY(scale_edges(poly, scale_x, scale_y, x, y, mat_poly_scale_edge_mirror));
-    return poly->e.poly.flags.is_island ? 0 : mat__poly_change_dir(poly);
+    return is_island(poly) ? 0 : mat__poly_change_dir(poly);
 }
 
 // ---- Relation ----

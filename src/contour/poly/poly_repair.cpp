@@ -9,6 +9,7 @@
 #include "contour/poly/poly_strips.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/dist/dist.h"
 #include "mat/cont.h"
 #include "mat/query.h"
@@ -31,13 +32,11 @@ bool is_at_end_of_range(const mat__point_t &p) {
 }
 
 mat__point_t middle_of(const mat__cont_rec_t &edge) {
-    return {mid_i32(edge.e.seg.ps.x, edge.e.seg.pe.x), mid_i32(edge.e.seg.ps.y, edge.e.seg.pe.y)};
+    return int_midpoint(edge.e.seg.ps, edge.e.seg.pe);
 }
 
 int32_t add_mark(mat__cont_violation_list_t *violations, uint32_t kind, const mat__point_t &at) {
-    mat__shape_t mark = {};
-    mark.type = MAT_SHAPE_POINT;
-    mark.s.point = at;
+    const mat__shape_t mark = shape_of(at);
     return mat_cont_violation_add(violations, kind, &mark);
 }
 

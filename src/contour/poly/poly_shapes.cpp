@@ -7,16 +7,8 @@
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
-
-// Segments and arcs begin with their two ends, stroked ones too.
-static const mat__seg_t &ends_of(const mat__shape_t &shape) {
-    return shape.s.seg;
-}
-
-static bool within(const mat__point_t &a, const mat__point_t &b, int64_t tol) {
-    return std::abs(int64_t{a.x} - b.x) <= tol && std::abs(int64_t{a.y} - b.y) <= tol;
-}
 
 int32_t mat__poly_add_mat_shapes(mat__cont_rec_t **poly_p, const mat__shape_t *shapes, int32_t n) {
     CHECK(IS_PTR(poly_p));

@@ -7,6 +7,7 @@
 #include "contour/poly/poly_smooth.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/vec.h"
@@ -53,7 +54,7 @@ bool is_same_circle(const mat__curve_t &a, const mat__curve_t &b) {
 
 // The next edge goes on as the run does.
 int32_t joins_exactly(run_t &run, const mat__cont_rec_t &edge, bool *joins) {
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(edge)) {
         *joins = !run.is_arc() && run.direction.is_same(direction_t(edge.e.seg));
     } else {
         *joins = run.is_arc() && is_same_circle(run.edge.e.curve, edge.e.curve);
@@ -169,7 +170,7 @@ int32_t smoothen(mat__cont_rec_t **poly_p, const mat_smooth_how_t &how) {
     TRY(mat_poly_near_circle(*poly_p, how.tol, &circle, &is_circle));
     if (is_circle) {
         TRY(mat__cont_circle(&circle, &l_poly));
-        if (l_poly->e.poly.flags.is_island != (*poly_p)->e.poly.flags.is_island) TRY(mat__poly_change_dir(l_poly));
+        if (is_island(l_poly) != (*poly_p)->e.poly.flags.is_island) TRY(mat__poly_change_dir(l_poly));
     } else {
         mat_smooth_edges edges;
         int32_t num_ignored;
@@ -182,11 +183,6 @@ int32_t smoothen(mat__cont_rec_t **poly_p, const mat_smooth_how_t &how) {
     mat__poly_free(*poly_p);
     *poly_p = l_poly.release();
     return 0;
-}
-
-int32_t half_width_of(const mat__shape_t &shape) {
-    if (shape.type == MAT_SHAPE_LINE) return int32_t(shape.s.line.w.r);
-    return shape.type == MAT_SHAPE_ARC ? int32_t(shape.s.arc.w.r) : 0;
 }
 
 int32_t smoothen_lines(mat__shape_t **shapes_p, int32_t *nshapes_p, int32_t dev) {

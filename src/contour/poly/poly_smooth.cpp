@@ -12,6 +12,7 @@
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -28,20 +29,8 @@ constexpr double JOINT = 100;        // a crossing this close to the joint is th
 constexpr double LARGE_SWEEP = 1.35 * MAT_PI;
 constexpr double LARGEST_SWEEP = 1.5 * MAT_PI;
 
-int32_t rounded_dist(const mat__point_t &a, const mat__point_t &b) {
-    return int_len(point_dist(a, b));
-}
-
 mat__shape_t shape_of(const mat__poly_smooth_edge_t &e) {
-    mat__shape_t shape = {};
-    if (e.is_arc()) {
-        shape.type = MAT_SHAPE_CURVE;
-        shape.s.curve = e.curve();
-    } else {
-        shape.type = MAT_SHAPE_SEG;
-        shape.s.seg = {e.ps, e.pe};
-    }
-    return shape;
+    return e.is_arc() ? shape_of(e.curve()) : shape_of(mat__seg_t{e.ps, e.pe});
 }
 
 // Makes an arc consistent and rounds it; *r is its radius, truncated.
@@ -72,9 +61,7 @@ int32_t is_inside_stroke(const mat__shape_t &stroke, const mat__shape_t &edge, b
 
 // Whether input edges lie inside a segment stroked with tol.
 int32_t line_band(mat_strips &input, int32_t first, int32_t last, const mat__seg_t &seg, int32_t tol, bool *inside) {
-    mat__shape_t stroke = {};
-    stroke.type = MAT_SHAPE_LINE;
-    stroke.s.line = {seg, {MAT_CAP_ROUND, uint32_t(std::max(tol, 0))}};
+    const mat__shape_t stroke = shape_of(mat__line_t{seg, {MAT_CAP_ROUND, uint32_t(std::max(tol, 0))}});
     const auto surely = [&](const mat_strip_t &strip) { return strip_reach(strip, seg) < tol - MAT_STRIP_SLACK; };
     const auto fits = [&](int32_t i, bool *ok) {
         mat__shape_t edge = {};
@@ -140,7 +127,7 @@ int32_t merge_segs(mat_strips &input, int32_t maxdev, mat_smooth_edges &edges, i
         const int32_t first = head < 0 ? i - 1 : head;
         mat__poly_smooth_edge_t &from = edges[first];
         double turn = std::fabs(cur.angle - from.angle);
-        if (head >= 0 && turn > 2 * MAT_PI - SAME_DIR) turn = 2 * MAT_PI - turn;
+        if (head >= 0 && turn > MAT_FULL_TURN - SAME_DIR) turn = MAT_FULL_TURN - turn;
         bool joins = !cur.is_arc() && (head >= 0 || (!prev.is_arc() && prev.len >= RUN_HEAD)) &&
                      is_same_way(turn, cur.len, from.len);
         if (joins) TRY(keeps_to_chord(input, edges, first, i, maxdev, &joins));
@@ -312,7 +299,7 @@ int32_t common_arc(const mat__poly_smooth_edge_t &prev, const mat__poly_smooth_e
     const mat__point_t &ps = prev.ps, &pe = cur.pe;
     arc_middle_t mp, mc;
     if (!prev.is_arc()) {  // a segment leads into an arc
-        const mat__point_t m = {mid_i32(ps.x, prev.pe.x), mid_i32(ps.y, prev.pe.y)};
+        const mat__point_t m = int_midpoint(ps, prev.pe);
         const int32_t rc = rounded_dist(cur.pc, pe);
         TRY(middle_of(cur, &mc));
         if (rounded_dist(ps, pe) >= 1 && std::fabs(double(rc) - rounded_dist(cur.pc, ps)) < tol * 0.5 &&
@@ -324,7 +311,7 @@ int32_t common_arc(const mat__poly_smooth_edge_t &prev, const mat__poly_smooth_e
     }
     TRY(middle_of(prev, &mp));
     if (!cur.is_arc()) {  // an arc leads into a segment
-        const mat__point_t m = {mid_i32(cur.ps.x, pe.x), mid_i32(cur.ps.y, pe.y)};
+        const mat__point_t m = int_midpoint(cur.ps, pe);
         const int32_t rp = rounded_dist(prev.pc, prev.pe);
         const int32_t len = rounded_dist(cur.ps, pe);
         const bool is_longer = mp.sweep < MAT_PI / 2 && len > rounded_dist(ps, prev.pe);
@@ -391,7 +378,7 @@ int32_t extend_pass(mat_strips &input, int32_t tol, mat_smooth_edges &edges, int
         bool joins = false;
         if (!prev.is_arc() && !cur.is_arc()) {
             const double turn = std::fabs(prev.angle - cur.angle);
-            if (turn < JOIN_DIR || std::fabs(turn - 2 * MAT_PI) < JOIN_DIR) {
+            if (turn < JOIN_DIR || std::fabs(turn - MAT_FULL_TURN) < JOIN_DIR) {
                 TRY(line_band(input, at, i + 1, {prev.ps, cur.pe}, tol, &joins));
             }
             if (joins) {
@@ -441,13 +428,9 @@ void mat__poly_smooth_edge_t::measure() {
 
 int32_t mat_poly_smooth_arc_band(mat_strips &input, int32_t first, int32_t last, const mat__curve_t &arc, int32_t r,
                                  int32_t tol, int32_t *stop) {
-    mat__shape_t centre = {}, disc = {}, stroke = {};
-    centre.type = MAT_SHAPE_POINT;
-    centre.s.point = arc.pc;
-    disc.type = MAT_SHAPE_CIRCLE;
-    disc.s.circle = {arc.pc, sat_i32(int64_t{r} + tol)};
-    stroke.type = MAT_SHAPE_ARC;
-    stroke.s.arc = {arc.ps, arc.pe, arc.pc, arc.flags, {MAT_CAP_ROUND, uint32_t(std::max(tol, 0))}};
+    const mat__shape_t centre = shape_of(arc.pc), disc = shape_of(mat__circle_t{arc.pc, sat_i32(int64_t{r} + tol)});
+    const mat__shape_t stroke =
+        shape_of(mat__arc_t{arc.ps, arc.pe, arc.pc, arc.flags, width_of_stroke(std::max(tol, 0))});
     const mat__dpoint_t pc = to_dpoint(arc.pc);
     const double inner = double(r) - tol, outer = disc.s.circle.r;
     const auto is_in_disc = [&](const mat__point_t &p) {

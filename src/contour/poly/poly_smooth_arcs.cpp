@@ -115,7 +115,7 @@ private:
                 if (cur.is_parallel(*ref)) continue;
                 e.pc = crossing(*ref, cur);
                 widen(box, e.pc);
-                const int64_t spread = std::max(width_of(box), height_of(box));
+                const int64_t spread = larger_side(box);
                 if (num > 0 && spread > limit) return k;
                 take(k, 1);
             }
@@ -257,8 +257,8 @@ int32_t mat_poly_smooth_fit_arcs(mat_strips &input, const mat_smooth_how_t &how,
         const bool is_long = !edges[i].is_short && !edges[i].is_ignored();
         if (!is_long && (!is_last || dir == 0)) continue;
         double turn = edges[i].angle - prev_angle;
-        if (turn > 2 * MAT_PI - MAX_TURN) turn -= 2 * MAT_PI;
-        if (turn < -(2 * MAT_PI - MAX_TURN)) turn += 2 * MAT_PI;
+        if (turn > MAT_FULL_TURN - MAX_TURN) turn -= MAT_FULL_TURN;
+        if (turn < -(MAT_FULL_TURN - MAX_TURN)) turn += MAT_FULL_TURN;
         const double size = std::fabs(turn);
         if (dir == 0) {
             if (size >= MIN_TURN && size <= MAX_TURN) {

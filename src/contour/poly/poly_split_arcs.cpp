@@ -36,7 +36,7 @@ int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e
     CHECK(IS_PTR(edge) && IS_PTR(e1) && IS_PTR(ne));
     *e1 = *edge;
     *ne = 1;
-    if (edge->flags.type != MAT_CONT_TYPE_CURVE || !mat_poly_is_wide_arc(edge->e.curve)) return 0;
+    if (!is_arc(*edge) || !mat_poly_is_wide_arc(edge->e.curve)) return 0;
 
     *ne = 2;
     if (!e2) return 0;
@@ -66,7 +66,7 @@ int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to
 
     *need_to_be_split = 0;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        if (edge.flags.type != MAT_CONT_TYPE_CURVE || !mat_poly_is_wide_arc(edge.e.curve)) continue;
+        if (!is_arc(edge) || !mat_poly_is_wide_arc(edge.e.curve)) continue;
         *need_to_be_split = 1;
         break;
     }
@@ -84,7 +84,7 @@ int32_t mat_poly_split_wide_arcs(const mat__cont_rec_t *in_poly, mat_top_ties ti
         TRY(mat__poly_add_edges_round(&poly, pieces, 0, may_move, n));
     }
     TRY(mat__poly_close_round(poly, may_move));
-    if (!may_move) poly->e.poly.flags.is_island = in_poly->e.poly.flags.is_island;
+    if (!may_move) poly->e.poly.flags.is_island = is_island(in_poly);
     *out_poly = poly.release();
     return 0;
 }

@@ -69,7 +69,7 @@ private:
     static mat_strip_t strip_over(const mat__cont_rec_t *edges, int32_t n) {
         mat_strip_t strip = {to_dpoint(edges[0].e.seg.ps), to_dpoint(edges[n - 1].e.seg.pe), 0};
         for (int32_t i = 0; i < n; ++i) {
-            if (edges[i].flags.type != MAT_CONT_TYPE_SEG) {
+            if (!is_seg(edges[i])) {
                 strip.width = HUGE_VAL;
                 break;
             }

@@ -5,6 +5,7 @@
 // since making one moves the edges.
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/dcont_internal.h"
+#include "kernel/base/clock.h"
 
 namespace {
 
@@ -42,9 +43,8 @@ int32_t make_cuts(mat__dcont_t &dcont, const cuts_t &cuts) {
 
 // 1 for a clock direction that points upwards, -1 downwards, and 0 horizontally.
 int32_t climb_of(double dir) {
-    constexpr double EAST = 3, WEST = 9;
-    if (same(dir, EAST) || same(dir, WEST)) return 0;
-    return EAST < dir && dir < WEST ? -1 : 1;
+    if (same(dir, MAT_CLOCK_EAST) || same(dir, MAT_CLOCK_WEST)) return 0;
+    return MAT_CLOCK_EAST < dir && dir < MAT_CLOCK_WEST ? -1 : 1;
 }
 
 // Whether the boundary goes through a vertex monotonically in y, so that it needs no cut.

@@ -47,7 +47,7 @@ mat__dcont_edge_t mat_dcont_arc_edge(const mat__dcurve_t &curve, double r) {
     edge.is_arc = true;
     edge.curve = curve;
     edge.r = r;
-    edge.sweep = edge.is_closed() ? 2 * MAT_PI : sweep_of(curve);
+    edge.sweep = edge.is_closed() ? MAT_FULL_TURN : sweep_of(curve);
     mat__trans_dcurve_limits(&curve, r, &edge.limits);
     return edge;
 }
@@ -55,7 +55,7 @@ mat__dcont_edge_t mat_dcont_arc_edge(const mat__dcurve_t &curve, double r) {
 int32_t mat_dcont_cont_edge_to_edge(const mat__cont_rec_t &record, mat__dcont_edge_t &edge) {
     CHECK_AS(is_edge_rec(record), "0");
 
-    if (record.flags.type == MAT_CONT_TYPE_CURVE) {
+    if (is_arc(record)) {
         TRY(consistent_arc(to_dcurve(record.e.curve), edge));
         if (edge.sweep >= MAX_FLAT_SWEEP || sagitta_of(edge) > MAX_FLAT_SAGITTA) return 0;
     }

@@ -6,6 +6,7 @@
 #include "decompose/dcont/dcont.h"
 #include "kernel/base/box_tree.h"
 #include "kernel/int/int.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/cont.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
@@ -18,18 +19,12 @@ struct touch_t {
     mat__point_t p;
 };
 
-int32_t consistent_arc(const mat__cont_rec_t &edge, mat__dcurve_t &arc) {
-    double r;
-    arc = to_dcurve(edge.e.curve);
-    return mat__trans_dcurve_round(&arc, &r);
-}
-
 mat__dseg_t dseg_of(const mat__cont_rec_t &edge) {
     return {to_dpoint(edge.e.seg.ps), to_dpoint(edge.e.seg.pe)};
 }
 
 int32_t mat_dcont_hole_edge_int(const mat__cont_rec_t &a, const mat__cont_rec_t &b, mat__ip_t &ip) {
-    const bool a_is_arc = a.flags.type == MAT_CONT_TYPE_CURVE, b_is_arc = b.flags.type == MAT_CONT_TYPE_CURVE;
+    const bool a_is_arc = is_arc(a), b_is_arc = is_arc(b);
     if (a_is_arc && !b_is_arc) return mat_dcont_hole_edge_int(b, a, ip);
 
     const mat__dseg_t seg_a = dseg_of(a), seg_b = dseg_of(b);

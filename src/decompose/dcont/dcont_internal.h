@@ -19,6 +19,7 @@
 
 #include "decompose/dcont/dcont_types.h"
 #include "kernel/base/arc.h"
+#include "kernel/base/dbox.h"
 
 // ---- Records ----
 
@@ -79,26 +80,6 @@ template <class Visit>
 void each_edge(const mat__dcont_t &dcont, const mat_dcont_face_t &face, Visit &&visit) {
     for (int32_t i = face.first, n = 0; n < face.count; i = dcont.edge(i).next, ++n)
         visit(dcont.edge(i));
-}
-
-// ---- Boxes in doubles ----
-
-inline mat__dlimits_t box_around(const mat__dpoint_t &p, double reach = 0) {
-    return {p.x - reach, p.y - reach, p.x + reach, p.y + reach};
-}
-
-inline void widen(mat__dlimits_t &box, const mat__dlimits_t &by) {
-    box = {std::min(box.x_min, by.x_min), std::min(box.y_min, by.y_min), std::max(box.x_max, by.x_max),
-           std::max(box.y_max, by.y_max)};
-}
-
-inline bool boxes_apart(const mat__dlimits_t &a, const mat__dlimits_t &b, double gap = MAT_SAME) {
-    return b.x_min - a.x_max > gap || a.x_min - b.x_max > gap || b.y_min - a.y_max > gap || a.y_min - b.y_max > gap;
-}
-
-inline mat_cells_t cells_of(const mat__dlimits_t &box) {
-    return cells_of(
-        mat__limits_t{trunc_i32(box.x_min), trunc_i32(box.y_min), trunc_i32(box.x_max), trunc_i32(box.y_max)});
 }
 
 // ---- Single edges (dcont_edge.cpp) ----

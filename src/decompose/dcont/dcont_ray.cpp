@@ -103,7 +103,7 @@ int32_t mat_dcont_nearest_crossing(const mat__dcont_t &dcont, const mat__dpoint_
                                    mat_ind_list &candidates, mat__dcont_cross_t &nearest) {
     nearest = {};
     mat__dlimits_t way = box_around(from);
-    widen(way, box_around({side == DCONT_RIGHT ? dcont.limits.x_max : dcont.limits.x_min, from.y}));
+    widen(way, box_around(mat__dpoint_t{side == DCONT_RIGHT ? dcont.limits.x_max : dcont.limits.x_min, from.y}));
     TRY(mat_dcont_find_box(dcont, way, candidates));
 
     ray_t ray = {from, side};

@@ -13,11 +13,10 @@
 // swap the order of their tangents, and a walk that followed the wrong edge backwards would enclose the hole.
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/dcont_internal.h"
+#include "kernel/base/clock.h"
 
 namespace {
 
-constexpr double FULL_TURN = 12;                   // clock units
-constexpr double EAST = 3, WEST = 9;               // clock directions
 constexpr double NEAR_TIE = 9.999999999999999e-6;  // clock units; tangents that differ by less may be in either order
 
 // How an edge bends as it leaves a point; a higher value lies further clockwise.
@@ -96,11 +95,11 @@ private:
     // An edge that leaves along the way back has turned by nothing or by a full turn, depending on its side of it.
     double turn_to(const mat__dcont_cp_t &arrival, const mat__dcont_cp_t &cp) const {
         double turn = cp.dir - arrival.dir;
-        if (FULL_TURN - turn < MAT_SAME) turn -= FULL_TURN;
-        if (turn < -MAT_SAME) turn += FULL_TURN;
-        const bool is_back = std::fabs(turn) < MAT_SAME || FULL_TURN - turn < MAT_SAME;
+        if (MAT_CLOCK_TURN - turn < MAT_SAME) turn -= MAT_CLOCK_TURN;
+        if (turn < -MAT_SAME) turn += MAT_CLOCK_TURN;
+        const bool is_back = std::fabs(turn) < MAT_SAME || MAT_CLOCK_TURN - turn < MAT_SAME;
         if (!is_back) return turn;
-        return lies_left_of_way_back(arrival, cp) ? FULL_TURN : 0;
+        return lies_left_of_way_back(arrival, cp) ? MAT_CLOCK_TURN : 0;
     }
 
     bool lies_left_of_way_back(const mat__dcont_cp_t &arrival, const mat__dcont_cp_t &cp) const {
@@ -113,8 +112,7 @@ private:
         if (bend_of(cp) != bend_of(best)) return bend_of(cp) > bend_of(best);
         if (bend_of(cp) == STRAIGHT)
             return cp.is_start && best.is_start && cross(chord_of(best), chord_of(cp)) < -MAT_SAME;
-        if (same(arrival.dir, WEST)) return edge_of(cp).r > edge_of(best).r;
-        return same(arrival.dir, EAST) && edge_of(cp).r < edge_of(best).r;
+        return radius_wins_tie(arrival.dir, edge_of(cp).r, edge_of(best).r);
     }
 
     int32_t unconnected(int32_t np) const {

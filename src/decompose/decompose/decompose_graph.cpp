@@ -79,7 +79,7 @@ int32_t mat_decompose_add_arc(const mat__dcurve_t &arc, mat__cop_gcont_t &bounda
 
 int32_t mat_decompose_copy_edge(const mat__cont_rec_t &rec, mat__cop_gcont_t &boundary, outline_t &outline) {
     CHECK_AS(is_edge_rec(rec), "type != type");
-    if (rec.flags.type == MAT_CONT_TYPE_CURVE && !is_flat(to_dcurve(rec.e.curve)))
+    if (is_arc(rec) && !is_flat(to_dcurve(rec.e.curve)))
         return mat_decompose_add_arc(to_dcurve(rec.e.curve), boundary, outline);
 
     const mat__dpoint_t ps = to_dpoint(rec.e.seg.ps), pe = to_dpoint(rec.e.seg.pe);

@@ -24,11 +24,6 @@ struct mat__decompose_setup_t {
     bool selected() const { return mode == mat_decompose_mode::SELECTED; }
 };
 
-// Whether a region is null or has no polygon.
-inline bool is_void(const mat__cont_rec_t *cont) {
-    return !cont || rec_count(cont) <= 2;
-}
-
 // ---- The driver ----
 
 // Every island of a region in inherited order becomes pieces (decompose_islands.cpp).

@@ -8,15 +8,14 @@
 #define MAT_MODULE "mat/mat_decompose"
 #include "contour/poly/poly_internal.h"
 #include "decompose/decompose/decompose_internal.h"
+#include "kernel/base/clock.h"
 
 namespace {
 
 constexpr int32_t MAX_TINY_SIZE = 39;  // units; a piece that is no higher and no wider is left by rounding
 constexpr int32_t MAX_SLIVER_HEIGHT = 10, MAX_SLIVER_HEIGHT_SELECTED = 100;  // units between two cuts
 
-// Directions are hours on a clock face.
-constexpr double FULL_TURN = 12, TO_THE_RIGHT = 3, TO_THE_LEFT = 9;
-constexpr double SAME_DIRECTION = 1e-5;
+constexpr double SAME_DIRECTION = 1e-5;  // hours on the clock face
 
 class tracer_t {
 public:
@@ -66,11 +65,6 @@ private:
         return np >= 0 && np < points.size() && same_dpoint(points[np].p, vertex);
     }
 
-    void take(int32_t np) {
-        mat_cop_cp_take(points, np);
-        points[np].nt = 0;
-    }
-
     // ---- The turn at a vertex ----
 
     // The hours clockwise from the way back to a way on. Where the two leave together, it is none or a full turn,
@@ -78,17 +72,17 @@ private:
     double turn_between(int32_t arrival, int32_t departure) const {
         const mat__cop_cp_t &back = points[arrival], &on = points[departure];
         double turn = on.dir - back.dir;
-        if (FULL_TURN - turn < SAME_DIRECTION) turn -= FULL_TURN;
-        if (turn < -SAME_DIRECTION) turn += FULL_TURN;
+        if (MAT_CLOCK_TURN - turn < SAME_DIRECTION) turn -= MAT_CLOCK_TURN;
+        if (turn < -SAME_DIRECTION) turn += MAT_CLOCK_TURN;
         if (std::fabs(turn) >= SAME_DIRECTION) return turn;
 
         if (!selected && !back.is_arc && !on.is_arc) {
             const mat__dcurve_t &in = edge_at(arrival).geom, &out = edge_at(departure).geom;
-            return cross(in.ps - in.pe, out.pe - out.ps) > MAT_SAME ? FULL_TURN : 0;
+            return cross(in.ps - in.pe, out.pe - out.ps) > MAT_SAME ? MAT_CLOCK_TURN : 0;
         }
         const bool parts_to_left = on.is_arc ? on.bend() == MAT_COP_BENDS_LEFT : back.bend() == MAT_COP_BENDS_RIGHT;
         if (!parts_to_left) return turn;
-        return selected ? FULL_TURN : turn + FULL_TURN;
+        return selected ? MAT_CLOCK_TURN : turn + MAT_CLOCK_TURN;
     }
 
     // Of two ways on in one direction, whether the first one bends further to the right.
@@ -97,8 +91,7 @@ private:
         if (bend != best_bend || bend == MAT_COP_STRAIGHT) return bend > best_bend;
 
         const double r = edge_at(candidate).cons.curve.r, best_r = edge_at(best).cons.curve.r;
-        if (same(points[arrival].dir, TO_THE_LEFT)) return r > best_r;
-        return same(points[arrival].dir, TO_THE_RIGHT) && r < best_r;
+        return radius_wins_tie(points[arrival].dir, r, best_r);
     }
 
     // The point at which the walk leaves a vertex, or MAT_COP_NONE.
@@ -142,8 +135,8 @@ private:
         records.clear();
         for (int32_t cont_np = start;;) {
             const int32_t arrival = mat_cop_ce_other_point(points, cont_np);
-            take(cont_np);
-            take(arrival);
+            mat_cop_cp_take(points, cont_np);
+            mat_cop_cp_take(points, arrival);
             record_edge(cont_np, arrival);
             if (is_at(arrival, points[start].p)) return 0;
 

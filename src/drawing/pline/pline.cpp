@@ -140,7 +140,7 @@ int32_t mat_pline_edge_length(const mat__cont_rec_t &edge, double &length) {
 }
 
 int32_t mat_pline_meet_point(const mat__cont_rec_t &prv, const mat__cont_rec_t &next, mat__point_t &pt) {
-    const mat__point_t mid = mid_point(end_of(prv), start_of(next));
+    const mat__point_t mid = int_midpoint(end_of(prv), start_of(next));
     pt = mid;
     if (coincide(end_of(prv), start_of(next))) return 0;
 

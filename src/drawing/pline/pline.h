@@ -14,6 +14,7 @@
 #include <span>
 
 #include "kernel/base/holders.h"
+#include "kernel/base/shapes.h"
 #include "mat/pline.h"
 #include "mat/poly.h"
 
@@ -24,24 +25,8 @@ namespace polyline {
 constexpr int32_t EXACT_COINCIDENCE = 10;  // units in x and in y; points this near differ by rounding only
 constexpr int32_t DEFAULT_TOL = 40;        // units (0.1 micrometre); the gap that is closed at a tolerance of 0
 
-inline bool within(const mat__point_t &a, const mat__point_t &b, int64_t tol) {
-    return std::abs(int64_t{a.x} - b.x) <= tol && std::abs(int64_t{a.y} - b.y) <= tol;
-}
-
 inline bool coincide(const mat__point_t &a, const mat__point_t &b) {
     return within(a, b, EXACT_COINCIDENCE);
-}
-
-inline int32_t rounded_dist(const mat__point_t &a, const mat__point_t &b) {
-    return int_len(point_dist(a, b));
-}
-
-inline mat__point_t mid_point(const mat__point_t &a, const mat__point_t &b) {
-    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
-}
-
-inline mat__limits_t box_around(const mat__point_t &p, int64_t reach) {
-    return grown_box({p.x, p.y, p.x, p.y}, reach);
 }
 
 // The cells of a box as it is; cells_of widens it first.
@@ -49,29 +34,8 @@ inline mat_cells_t cells_under(const mat__limits_t &box) {
     return {cell_of(box.x_min), cell_of(box.y_min), cell_of(box.x_max), cell_of(box.y_max)};
 }
 
-inline bool is_straight(const mat__shape_t &shape) {
-    return shape.type == MAT_SHAPE_SEG || shape.type == MAT_SHAPE_LINE;
-}
-
-inline bool is_curved(const mat__shape_t &shape) {
-    return shape.type == MAT_SHAPE_CURVE || shape.type == MAT_SHAPE_ARC;
-}
-
-inline bool is_arc(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_CURVE;
-}
-
 inline bool is_clockwise(const mat__cont_rec_t &arc) {
     return arc.e.curve.flags.cw;
-}
-
-// The ends of an arc stand in the same place of the record as those of a segment.
-inline const mat__point_t &start_of(const mat__cont_rec_t &edge) {
-    return edge.e.seg.ps;
-}
-
-inline const mat__point_t &end_of(const mat__cont_rec_t &edge) {
-    return edge.e.seg.pe;
 }
 
 inline const mat__point_t &start_of(const mat__pline_t &pline) {
@@ -191,7 +155,7 @@ public:
     explicit mat_pline_extender(mat__pline_t &extended) : pline(extended) { assert(pline.num > 0); }
     ~mat_pline_extender() { mat_pline_remove_first(pline, first); }
 
-    mat__point_t start() const { return polyline::start_of(pline.edge[first]); }
+    mat__point_t start() const { return start_of(pline.edge[first]); }
     mat__point_t end() const { return polyline::end_of(pline); }
 
     // Each adds a segment with the id -1 between the polyline and a point that does not coincide with that end.
@@ -269,5 +233,5 @@ int32_t mat_pline_trim_at_point(const mat__pline_t &pl, bool at_start, int32_t v
                                 mat__pline_t &rest);
 
 // Fills an empty set with the pieces of a copy of an open polyline, cut at its self-crossings; a closed one stays
-// whole. The pieces are not marked closed. Stubs beyond a crossing are dropped when one is shorter than `tol`.
+// whole. The pieces are not marked closed. Remnants beyond a crossing are dropped when one is shorter than `tol`.
 int32_t mat_pline_split_self_inter(const mat__pline_t &pline, int32_t tol, mat__pline_set_t &pieces);

@@ -29,7 +29,7 @@ void mat_pline_extender::write(int32_t at, const mat__pline_t &other, bool rever
 
 // Gives the edge in a slot and the one before it a common point.
 int32_t mat_pline_extender::weld(int32_t at) {
-    const mat__point_t joint = mid_point(end_of(pline.edge[at - 1]), start_of(pline.edge[at]));
+    const mat__point_t joint = int_midpoint(end_of(pline.edge[at - 1]), start_of(pline.edge[at]));
     TRY(move_start(pline.edge[at], joint));
     return move_end(pline.edge[at - 1], joint);
 }

@@ -65,7 +65,7 @@ int32_t crossing_point(mat__cont_rec_t edge, mat__cont_rec_t other, std::optiona
     if (ip.num == 1) return 0;
     if (are_concentric(edge, other)) return middle_on_arc(edge.e.curve, ip.pt, *point);
     if (!is_arc(edge) && !is_arc(other)) {
-        point = mid_point(ip.pt[0], ip.pt[1]);
+        point = int_midpoint(ip.pt[0], ip.pt[1]);
         return 0;
     }
     double first, second;

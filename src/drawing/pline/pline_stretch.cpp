@@ -17,7 +17,6 @@ using namespace polyline;
 
 namespace {
 
-constexpr double FULL_TURN = 2 * MAT_PI;
 constexpr double ORIGIN_REACH = 1;  // units in x and in y; a line this near passes through the origin
 constexpr double MIN_ARC_GAP = 2;   // units; rounding could exchange the ends of an arc that leaves a smaller gap
 
@@ -65,7 +64,7 @@ int32_t stretch_of_arc(const mat__cont_rec_t &edge, stretch_t &stretch) {
     stretch.kind = stretch_t::CIRCLE;
     stretch.base = to_dpoint(edge.e.curve.pc);
     stretch.radius = arc.diameter / 2;
-    stretch.start = arc.angle < 0 ? FULL_TURN + arc.angle : arc.angle;
+    stretch.start = arc.angle < 0 ? MAT_FULL_TURN + arc.angle : arc.angle;
     stretch.length = arc.sweep;
     return 0;
 }
@@ -77,16 +76,16 @@ int32_t edge_of(stretch_t stretch, mat__cont_rec_t &edge) {
         return 0;
     }
     edge = curve_rec({}, {}, round_point(stretch.base), false);
-    double diameter = 2 * stretch.radius, sweep = std::min(stretch.length, FULL_TURN);
+    double diameter = 2 * stretch.radius, sweep = std::min(stretch.length, MAT_FULL_TURN);
     TRY(mat__trans_curve_representation(1, &edge.e.curve, &diameter, &stretch.start, &sweep));
-    if ((FULL_TURN - sweep) * stretch.radius < MIN_ARC_GAP) edge.e.curve.pe = edge.e.curve.ps;
+    if ((MAT_FULL_TURN - sweep) * stretch.radius < MIN_ARC_GAP) edge.e.curve.pe = edge.e.curve.ps;
     return 0;
 }
 
 bool share_carrier(const stretch_t &a, const stretch_t &b) {
     if (a.kind != b.kind || !same_dpoint(a.base, b.base, EXACT_COINCIDENCE)) return false;
     if (a.kind == stretch_t::CIRCLE)
-        return std::fabs(a.radius - b.radius) <= EXACT_COINCIDENCE && a.length + b.length <= FULL_TURN + MAT_SAME;
+        return std::fabs(a.radius - b.radius) <= EXACT_COINCIDENCE && a.length + b.length <= MAT_FULL_TURN + MAT_SAME;
     const double max_sine = a.kind == stretch_t::LINE ? MAX_CARRIER_SINE : MAT_SAME;
     return std::fabs(cross(a.dir, b.dir)) <= max_sine && dot(a.dir, b.dir) > 0;
 }

@@ -8,15 +8,14 @@
 
 namespace {
 
-using util::UNITS_PER_INCH;
-
 constexpr uint32_t VIOLATION_CROSSING = 1;
 constexpr int32_t MIN_LENGTH_IN_TOLERANCES = 10;  // A shorter segment has no clear direction.
 
 void log_crossing(const mat__point_t &p) {
-    vez__log_write_severity(
-        2, "@$@#mat_sip@$@#GENERAL@$@#1279@$@#Self Intersection at: (%.4f %.4f)\"  (%.4f %.4f)mm \n",
-        p.x / UNITS_PER_INCH, p.y / UNITS_PER_INCH, p.x * 25.4 / UNITS_PER_INCH, p.y * 25.4 / UNITS_PER_INCH);
+    vez__log_write_severity(2,
+                            "@$@#mat_sip@$@#GENERAL@$@#1279@$@#Self Intersection at: (%.4f %.4f)\"  (%.4f %.4f)mm \n",
+                            p.x / MAT_UNITS_PER_INCH, p.y / MAT_UNITS_PER_INCH,
+                            p.x * MAT_MM_PER_INCH / MAT_UNITS_PER_INCH, p.y * MAT_MM_PER_INCH / MAT_UNITS_PER_INCH);
 }
 
 int32_t list_crossings(mat__cont_rec_t *poly, bool first_only, mat__cont_violation_list_t &violations) {
@@ -45,7 +44,7 @@ mat_vector<axial_seg_t> axial_segments(const mat__cont_rec_t *cont, int64_t tol)
     mat_vector<axial_seg_t> found;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
-            if (edge.flags.type != MAT_CONT_TYPE_SEG) continue;
+            if (!is_seg(edge)) continue;
             mat__seg_t seg = edge.e.seg;
             const int64_t dx = int64_t{seg.pe.x} - seg.ps.x, dy = int64_t{seg.pe.y} - seg.ps.y;
             const bool is_vertical = std::abs(dy) > tol, is_horizontal = std::abs(dx) > tol;
@@ -61,16 +60,15 @@ mat_vector<axial_seg_t> axial_segments(const mat__cont_rec_t *cont, int64_t tol)
 int32_t find_doubled(const mat_vector<axial_seg_t> &segs, int32_t tol, uint8_t &found) {
     mat_vector<mat__limits_t> starts;
     for (const axial_seg_t &s : segs)
-        starts.push_back(s.is_exact ? polyline::box_around(s.seg.ps, 0) : MAT_NO_LIMITS);
+        starts.push_back(s.is_exact ? box_around(s.seg.ps, 0) : MAT_NO_LIMITS);
     mat_box_index index;
     TRY(index.build(std::move(starts)));
 
     mat_vector<int32_t> nearby;
     for (int32_t i = 0; i < std::ssize(segs) && !found; ++i) {
-        TRY(index.find(polyline::box_around(segs[i].seg.ps, tol), nearby));
+        TRY(index.find(box_around(segs[i].seg.ps, tol), nearby));
         found = std::any_of(nearby.begin(), nearby.end(), [&](int32_t j) {
-            return j < i && segs[j].is_vertical == segs[i].is_vertical &&
-                   polyline::within(segs[j].seg.pe, segs[i].seg.pe, tol);
+            return j < i && segs[j].is_vertical == segs[i].is_vertical && within(segs[j].seg.pe, segs[i].seg.pe, tol);
         });
     }
     return 0;

@@ -16,6 +16,7 @@
 #include "drawing/pline/pline.h"
 #include "kernel/base/rough_box.h"
 #include "kernel/int/int.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/dist.h"
 #include "mat/sip.h"
 
@@ -139,12 +140,6 @@ int32_t fix_segments(edges_t edges, int32_t tol, bool &found) {
 
 // ---- An arc and its neighbour ----
 
-int32_t consistent_arc(const mat__cont_rec_t &edge, mat__dcurve_t &arc) {
-    double radius;
-    arc = to_dcurve(edge.e.curve);
-    return mat__trans_dcurve_round(&arc, &radius);
-}
-
 // At least one of the edges is an arc.
 int32_t intersect(const mat__cont_rec_t &a, const mat__cont_rec_t &b, mat__ip_t *ip) {
     mat__dcurve_t arc, second_arc;
@@ -171,7 +166,7 @@ int32_t mat_sip_fix_curve_junction(mat__cont_rec_t &a, mat__cont_rec_t &b, mat__
     const int32_t reach = rounded_dist(vertex, crossing);
     if (rounded_dist(other, vertex) >= AT_VERTEX || (ip->num == 1 && reach < AT_VERTEX)) return 0;
 
-    const mat__point_t middle = mid_point(crossing, other);
+    const mat__point_t middle = int_midpoint(crossing, other);
     for (const mat__cont_rec_t *edge : {&a, &b}) {
         if (!is_arc(*edge)) continue;
         if (rounded_dist(middle, edge == &a ? start_of(a) : end_of(b)) < reach) return 0;
@@ -270,7 +265,7 @@ int32_t mat__sip_fix(mat__cont_rec_t **poly_p, uint8_t *found, uint8_t *fixed) {
     CHECK(IS_PTR(poly_p) && IS_PTR(*poly_p));
     CHECK(IS_CONT_OR_POLY(*poly_p));
 
-    if (rec_count(*poly_p) <= 2) return 0;
+    if (is_void(*poly_p)) return 0;
     TRY(mat__sip_fix_simple(poly_p, found, fixed));
     if (!*found) return 0;
     if (*fixed)

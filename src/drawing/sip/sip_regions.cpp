@@ -30,7 +30,7 @@ int32_t shrink_and_grow(mat__cont_rec_t *&cont, int32_t tol, uint8_t *ok, Offset
     for (const int32_t d : {sat_i32(-int64_t{distance}), distance}) {
         uint8_t has_result = 0;
         TRY(offset(&copy, d, &has_result));
-        if (!has_result || rec_count(copy) <= 2) return 0;
+        if (!has_result || is_void(copy)) return 0;
     }
     mat__cont_free(std::exchange(cont, copy.release()));
     if (ok) *ok = 1;
@@ -64,7 +64,7 @@ int32_t add_visible_loops(const mat__cont_rec_t *poly, int32_t tol, mat_cont_hol
 
     // Only an open polyline is split, and only a closed one becomes a polygon.
     mat_pline_set_holder pieces;
-    util::cont_array loops;
+    mat_cont_array loops;
     TRY(mat_pline_split_self_inter(boundary, tol, pieces));
     TRY(mat__pline_close_set(&pieces, 1, 0));
     TRY(util::polygons_of(pieces, loops));

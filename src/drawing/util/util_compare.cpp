@@ -14,7 +14,7 @@ constexpr double CIRCLE_DIST_FROM_BOX = (4 - MAT_PI) / 8;  // on average, in rad
 constexpr int32_t CENTRE_SPREAD = 40;  // in tolerances; the centre estimates of one smoothed arc may differ by this
 
 mat__point_t middle_of(const mat__rect_t &rect) {
-    return {sat_i32(int64_t{rect.pll.x} + rect.w / 2), sat_i32(int64_t{rect.pll.y} + rect.h / 2)};
+    return moved_point(rect.pll, rect.w / 2, rect.h / 2);
 }
 
 int32_t mean_half_side(const mat__rect_t &rect) {
@@ -79,8 +79,8 @@ int32_t mat__util_compare_tol(const mat__shape_t *shape1, const mat__shape_t *sh
     mat__limits_t a, b;
     TRY(mat__trans_shape_limits(shape1, &a));
     TRY(mat__trans_shape_limits(shape2, &b));
-    if (!polyline::within({a.x_min, a.y_min}, {b.x_min, b.y_min}, tol)) return 0;
-    if (!polyline::within({a.x_max, a.y_max}, {b.x_max, b.y_max}, tol)) return 0;
+    if (!within({a.x_min, a.y_min}, {b.x_min, b.y_min}, tol)) return 0;
+    if (!within({a.x_max, a.y_max}, {b.x_max, b.y_max}, tol)) return 0;
 
     uint8_t holds_second = 0;
     TRY(mat__util_check_inclusion(shape1, shape2, tol, &holds_second));

@@ -38,7 +38,7 @@ int32_t lengthen_arc(mat__curve_t &curve, int32_t end, double len, int32_t mode)
     if (arc.diameter == 0) return 0;
     const double signed_len = arc.sweep < 0 ? -len : len;
     const double change = mode == BY_LENGTH ? 2 * signed_len / arc.diameter : signed_len;
-    arc.sweep = std::clamp(arc.sweep + change, -2 * MAT_PI, 2 * MAT_PI);
+    arc.sweep = std::clamp(arc.sweep + change, -MAT_FULL_TURN, MAT_FULL_TURN);
     if (end == AT_START) arc.angle -= change;
     return set_polar_form(curve, arc);
 }
@@ -58,7 +58,7 @@ int32_t accurate_centre(const mat__point_t &start, const mat__point_t &end, mat_
         return 0;
     }
     centre = *std::min_element(ip->pt, ip->pt + ip->num, [&](const mat__point_t &a, const mat__point_t &b) {
-        return polyline::rounded_dist(a, centre) < polyline::rounded_dist(b, centre);
+        return rounded_dist(a, centre) < rounded_dist(b, centre);
     });
     return 0;
 }

@@ -18,32 +18,13 @@
 
 namespace util {
 
-constexpr double UNITS_PER_INCH = 10160000;
-
 using shapes_t = mat_vector<mat__shape_t>;
 using shape_span_t = std::span<const mat__shape_t>;
 
 // ---- Edge shapes ----
 
-using polyline::is_curved;
-using polyline::is_straight;
-
 inline bool is_edge(const mat__shape_t &shape) {
     return is_straight(shape) || is_curved(shape);
-}
-
-// All four types of edge begin with their two ends, and an ARC begins with the fields of a CURVE.
-inline mat__seg_t &ends_of(mat__shape_t &edge) {
-    return edge.s.seg;
-}
-
-inline const mat__seg_t &ends_of(const mat__shape_t &edge) {
-    return edge.s.seg;
-}
-
-// 0 for any shape but a LINE or ARC.
-inline int32_t half_width_of(const mat__shape_t &shape) {
-    return shape.type == MAT_SHAPE_LINE ? shape.s.line.w.r : shape.type == MAT_SHAPE_ARC ? shape.s.arc.w.r : 0;
 }
 
 // Of a LINE or ARC.
@@ -85,20 +66,8 @@ struct shape_holder : mat__shape_t, mat_no_copy {
 // Overwrites `copy` with a shape, whose contour is duplicated. A failure leaves it as it was.
 int32_t copy_shape(const mat__shape_t &shape, mat__shape_t &copy);
 
-// The array of contours or polygons that a function of mat/pline.h returns.
-struct cont_array : mat_no_copy {
-    mat__cont_rec_t **items = nullptr;
-    int32_t num = 0;
-    ~cont_array() {
-        std::for_each(begin(), end(), mat__cont_free);
-        FREE_ARRAY(items);
-    }
-    mat__cont_rec_t **begin() const { return items; }
-    mat__cont_rec_t **end() const { return items + num; }
-};
-
 // The polygons of the closed polylines.
-inline int32_t polygons_of(mat__pline_set_t &set, cont_array &polys) {
+inline int32_t polygons_of(mat__pline_set_t &set, mat_cont_array &polys) {
     int32_t *ids = nullptr;
     TRY(mat__pline_plines2polys(&set, 1, 0, &polys.items, &ids, &polys.num));
     FREE_ARRAY(ids);

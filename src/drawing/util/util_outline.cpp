@@ -59,7 +59,7 @@ bool orient_chain(std::span<mat__shape_t> shapes) {
 // ---- The methods. Each leaves the outline null when it finds none. ----
 
 int32_t as_simple_polygon(const drawing_t &drawing, mat_cont_holder &outline) {
-    const int64_t size = std::min(width_of(drawing.box), height_of(drawing.box));
+    const int64_t size = smaller_side(drawing.box);
     const int32_t tol = std::min(drawing.tol, sat_i32(size / MIN_SIZE_IN_TOLERANCES));
     shape_holder polygon;
     const int32_t status =
@@ -82,7 +82,7 @@ int32_t by_joining(const drawing_t &drawing, mat_cont_holder &outline) {
     return 0;
 }
 
-int32_t chained_polygons(const drawing_t &drawing, cont_array &polys) {
+int32_t chained_polygons(const drawing_t &drawing, mat_cont_array &polys) {
     mat_pline_set_holder chains;
     if (const int32_t status = mat__pline_edges2plines_c(drawing.shapes.data(), nullptr, drawing.num(), drawing.tol, 0,
                                                          0, 0, &chains, nullptr))
@@ -91,8 +91,8 @@ int32_t chained_polygons(const drawing_t &drawing, cont_array &polys) {
     return polygons_of(chains, polys);
 }
 
-int32_t nest_and_unite(const cont_array &polys, mat_cont_holder &united) {
-    cont_array regions;
+int32_t nest_and_unite(const mat_cont_array &polys, mat_cont_holder &united) {
+    mat_cont_array regions;
     TRY(mat__pline_sort_polys(polys.items, polys.num, 0, &regions.items, &regions.num, nullptr));
     for (mat__cont_rec_t *region : regions) {
         mat_cont_holder sum;
@@ -105,7 +105,7 @@ int32_t nest_and_unite(const cont_array &polys, mat_cont_holder &united) {
 
 // `is_final` says that no further method is to be tried, even without an outline.
 int32_t by_chaining(const drawing_t &drawing, mat_cont_holder &outline, bool &is_final) {
-    cont_array polys;
+    mat_cont_array polys;
     TRY(chained_polygons(drawing, polys));
     if (polys.num == 0 || (polys.num > 1 && drawing.rounds > 1)) return 0;
     is_final = drawing.rounds == 1;
@@ -176,7 +176,7 @@ int32_t edges_of_drawing(shape_span_t shapes, shapes_t &edges) {
         TRY(mat__cont_shape(&shape, &boundary));
         each_poly(boundary.cont, [&](const mat__cont_rec_t *poly, int32_t) {
             for (const mat__cont_rec_t &edge : edges_of(poly))
-                edges.push_back(polyline::is_arc(edge) ? shape_of(edge.e.curve) : shape_of(edge.e.seg));
+                edges.push_back(is_arc(edge) ? shape_of(edge.e.curve) : shape_of(edge.e.seg));
         });
     }
     return 0;
@@ -288,7 +288,7 @@ int32_t mat__util_shapes_to_outline2(mat__shape_t *shapes, int32_t num, int32_t 
     if (num == 1) {
         const mat__curve_t &curve = shapes->s.curve;
         if (shapes->type == MAT_SHAPE_CURVE && same_point(curve.ps, curve.pe))
-            *shapes = shape_of(mat__circle_t{curve.pc, polyline::rounded_dist(curve.ps, curve.pc)});
+            *shapes = shape_of(mat__circle_t{curve.pc, rounded_dist(curve.ps, curve.pc)});
         TRY(copy_shape(*shapes, outline));
     } else if (num > 1) {
         TRY(mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {

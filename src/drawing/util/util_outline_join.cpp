@@ -14,7 +14,6 @@
 #include "mat/trans.h"
 
 using namespace util;
-using polyline::rounded_dist;
 
 namespace {
 
@@ -61,7 +60,7 @@ int32_t choose_pen(joining_t &job) {
         if (is_edge(member.shape)) continue;
         mat__limits_t box;
         TRY(mat__trans_shape_limits(&member.shape, &box));
-        const auto size = static_cast<double>(std::max(width_of(box), height_of(box)));
+        const auto size = static_cast<double>(larger_side(box));
         if (by_box && size < MIN_AREA_SHARE * static_cast<double>(job.smaller_side())) continue;
         ++job.areas;
         has_contour |= member.shape.type == MAT_SHAPE_CONT;
@@ -237,7 +236,7 @@ int32_t extend_free_ends(joining_t &job, bool &has_extended) {
 int32_t mat_util_arc_to_circle(mat__shape_t &shape, int32_t &areas) {
     polyline::polar_arc_t arc;
     TRY(polyline::polar_form(shape.s.curve, arc));
-    if (2 * MAT_PI - std::fabs(arc.sweep) >= FULL_TURN_SLACK) return 0;
+    if (MAT_FULL_TURN - std::fabs(arc.sweep) >= FULL_TURN_SLACK) return 0;
     shape = shape_of(mat__circle_t{shape.s.curve.pc, trunc_i32(arc.diameter / 2)});
     ++areas;
     return 0;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int32_t DEFAULT_HALF_WIDTH = 5080;  // units; an edge without width is drawn one mil wide
 constexpr double MIN_ARC_RADIUS = 2;          // units; a smaller arc has no direction
-constexpr int32_t STUB_MARGIN = 1000;  // units by which the ring is shrunk beyond its width, so that stubs vanish
+constexpr int32_t SPUR_MARGIN = 1000;  // units by which the ring is shrunk beyond its width, so that spurs vanish
 
 using enum rout_rule_t;
 constexpr rout_order_t ORDERS[] = {{HORIZONTAL_BRIDGE, VERTICAL_BRIDGE, MEETING_RAYS, NEAREST_BRIDGE},
@@ -21,7 +21,7 @@ constexpr rout_order_t ORDERS[] = {{HORIZONTAL_BRIDGE, VERTICAL_BRIDGE, MEETING_
 
 bool is_degenerate_arc(const mat__shape_t &edge) {
     const mat__curve_t &c = edge.s.curve;
-    return is_curved(edge) && std::min(padded_dist(c.ps, c.pc), padded_dist(c.pe, c.pc)) < MIN_ARC_RADIUS;
+    return is_curved(edge) && std::min(biased_dist(c.ps, c.pc), biased_dist(c.pe, c.pc)) < MIN_ARC_RADIUS;
 }
 
 int32_t mat_util_rout_clean(shape_span_t edges, shapes_t &links) {
@@ -82,10 +82,10 @@ int32_t mat_util_rout_check(mat_cont_holder united, int32_t half_width, mat_cont
     mat_cont_holder region;
     uint8_t is_left = 0;
     TRY(mat__cont_dup_fn(outer, &region, MAT_MODULE, __LINE__));
-    TRY(mat__cont_enlarge(&region, sat_i32(-(int64_t{2} * half_width + STUB_MARGIN)), &is_left));
+    TRY(mat__cont_enlarge(&region, sat_i32(-(int64_t{2} * half_width + SPUR_MARGIN)), &is_left));
     TRY(mat__cont_count_poly(region, &polygons));
     if (!is_left || polygons != 1) return 0;
-    TRY(mat__cont_enlarge(&region, sat_i32(int64_t{half_width} + STUB_MARGIN), &is_left));
+    TRY(mat__cont_enlarge(&region, sat_i32(int64_t{half_width} + SPUR_MARGIN), &is_left));
     if (is_left && rec_count(region) > 2) profile = std::move(region);
     return 0;
 }
@@ -100,8 +100,7 @@ int32_t find_profile(shape_span_t edges, int32_t max_gap, mat_cont_holder &profi
         if (half_width_of(link) == 0) pen_of(link).r = DEFAULT_HALF_WIDTH;
         max_half_width = std::max(max_half_width, half_width_of(link));
     }
-    if (std::min(width_of(path.limits), height_of(path.limits)) < int64_t{4} * max_half_width)
-        return MAT_UTIL_ERR_NO_PROFILE;
+    if (smaller_side(path.limits) < int64_t{4} * max_half_width) return MAT_UTIL_ERR_NO_PROFILE;
 
     TRY(mat_util_rout_isolated(path));
     for (const rout_order_t &order : ORDERS) {

@@ -33,11 +33,6 @@ struct rout_path_t {
     mat_cont_holder body;  // the union of the links, through which no connector may cut
 };
 
-// The length that the stages compare: half a unit more than the true one, as if it were about to be rounded.
-inline double padded_dist(const mat__point_t &a, const mat__point_t &b) {
-    return point_dist(a, b) + 0.5;
-}
-
 // Indexes the boxes of the strokes, with room for square caps and for rounding.
 int32_t mat_util_rout_index(const shapes_t &strokes, mat_box_index &index);
 

@@ -59,7 +59,7 @@ int32_t connector_t::add_if_clear(std::initializer_list<mat__line_t> lines, cons
         const mat__shape_t centre_line = shape_of(line.seg);
         TRY(mat__int(&centre_line, &body, &ip, 0));
         const auto crossings = std::count_if(ip.pt, ip.pt + ip.num, [&](const mat__point_t &p) {
-            return padded_dist(p, from.pc) > from.r && padded_dist(p, to.pc) > to.r;
+            return biased_dist(p, from.pc) > from.r && biased_dist(p, to.pc) > to.r;
         });
         if (crossings > 1) return 0;
     }
@@ -77,7 +77,7 @@ int32_t connector_t::connect_straight(const mat__circle_t &end, bool is_vertical
     TRY(mat__trans_limits2rect(&box, &strip));
     for (const mat__shape_t &ray : path.rays) {
         const mat__circle_t other = end_of_ray(ray);
-        const bool is_own = polyline::within(other.pc, end.pc, 1) && std::abs(other.r - end.r) <= 1;
+        const bool is_own = within(other.pc, end.pc, 1) && std::abs(other.r - end.r) <= 1;
         if (is_own || !boxes_meet(box, grown_box(rough_box(other), 1))) continue;
         const mat__shape_t other_cap = shape_of(other);
         mat__dist_t dist = {};
@@ -96,7 +96,7 @@ int32_t connector_t::connect_straight(const mat__circle_t &end, bool is_vertical
 int32_t connector_t::connect_nearest(const mat__circle_t &end) {
     mat_vector<std::pair<double, size_t>> by_distance;
     for (size_t j = 0; j < path.rays.size(); ++j) {
-        const double dist = padded_dist(end.pc, ends_of(path.rays[j]).ps);
+        const double dist = biased_dist(end.pc, ends_of(path.rays[j]).ps);
         if (dist > end.r && dist < MAT_FAR) by_distance.emplace_back(dist, j);
     }
     std::ranges::sort(by_distance);
@@ -104,7 +104,7 @@ int32_t connector_t::connect_nearest(const mat__circle_t &end) {
     const mat__width_t pen = width_of_stroke(end.r, MAT_CAP_SQUARE);
     for (const auto &candidate : by_distance) {
         const mat__point_t e = end.pc, f = ends_of(path.rays[candidate.second]).ps;
-        for (const mat__point_t &bend : {polyline::mid_point(e, f), {f.x, e.y}, {e.x, f.y}}) {
+        for (const mat__point_t &bend : {int_midpoint(e, f), {f.x, e.y}, {e.x, f.y}}) {
             bool is_added;
             TRY(add_if_clear({{{bend, f}, pen}, {{e, bend}, pen}}, end, {f, end.r}, is_added));
             if (is_added) return 0;
@@ -135,7 +135,7 @@ int32_t connector_t::connect_rays(const mat__shape_t &ray) {
             corner = p;
         }
     }
-    if (!partner || padded_dist(end.pc, ends_of(*partner).ps) > max_gap) return 0;
+    if (!partner || biased_dist(end.pc, ends_of(*partner).ps) > max_gap) return 0;
 
     const mat__circle_t other = end_of_ray(*partner);
     bool is_added;

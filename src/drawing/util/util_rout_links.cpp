@@ -23,11 +23,11 @@ struct indexed_links_t {
 // An end is connected when its cap reaches that of another link, or when it lies inside one.
 int32_t mat_util_rout_end_connected(indexed_links_t &all, int32_t id, const mat__point_t &end, bool &is_connected) {
     const int32_t r = half_width_of(all.links[id]);
-    TRY(all.index.find(polyline::box_around(end, r), all.nearby));
+    TRY(all.index.find(box_around(end, r), all.nearby));
     std::erase(all.nearby, id);
     is_connected = std::ranges::any_of(all.nearby, [&](int32_t k) {
         const mat__seg_t &other = ends_of(all.links[k]);
-        return std::min(padded_dist(end, other.ps), padded_dist(end, other.pe)) <=
+        return std::min(biased_dist(end, other.ps), biased_dist(end, other.pe)) <=
                1.0 * r + half_width_of(all.links[k]);
     });
     for (const int32_t k : all.nearby) {
@@ -49,11 +49,11 @@ int32_t mat_util_rout_trim(indexed_links_t &all, int32_t id, mat__seg_t &ends) {
     }
     if (ip->num == 0) return 0;
 
-    const double max_overshoot = padded_dist(ends.ps, ends.pe) / 3;
+    const double max_overshoot = biased_dist(ends.ps, ends.pe) / 3;
     for (mat__point_t *end : {&ends.pe, &ends.ps}) {
         const mat__point_t crossing = std::ranges::min(std::span(ip->pt, ip->num), {},
-                                                       [&](const mat__point_t &p) { return padded_dist(p, *end); });
-        if (padded_dist(crossing, *end) < max_overshoot) *end = crossing;
+                                                       [&](const mat__point_t &p) { return biased_dist(p, *end); });
+        if (biased_dist(crossing, *end) < max_overshoot) *end = crossing;
     }
     return 0;
 }

@@ -109,7 +109,7 @@ int32_t draw_edges(mat__cont_rec_t *cont, int32_t w, bool sharpen, mat_cont_hold
 int32_t thicken_contour(mat__cont_rec_t **cont_p, int32_t w, bool sharpen) {
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p));
 
-    if (w == 0 || rec_count(*cont_p) <= 2) return 0;
+    if (w == 0 || is_void(*cont_p)) return 0;
     mat_cont_holder result;
     TRY(mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] { return draw_edges(*cont_p, w, sharpen, result); }));
     // The boolean operation has told islands from holes. Nesting them anew would shrink those that touch by 0.1 mil.

@@ -14,10 +14,6 @@ constexpr int32_t REACH =
 constexpr double CLEARANCE = 2;   // units; rounding can put a point that is nearer to the boundary on its other side
 constexpr uint32_t KEEP_TOUCHES = 1;  // a flag of mat__int_seg2cont
 
-bool is_arc(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_CURVE;
-}
-
 bool is_short(const mat__seg_t &chord) {
     const mat__limits_t box = rough_box(chord);
     return width_of(box) < MIN_PIECE && height_of(box) < MIN_PIECE;
@@ -81,7 +77,7 @@ int32_t relation_of_piece(const mat__cont_rec_t &piece, mat_region &region, mat_
         if (is_clear) return 0;
     }
     if (is_arc(piece)) return relation_in(region, round_point(midpoint(to_dcurve(piece.e.curve))), relation);
-    return relation_in(region, {mid_i32(ps.x, pe.x), mid_i32(ps.y, pe.y)}, relation);
+    return relation_in(region, int_midpoint(ps, pe), relation);
 }
 
 int32_t add_piece(const mat__cont_rec_t &whole, const mat__point_t &ps, const mat__point_t &pe, mat_region &region,

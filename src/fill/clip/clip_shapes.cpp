@@ -61,7 +61,7 @@ int32_t add_pieces(const job_t &job, const mat__cont_rec_t &centre_line) {
 
 // A point moved by a vector whose components are truncated.
 mat__point_t shifted(const mat__point_t &point, const mat__dpoint_t &by) {
-    return {sat_i32(int64_t{point.x} + trunc_i32(by.x)), sat_i32(int64_t{point.y} + trunc_i32(by.y))};
+    return moved_point(point, trunc_i32(by.x), trunc_i32(by.y));
 }
 
 // The vector of length d in the direction of a segment.
@@ -93,7 +93,7 @@ mat__line_t crosswise(const mat__seg_t &piece, const mat__point_t &middle, doubl
 void add_line_piece(const job_t &job, const mat_clip_piece_t &piece, bool is_first, bool is_last) {
     const mat__seg_t &seg = piece.edge.e.seg;
     const mat__width_t w = job.shape.s.line.w;
-    const mat__point_t middle = {mid_i32(seg.ps.x, seg.pe.x), mid_i32(seg.ps.y, seg.pe.y)};
+    const mat__point_t middle = int_midpoint(seg.ps, seg.pe);
     const double piece_length = point_dist(seg.ps, seg.pe) + 0.5;
 
     std::optional<mat__line_t> line;

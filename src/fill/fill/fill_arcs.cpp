@@ -63,7 +63,7 @@ void mat_fill_arc_strokes_t::stroke(mat_filler_t &f, const mat_fill_span_t &span
 void mat_fill_arc_strokes_t::extend(mat_filler_t &f, const mat_fill_span_t &span, int64_t r, bool at_start,
                                     bool at_end) {
     if (done) {
-        const double lead = std::remainder(done->start - span.start, 2 * MAT_PI);
+        const double lead = std::remainder(done->start - span.start, MAT_FULL_TURN);
         const double trail = span.sweep - done->sweep - lead;
         if (at_start) stroke(f, {span.diameter, span.start, lead}, r);
         if (at_end) stroke(f, {span.diameter, done->start + done->sweep, trail}, r);

@@ -10,7 +10,6 @@ namespace {
 using edge_t = mat_fill_edge_t;
 using piece_t = mat_fill_piece_t;
 
-constexpr double UNITS_PER_INCH = 10160000;
 constexpr int32_t THIN_DIVISOR = 5;  // A piece of no class that is within this part of the accuracy gets no stroke.
 
 // The values are class numbers; triangles and quadrilaterals have those from 3 to 18.
@@ -248,9 +247,10 @@ void fill_other(mat_filler_t &f, const piece_t &piece) {
     if (std::min(width_of(box), piece.height()) <= f.setup.accuracy / THIN_DIVISOR) return;
     if (HOLDS(piece.height() <= int64_t{2} * f.setup.round.min, "class != class"))
         return mat_fill_narrow_piece(f, piece);
-    vez__log_write(
-        "INTERNAL", "@$@#mat_fill@$@#GENERAL@$@#2081@$@#problem area: xmin=%f, xmax=%f, ymin=%f, ymax=%f (inch)",
-        box.x_min / UNITS_PER_INCH, box.x_max / UNITS_PER_INCH, box.y_min / UNITS_PER_INCH, box.y_max / UNITS_PER_INCH);
+    vez__log_write("INTERNAL",
+                   "@$@#mat_fill@$@#GENERAL@$@#2081@$@#problem area: xmin=%f, xmax=%f, ymin=%f, ymax=%f (inch)",
+                   box.x_min / MAT_UNITS_PER_INCH, box.x_max / MAT_UNITS_PER_INCH, box.y_min / MAT_UNITS_PER_INCH,
+                   box.y_max / MAT_UNITS_PER_INCH);
     throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT};
 }
 

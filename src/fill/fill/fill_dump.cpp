@@ -16,7 +16,7 @@ void mat_fill_dump(const mat__cont_rec_t *cont, const mat__fill_setup_t &setup) 
         std::fprintf(fp, "%c %d %d %d\n", is_island(poly) ? 'i' : 'h', nedge, start.x, start.y);
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             const mat__curve_t &c = edge.e.curve;
-            if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+            if (is_seg(edge)) {
                 std::fprintf(fp, "e %d %d\n", edge.e.seg.pe.x, edge.e.seg.pe.y);
             } else {
                 std::fprintf(fp, "c %d %d %d %d %c\n", c.pe.x, c.pe.y, c.pc.x, c.pc.y, c.flags.cw ? 'c' : 'n');

@@ -38,7 +38,7 @@ struct ellipse_t {
             if (q.x <= 0 || q.y < 0) return false;
             const double slope = static_cast<double>(q.y) / q.x,
                          x = a / std::sqrt(slope * slope * (a / b) * (a / b) + 1);
-            return int_len(point_dist(round_point({x, slope * x}), q)) < tolerance;
+            return rounded_dist(round_point({x, slope * x}), q) < tolerance;
         });
         return 0;
     }

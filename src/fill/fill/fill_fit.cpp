@@ -20,7 +20,7 @@ constexpr double NEAR_MISS = 0.5;         // units by which rounding can part a 
 constexpr int32_t TANGENT_SLACK = 6;
 
 mat_fill_edge_t edge_of(const mat__cont_rec_t &rec, bool of_island) {
-    if (rec.flags.type == MAT_CONT_TYPE_SEG) return mat_fill_edge_t::between(rec.e.seg.ps, rec.e.seg.pe);
+    if (is_seg(rec)) return mat_fill_edge_t::between(rec.e.seg.ps, rec.e.seg.pe);
     mat_fill_edge_t edge = {rec.e.curve, true};
     edge.flags.convexity = (edge.flags.cw != 0) == of_island;
     return edge;
@@ -47,7 +47,7 @@ std::optional<mat__point_t> mat_fill_corner_flash_point(mat_filler_t &f, const m
 
     const mat_fill_edge_t &side = piece.edge((both ? piece.edge(i).is_arc : last_is_level) ? i : i - 1);
     const mat__dpoint_t p = to_dpoint(v) + inward_normal(piece.box, side, v) * static_cast<double>(r);
-    const mat__point_t centre = {trunc_i32(p.x), trunc_i32(p.y)};
+    const mat__point_t centre = trunc_point(p);
     if (!mat_fill_circle_fits(f, centre, r)) return {};
     return centre;
 }

@@ -16,10 +16,6 @@ constexpr int32_t PROBE = 10;    // units beside a crossing at which the blocked
 
 // ---- Circles ----
 
-mat__point_t truncated(const mat__dpoint_t &p) {
-    return {trunc_i32(p.x), trunc_i32(p.y)};
-}
-
 // Whether an edge reaches into the circle of radius rho - SLACK.
 int32_t enters_circle(const mat__cop_ledge_t &edge, const mat__point_t &centre, int32_t rho, mat__ip_t &ip,
                       bool &enters) {
@@ -28,12 +24,12 @@ int32_t enters_circle(const mat__cop_ledge_t &edge, const mat__point_t &centre, 
     TRY(edge.is_arc() ? mat_int_dcurve2dcircle(&edge.geom, &circle, &ip, 0)
                       : mat_int_dseg2dcircle(&seg, &circle, &ip, 0));
 
-    const mat__point_t a = truncated(seg.ps), b = truncated(seg.pe);
+    const mat__point_t a = trunc_point(seg.ps), b = trunc_point(seg.pe);
     auto is_inside = [&](const mat__point_t &p) { return point_dist(p, centre) < circle.r; };
     // An end on the circle hides a second crossing; the middle of the chord to it shows whether there is one.
     auto enters_toward = [&](const mat__point_t &end) {
         if (is_inside(end)) return true;
-        const mat__point_t middle = {mid_i32(ip.pt[0].x, end.x), mid_i32(ip.pt[0].y, end.y)};
+        const mat__point_t middle = int_midpoint(ip.pt[0], end);
         return point_dist(end, centre) < static_cast<double>(rho) + SLACK && is_inside(middle);
     };
     if (ip.num == 0) {

@@ -59,8 +59,8 @@ int32_t append_monotonic_arcs(const mat__curve_t &curve, mat__cop_gcont_t &chain
 }
 
 int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, mat__cop_gcont_t &chain) {
-    return rec.flags.type == MAT_CONT_TYPE_CURVE ? append_monotonic_arcs(rec.e.curve, chain)
-                                                 : mat_cop_rec_edge(rec, chain, false, MAT_FILL_BOUNDARY);
+    return is_arc(rec) ? append_monotonic_arcs(rec.e.curve, chain)
+                       : mat_cop_rec_edge(rec, chain, false, MAT_FILL_BOUNDARY);
 }
 
 // The top and the bottom are taken from the edges as they now are. The polygon's own limits come from rounded centres,

@@ -101,7 +101,7 @@ void mat_fill_circle(mat_filler_t &f, const mat_fill_piece_t &piece) {
         }
         const double ring = outer - static_cast<double>(r), inner = ring - static_cast<double>(r);
         if (inner <= 0) return;
-        rings.stroke(f, {2 * ring, 0, 2 * MAT_PI}, r);
+        rings.stroke(f, {2 * ring, 0, MAT_FULL_TURN}, r);
         if (static_cast<double>(flash - std::min(overlap, r)) >= inner) return;
         outer = ring;
     }
@@ -117,7 +117,7 @@ void mat_fill_half_disc(mat_filler_t &f, const mat_fill_piece_t &piece) {
 
     int32_t holds_centre = 0;
     MUST(mat__query_point_in_cont_poly(piece.poly, &arc.pc, &holds_centre));
-    const double to_chord = point_dist({mid_i32(arc.ps.x, arc.pe.x), mid_i32(arc.ps.y, arc.pe.y)}, arc.pc);
+    const double to_chord = point_dist(int_midpoint(arc.ps, arc.pe), arc.pc);
     const double exact_depth = arc.radius() + (holds_centre ? to_chord : -to_chord);
     const int64_t depth = static_cast<int64_t>(exact_depth);
     int64_t r = f.aperture(MAT_FILL_UP, f.setup.overlap / 2 + depth / 4);

@@ -282,7 +282,7 @@ void put_hole_back(mat__cont_rec_t *cont, int32_t at, std::span<const mat__cont_
 
 void rewrite_as_circle(mat_vector<mat__cont_rec_t> &hole, const mat__circle_t &circle) {
     hole.resize(3);
-    const mat__limits_t box = grown_box({circle.pc.x, circle.pc.y, circle.pc.x, circle.pc.y}, std::max(circle.r, 1));
+    const mat__limits_t box = box_around(circle.pc, std::max(circle.r, 1));
     hole[0].e.poly.nedge = 1;
     hole[0].e.poly.ytop = circle.pc.y;
     box_of(hole.data()) = box;

@@ -31,7 +31,7 @@ int64_t seam_aperture(const mat_filler_t &f) {
 
 void mat_fill_stroke_poly_edges(mat_filler_t &f, const mat__cont_rec_t *poly, int64_t r) {
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+        if (is_arc(edge)) {
             const mat_fill_span_t span = mat_fill_span_of(edge.e.curve);
             const double radius = span.diameter / 2, sweep = std::fabs(span.sweep);
             const double sagitta = (1 - std::cos(sweep / 2)) * radius;
@@ -93,12 +93,6 @@ mat_cont_holder without_band(const mat_fill_piece_t &piece, int64_t lo, int64_t 
     mat_cont_holder rest;
     MUST(operands.combine(rest));
     return rest;
-}
-
-mat_vector<mat__cont_rec_t *> polys_of(mat__cont_rec_t *cont) {
-    mat_vector<mat__cont_rec_t *> polys;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
-    return polys;
 }
 
 // clang-format off
@@ -213,7 +207,7 @@ void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, i
     for (mat__cont_rec_t *part : parts) {
         mat_cont_holder core;
         MUST(mat__poly_shrink(part, sat_i32(-r), &core));
-        if (!core || rec_count(core) <= 2) continue;
+        if (is_void(core)) continue;
         const mat__limits_t &box = box_of(core.cont);
         if (box.y_min > y) {
             hi = box.y_min;

@@ -4,16 +4,14 @@
 #define MAT_MODULE "mat/mat_fill"
 #include "contour/poly/poly_internal.h"
 #include "fill/fill/fill_partition.h"
+#include "kernel/base/clock.h"
 #include "offset/vec/vec_offset_line.h"
 
 namespace {
 
 constexpr int32_t PIECE_RECORDS = 8;      // the first capacity of a piece, which seldom has more than four edges
 constexpr int32_t MIN_SIZE_DIVISOR = 16;  // Pieces up to this part of the resolution, the finest aperture, are dropped.
-constexpr float FULL_TURN = 12;           // Directions are hours on a clock face.
 constexpr double HOURS_PER_RADIAN = 6 / MAT_PI;
-constexpr double EAST = 3, WEST = 9;
-constexpr double UNITS_PER_INCH = 10160000, MM_PER_INCH = 25.4;
 
 struct tracer_t {
     const mat_fill_graph_t &graph;
@@ -76,7 +74,8 @@ void aim_along_chords(const tracer_t &tracer, std::span<mat__cop_cp_t> group) {
         if (!point.is_arc) continue;
         const double hours =
             std::asin(chord / (2 * point_dist(point.p, tracer.edge_of(point).geom.pc))) * HOURS_PER_RADIAN;
-        point.dir = std::fmod(point.dir + (point.bend() == MAT_COP_BENDS_RIGHT ? hours : FULL_TURN - hours), FULL_TURN);
+        point.dir = std::fmod(point.dir + (point.bend() == MAT_COP_BENDS_RIGHT ? hours : MAT_CLOCK_TURN - hours),
+                              MAT_CLOCK_TURN);
     }
 }
 
@@ -84,11 +83,11 @@ void aim_along_chords(const tracer_t &tracer, std::span<mat__cop_cp_t> group) {
 // precision makes tangent edges equal, and their bends then decide whether that is no turn or a full one.
 float hours_between(const mat__cop_cp_t &arrival, const mat__cop_cp_t &leaving) {
     float hours = static_cast<float>(leaving.dir) - static_cast<float>(arrival.dir);
-    if (hours < 0) hours += FULL_TURN;
+    if (hours < 0) hours += MAT_CLOCK_TURN;
     if (hours >= MAT_SAME) return hours;
     const bool is_behind =
         leaving.bend() == MAT_COP_BENDS_LEFT || (arrival.bend() == MAT_COP_BENDS_RIGHT && !leaving.is_arc);
-    return is_behind ? FULL_TURN : hours;
+    return is_behind ? MAT_CLOCK_TURN : hours;
 }
 
 // Whether the edge at point k is to be preferred to the one at `best`, which leaves in the same direction.
@@ -98,14 +97,13 @@ bool wins_tie(const tracer_t &tracer, int32_t arrival, int32_t k, int32_t best) 
     if (!points[k].is_arc) return points[k].dir > points[best].dir;
 
     const double r = tracer.edge_at(k).cons.curve.r, best_r = tracer.edge_at(best).cons.curve.r;
-    const float back = static_cast<float>(points[arrival].dir);
-    return (same(back, WEST) && r > best_r) || (same(back, EAST) && r < best_r);
+    return radius_wins_tie(static_cast<float>(points[arrival].dir), r, best_r);
 }
 
 void log_unconnected(int32_t np, const mat__dpoint_t &p) {
     vez__log_write("INTERNAL", "@$@#mat_fill@$@#GENERAL@$@#12196@$@#Unconnected point(%d): (%f %f inch) (%f %f mm)", np,
-                   p.x / UNITS_PER_INCH, p.y / UNITS_PER_INCH, p.x * MM_PER_INCH / UNITS_PER_INCH,
-                   p.y * MM_PER_INCH / UNITS_PER_INCH);
+                   p.x / MAT_UNITS_PER_INCH, p.y / MAT_UNITS_PER_INCH, p.x * MAT_MM_PER_INCH / MAT_UNITS_PER_INCH,
+                   p.y * MAT_MM_PER_INCH / MAT_UNITS_PER_INCH);
 }
 
 // The unused point by which the walk leaves the location of `arrival`. A cut is left at its start only.
@@ -132,19 +130,14 @@ int32_t mat_fill_next_point(const tracer_t &tracer, int32_t arrival, int32_t &co
 
 // ---- Pieces ----
 
-void use_point(mat_cop_points_t &points, int32_t np) {
-    mat_cop_cp_take(points, np);
-    points[np].nt = 0;
-}
-
 // The rounded edges of the face that begins at a point, without those that rounding makes vanish.
 int32_t walk_face(tracer_t &tracer, int32_t start, mat_vector<mat__cont_rec_t> &edges) {
     mat_cop_points_t &points = tracer.points;
     edges.clear();
     for (int32_t from = start;;) {
         const int32_t to = mat_cop_ce_other_point(points, from);
-        use_point(points, from);
-        use_point(points, to);
+        mat_cop_cp_take(points, from);
+        mat_cop_cp_take(points, to);
 
         const mat__cop_ledge_t &edge = tracer.edge_at(from);
         const mat__point_t ps = round_point(points[from].p), pe = round_point(points[to].p);
@@ -159,11 +152,11 @@ int32_t walk_face(tracer_t &tracer, int32_t start, mat_vector<mat__cont_rec_t> &
 }
 
 bool is_negligible(const mat__limits_t &box, int32_t min_size) {
-    return std::max(width_of(box), height_of(box)) <= min_size || width_of(box) == 0 || height_of(box) == 0;
+    return larger_side(box) <= min_size || width_of(box) == 0 || height_of(box) == 0;
 }
 
 bool is_closed_arc(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_CURVE && same_point(edge.e.curve.ps, edge.e.curve.pe);
+    return is_arc(edge) && same_point(edge.e.curve.ps, edge.e.curve.pe);
 }
 
 // The polygon of these edges, or null where it is negligible.

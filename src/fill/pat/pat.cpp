@@ -41,7 +41,7 @@ int32_t mat_pat_island(job_t &job, const mat__cont_rec_t *island) {
 }
 
 int32_t fill_islands(job_t &job, const mat__cont_rec_t *cont) {
-    const bool is_empty = rec_count(cont) <= 2;
+    const bool is_empty = is_void(cont);
     if (is_empty) return 0;
 
     mat_cont_holder area;

@@ -10,12 +10,6 @@ namespace {
 constexpr int32_t ALLOWANCE = 1000;  // units; the margin that leaves a polygon as it is
 constexpr int64_t MIN_SIDE = 4;      // times the offset; a polygon that is no larger is left out
 
-mat_vector<const mat__cont_rec_t *> polys_of(const mat__cont_rec_t *cont) {
-    mat_vector<const mat__cont_rec_t *> polys;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
-    return polys;
-}
-
 // A full circle as a polygon of two half circles.
 int32_t mat_pat_circle_poly(const mat__cont_rec_t *edge, mat_cont_holder &poly) {
     CHECK(((edge)->flags.type) == 4);
@@ -49,7 +43,7 @@ int32_t grow_enclosed(const mat__cont_rec_t *poly, double distance, mat_cont_hol
     if (!is_island(poly)) TRY(mat__poly_change_dir(enclosed));
     if (distance == 0) return mat__cont_dup_fn(enclosed, &grown, MAT_MODULE, __LINE__);
     TRY(mat__vec_resize_island(enclosed, distance, &grown));
-    if (grown && rec_count(grown) <= 2) grown.reset();
+    if (grown && is_void(grown)) grown.reset();
     return 0;
 }
 
@@ -125,7 +119,7 @@ int32_t mat_pat_border_rings(const mat__cont_rec_t *island, const mat__pat_const
 }
 
 int32_t mat_pat_decompose_to_shapes(mat_cont_holder region, mat_pat_shapes &shapes) {
-    if (rec_count(region) <= 2) return 0;
+    if (is_void(region)) return 0;
 
     struct pieces_t : mat__fill_poly_list_t {
         ~pieces_t() {

@@ -52,7 +52,7 @@ int32_t cut_lines_of_one_width(std::span<const mat__line_t> lines, const mat__co
     uint8_t is_left = 0;
     TRY(mat__cont_dup_fn(island, &shrunk, MAT_MODULE, __LINE__));
     TRY(mat__cont_enlarge(&shrunk, -effective_half_width(lines.front()), &is_left));
-    if (!is_left || rec_count(shrunk) <= 2) return 0;
+    if (!is_left || is_void(shrunk)) return 0;
 
     mat_clipper clipper(shrunk);
     mat_clip_pieces pieces;

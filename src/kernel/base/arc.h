@@ -13,7 +13,7 @@ inline double radius_of(const mat__dcurve_t &arc) {
 inline double sweep_of(const mat__dcurve_t &arc) {
     const mat__dpoint_t start = arc.ps - arc.pc, end = arc.pe - arc.pc;
     const double angle = std::atan2(arc.flags.cw ? cross(end, start) : cross(start, end), dot(start, end));
-    return angle > 0 ? angle : angle + 2 * MAT_PI;
+    return angle > 0 ? angle : angle + MAT_FULL_TURN;
 }
 
 // The point that the arc reaches after it has swept an angle in radians from its start.
@@ -34,6 +34,12 @@ inline mat__dpoint_t tangent_at(const mat__dcurve_t &arc, const mat__dpoint_t &p
 
 // The same arc from its end to its start.
 inline mat__dcurve_t reversed(mat__dcurve_t arc) {
+    std::swap(arc.ps, arc.pe);
+    arc.flags.cw = !arc.flags.cw;
+    return arc;
+}
+
+inline mat__curve_t reversed(mat__curve_t arc) {
     std::swap(arc.ps, arc.pe);
     arc.flags.cw = !arc.flags.cw;
     return arc;

@@ -30,6 +30,21 @@ inline mat__limits_t grown_box(const mat__limits_t &box, int64_t d) {
     return {sat_i32(box.x_min - d), sat_i32(box.y_min - d), sat_i32(box.x_max + d), sat_i32(box.y_max + d)};
 }
 
+// The square that reaches so far from a point on each side.
+inline mat__limits_t box_around(const mat__point_t &p, int64_t reach = 0) {
+    return grown_box({p.x, p.y, p.x, p.y}, reach);
+}
+
+// A box moved by whole units, kept within 32 bits.
+inline mat__limits_t moved_box(const mat__limits_t &box, int64_t dx, int64_t dy) {
+    return {sat_i32(box.x_min + dx), sat_i32(box.y_min + dy), sat_i32(box.x_max + dx), sat_i32(box.y_max + dy)};
+}
+
+// Whether a box is empty, a line or a point.
+inline bool has_no_area(const mat__limits_t &box) {
+    return box.x_min >= box.x_max || box.y_min >= box.y_max;
+}
+
 inline bool is_empty(const mat__limits_t &box) {
     return box.x_min > box.x_max || box.y_min > box.y_max;
 }
@@ -50,6 +65,14 @@ inline int64_t width_of(const mat__limits_t &box) {
 
 inline int64_t height_of(const mat__limits_t &box) {
     return int64_t{box.y_max} - box.y_min;
+}
+
+inline int64_t smaller_side(const mat__limits_t &box) {
+    return std::min(width_of(box), height_of(box));
+}
+
+inline int64_t larger_side(const mat__limits_t &box) {
+    return std::max(width_of(box), height_of(box));
 }
 
 inline double area_of(const mat__limits_t &box) {

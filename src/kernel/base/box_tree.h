@@ -9,13 +9,13 @@
 // ---- Boxes of edges ----
 
 inline mat__limits_t rough_box(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : rough_box(edge.e.curve);
+    return is_seg(edge) ? rough_box(edge.e.seg) : rough_box(edge.e.curve);
 }
 
 constexpr int32_t MAT_DIST_SLACK = 2;  // units by which a distance may come out too short, its radius cut to an integer
 
 inline mat__limits_t close_box(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_SEG ? rough_box(edge.e.seg) : close_box(edge.e.curve);
+    return is_seg(edge) ? rough_box(edge.e.seg) : close_box(edge.e.curve);
 }
 
 // A box that holds the rough boxes of a polygon's edges. Only a flat arc, whose circle is huge, can exceed it, and the

@@ -14,10 +14,9 @@ inline int32_t configured_number(const char *key, double fallback, double &value
 
 // The same for a length that is configured in mils, as board units.
 inline int32_t configured_length(const char *key, double fallback_mils, int32_t &units) {
-    constexpr double UNITS_PER_INCH = 10160000;
     double mils = 0;
     const int32_t status = configured_number(key, fallback_mils, mils);
-    units = round_i32(mils / 1000 * UNITS_PER_INCH);
+    units = round_i32(mils / 1000 * MAT_UNITS_PER_INCH);
     return status;
 }
 

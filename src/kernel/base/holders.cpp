@@ -11,6 +11,11 @@ void mat_cont_holder::reset(mat__cont_rec_t *next) {
     cont = next;
 }
 
+mat_cont_array::~mat_cont_array() {
+    std::for_each(begin(), end(), mat__cont_free);
+    FREE_ARRAY(items);
+}
+
 mat_poly_list_holder::~mat_poly_list_holder() {
     if (magic == MAT_POLY_LIST_MAGIC) mat__poly_list_free(this, 1);
 }

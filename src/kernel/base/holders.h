@@ -33,6 +33,15 @@ struct mat_cont_holder {
     mat__cont_rec_t *operator->() const { return cont; }
 };
 
+// An array of contours or polygons as the exports hand it out, with the contours in it.
+struct mat_cont_array : mat_no_copy {
+    mat__cont_rec_t **items = nullptr;
+    int32_t num = 0;
+    ~mat_cont_array();
+    mat__cont_rec_t **begin() const { return items; }
+    mat__cont_rec_t **end() const { return items + num; }
+};
+
 // A list of polygons, with the polygons in it.
 struct mat_poly_list_holder : mat__poly_list_t, mat_no_copy {
     mat_poly_list_holder() : mat__poly_list_t() {}
@@ -98,3 +107,15 @@ private:
     mat_vector<mat__cop_shape_t> list;
     mat_vector<mat_cont_holder> owned;
 };
+
+// The polygons of a contour in record order; they stay the contour's. Throws when there is no memory.
+template <class Rec>
+mat_vector<Rec *> polys_of(Rec *cont) {
+    mat_vector<Rec *> polys;
+    each_poly(cont, [&](Rec *poly, int32_t) { polys.push_back(poly); });
+    return polys;
+}
+
+inline mat_vector<mat__cont_rec_t *> polys_of(const mat_cont_holder &holder) {
+    return polys_of(holder.cont);
+}

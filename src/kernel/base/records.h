@@ -10,12 +10,29 @@ inline bool is_poly_rec(const mat__cont_rec_t &rec) {
     return rec.flags.type == MAT_CONT_TYPE_POLY;
 }
 
+inline bool is_seg(const mat__cont_rec_t &rec) {
+    return rec.flags.type == MAT_CONT_TYPE_SEG;
+}
+
+inline bool is_arc(const mat__cont_rec_t &rec) {
+    return rec.flags.type == MAT_CONT_TYPE_CURVE;
+}
+
 inline bool is_edge_rec(const mat__cont_rec_t &rec) {
-    return rec.flags.type == MAT_CONT_TYPE_SEG || rec.flags.type == MAT_CONT_TYPE_CURVE;
+    return is_seg(rec) || is_arc(rec);
 }
 
 inline bool is_deleted_rec(const mat__cont_rec_t &rec) {
     return rec.flags.type == MAT_CONT_TYPE_DEL;
+}
+
+// The ends of an arc stand in the same place of the record as those of a segment.
+inline const mat__point_t &start_of(const mat__cont_rec_t &edge) {
+    return edge.e.seg.ps;
+}
+
+inline const mat__point_t &end_of(const mat__cont_rec_t &edge) {
+    return edge.e.seg.pe;
 }
 
 // Whether a polygon is an island; otherwise it is a hole.
@@ -35,6 +52,11 @@ inline mat__limits_t &box_of(mat__cont_rec_t *poly) {
 // The number of records of a contour or of a polygon alone.
 inline int32_t rec_count(const mat__cont_rec_t *cont) {
     return cont->flags.type == MAT_CONT_TYPE_HDR ? cont->e.hdr.nrec : cont->e.poly.nedge + 2;
+}
+
+// Whether a contour is null or has no polygon, or a polygon no edge.
+inline bool is_void(const mat__cont_rec_t *cont) {
+    return !cont || rec_count(cont) <= 2;
 }
 
 // Whether a closed polygon begins at a record of a contour, with all the records it claims.

@@ -15,11 +15,11 @@ inline mat__limits_t rough_box(const mat__line_t &l) {
 }
 
 inline mat__limits_t rough_box(const mat__circle_t &c) {
-    return grown_box({c.pc.x, c.pc.y, c.pc.x, c.pc.y}, c.r);
+    return box_around(c.pc, c.r);
 }
 
 inline mat__limits_t rough_box(const mat__square_t &s) {
-    return grown_box({s.pc.x, s.pc.y, s.pc.x, s.pc.y}, s.r);
+    return box_around(s.pc, s.r);
 }
 
 inline mat__limits_t rough_box(const mat__rect_t &r) {
@@ -32,7 +32,7 @@ inline mat__limits_t rough_box(const mat__curve_t &c) {
     auto manhattan = [&](const mat__point_t &p) {
         return std::abs(int64_t{p.x} - c.pc.x) + std::abs(int64_t{p.y} - c.pc.y);
     };
-    return grown_box({c.pc.x, c.pc.y, c.pc.x, c.pc.y}, std::min(manhattan(c.ps), manhattan(c.pe)) + 2);
+    return box_around(c.pc, std::min(manhattan(c.ps), manhattan(c.pe)) + 2);
 }
 
 // A stroked arc takes its real box, which may fail: a status, and the box out. The same form for any other shape.

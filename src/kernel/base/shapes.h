@@ -1,4 +1,4 @@
-// Shape records made from their bodies, all other words 0. Radii and half widths are in board units.
+// Shape records: made from their bodies, all other words 0, and taken apart. Radii and half widths are in board units.
 #pragma once
 
 #include <cstring>
@@ -66,7 +66,33 @@ inline mat__shape_t shape_of(const mat__arc_t &arc) {
 
 // An edge record drawn with a pen, as a line or an arc shape.
 inline mat__shape_t stroke_of(const mat__cont_rec_t &edge, mat__width_t w) {
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) return shape_of(mat__line_t{edge.e.seg, w});
+    if (is_seg(edge)) return shape_of(mat__line_t{edge.e.seg, w});
     const mat__curve_t &curve = edge.e.curve;
     return shape_of(mat__arc_t{curve.ps, curve.pe, curve.pc, curve.flags, w});
+}
+
+// An edge record as a segment or a curve.
+inline mat__shape_t shape_of_edge(const mat__cont_rec_t &edge) {
+    return is_seg(edge) ? shape_of(edge.e.seg) : shape_of(edge.e.curve);
+}
+inline bool is_straight(const mat__shape_t &shape) {
+    return shape.type == MAT_SHAPE_SEG || shape.type == MAT_SHAPE_LINE;
+}
+
+inline bool is_curved(const mat__shape_t &shape) {
+    return shape.type == MAT_SHAPE_CURVE || shape.type == MAT_SHAPE_ARC;
+}
+
+// All four types of edge begin with their two ends, and an ARC begins with the fields of a CURVE.
+inline mat__seg_t &ends_of(mat__shape_t &edge) {
+    return edge.s.seg;
+}
+
+inline const mat__seg_t &ends_of(const mat__shape_t &edge) {
+    return edge.s.seg;
+}
+
+// 0 for any shape but a LINE or ARC.
+inline int32_t half_width_of(const mat__shape_t &shape) {
+    return shape.type == MAT_SHAPE_LINE ? shape.s.line.w.r : shape.type == MAT_SHAPE_ARC ? shape.s.arc.w.r : 0;
 }

@@ -67,6 +67,11 @@ inline double dist_from_seg(const mat__dpoint_t &p, const mat__dpoint_t &a, cons
     return point_dist(p, a + t * along);
 }
 
+// Whether p lies to the right of the line from a to b. The products are rounded to doubles, unlike those of exact_turn.
+inline bool lies_right(const mat__point_t &a, const mat__point_t &b, const mat__point_t &p) {
+    return cross(between(a, b), between(a, p)) < 0;
+}
+
 // 1, 0 or -1: c lies left of the line from a to b, on it, or right of it. The answer is exact.
 inline int32_t exact_turn(const mat__point_t &a, const mat__point_t &b, const mat__point_t &c) {
     const __int128 left = __int128{int64_t{b.x} - a.x} * (int64_t{c.y} - a.y);

@@ -16,7 +16,6 @@ namespace {
 constexpr uint32_t POINT = MAT_SHAPE_POINT, SEG = MAT_SHAPE_SEG, CURVE = MAT_SHAPE_CURVE, LINE = MAT_SHAPE_LINE,
                    CIRCLE = MAT_SHAPE_CIRCLE, SQUARE = MAT_SHAPE_SQUARE, RECT = MAT_SHAPE_RECT, ARC = MAT_SHAPE_ARC,
                    CONT = MAT_SHAPE_CONT;
-constexpr double UNITS_PER_INCH = 10160000.0;
 
 // Where a type stands in a pair: every routine takes the shape with the lower place first.
 int32_t place_of(uint32_t type) {
@@ -77,7 +76,7 @@ int32_t measure_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode,
     switch (a.type | b.type) {
     case POINT:
         *on_b = t.point;
-        *dist = int_len(point_dist(s.point, t.point));
+        *dist = rounded_dist(s.point, t.point);
         return 0;
     case POINT | SEG: return mat_dist_pt2seg_impl(&s.point, &t.seg, on_b, dist);
     case POINT | CURVE: return mat_dist_pt2curve_impl(&s.point, &t.curve, on_b, dist);
@@ -169,9 +168,9 @@ int32_t finish(int32_t dist_mode, bool exchanged, mat__dist_t *mat_dist) {
     if (mat_dist->dist >= 0) return 0;
     if (mat_dist->inclusion == MAT_DIST_INC_NONE) {
         mat_check_failed(MAT_TEXT(mat_dist->inclusion != MAT_DIST_INC_NONE), MAT_MODULE, __LINE__);
-        vez__log_write("INTERNAL", "(%.4f,%.4f)\"->(%.4f,%.4f)\"", mat_dist->ps.x / UNITS_PER_INCH,
-                       mat_dist->ps.y / UNITS_PER_INCH, mat_dist->pe.x / UNITS_PER_INCH,
-                       mat_dist->pe.y / UNITS_PER_INCH);
+        vez__log_write("INTERNAL", "(%.4f,%.4f)\"->(%.4f,%.4f)\"", mat_dist->ps.x / MAT_UNITS_PER_INCH,
+                       mat_dist->ps.y / MAT_UNITS_PER_INCH, mat_dist->pe.x / MAT_UNITS_PER_INCH,
+                       mat_dist->pe.y / MAT_UNITS_PER_INCH);
         return MAT_DIST_ERR_ARGUMENT;
     }
     if (exchanged) mat_dist->inclusion = -mat_dist->inclusion;
@@ -240,7 +239,7 @@ int32_t quick_clearance(const mat__shape_t *a, const mat__shape_t *b, int32_t mo
     const uint32_t pair = std::has_single_bit(a->type) && std::has_single_bit(b->type) ? a->type | b->type : 0;
     switch (pair) {
     case POINT:
-        d = int_len(point_dist(s.point, t.point));
+        d = rounded_dist(s.point, t.point);
         break;
     case LINE:
         TRY(mat_dist_seg2seg(&s.line.seg, &t.line.seg, mode, &p1, &p2, &d, &meets));
@@ -255,11 +254,11 @@ int32_t quick_clearance(const mat__shape_t *a, const mat__shape_t *b, int32_t mo
         r = t.line.w.r;
         break;
     case CIRCLE:
-        d = int_len(point_dist(s.circle.pc, t.circle.pc));
+        d = rounded_dist(s.circle.pc, t.circle.pc);
         r = int64_t{s.circle.r} + t.circle.r;
         break;
     case POINT | CIRCLE:
-        d = int_len(point_dist(s.point, t.circle.pc));
+        d = rounded_dist(s.point, t.circle.pc);
         r = t.circle.r;
         break;
     case SEG | CIRCLE:
@@ -373,7 +372,7 @@ int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, m
     if (shape1->type == POINT && shape2->type == POINT) {
         *ps = shape1->s.point;
         *pe = shape2->s.point;
-        mat_dist->dist = int_len(point_dist(*ps, *pe));
+        mat_dist->dist = rounded_dist(*ps, *pe);
     } else if (shape1->type == SEG && shape2->type == SEG) {
         TRY(mat_dist_seg2seg_virt(&shape1->s.seg, &shape2->s.seg, ps, pe, &mat_dist->dist, &beyond1, &beyond2));
     } else if (shape1->type == POINT && shape2->type == SEG) {

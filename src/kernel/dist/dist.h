@@ -45,12 +45,33 @@ struct mat_dist_best_t {
     }
 };
 
+inline int32_t half_width(const mat__line_t &line) {
+    return static_cast<int32_t>(line.w.r);
+}
+
+inline int32_t half_width(const mat__arc_t &arc) {
+    return static_cast<int32_t>(arc.w.r);
+}
+
+// Three columns and three rows about a box:
+//
+//      8 |  9 | 10
+//     ---+----+---
+//      4 |  5 |  6      A point on the right or upper side counts as beyond it.
+//     ---+----+---
+//      0 |  1 |  2
+inline int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
+    const int64_t dx = int64_t{q.x} - rect.pll.x;
+    const int64_t dy = int64_t{q.y} - rect.pll.y;
+    return (dx < 0 ? 0 : dx < rect.w ? 1 : 2) + (dy < 0 ? 0 : dy < rect.h ? 4 : 8);
+}
+
 // The circle that a curve runs on, its radius cut to an integer, and rounded to one.
 inline mat__circle_t mat_dist_circle_cut(const mat__curve_t &curve) {
     return {curve.pc, trunc_i32(point_dist(curve.ps, curve.pc))};
 }
 inline mat__circle_t mat_dist_circle_rounded(const mat__curve_t &curve) {
-    return {curve.pc, int_len(point_dist(curve.ps, curve.pc))};
+    return {curve.pc, rounded_dist(curve.ps, curve.pc)};
 }
 
 // Circles with rounded radii that cross by no more than this only touch.

@@ -21,14 +21,6 @@
 
 namespace {
 
-int32_t half_width(const mat__arc_t &arc) {
-    return static_cast<int32_t>(arc.w.r);
-}
-
-int32_t size_of(int32_t dist) {
-    return sat_i32(std::abs(int64_t{dist}));
-}
-
 // Whether the ends of an arc lie at different distances from its centre, as they often do in real data.
 template <class Arc>
 bool is_uneven(const Arc &arc) {
@@ -85,7 +77,7 @@ template <class Shape1, class Shape2>
 int32_t boundary_dist(const Shape1 &shape1, const Shape2 &shape2, mat__dist_t *d) {
     TRY(write_boundaries(shape1, shape2));
     TRY(mat_dist_outline2outline(&mat_dist_scratch.outline1, &mat_dist_scratch.outline2, d));
-    d->dist = size_of(d->dist);
+    d->dist = abs_i32(d->dist);
     return 0;
 }
 
@@ -117,9 +109,7 @@ int32_t starts_in(const mat__outline_t &outline, const Shape &shape, mat__point_
 constexpr int32_t OVERLAP = 2;
 
 bool is_box_in(const mat__limits_t &inner, const mat__limits_t &outer) {
-    const mat__limits_t wide = grown_box(outer, 4);  // for the rounding of strokes
-    return wide.x_min <= inner.x_min && inner.x_max <= wide.x_max && wide.y_min <= inner.y_min &&
-           inner.y_max <= wide.y_max;
+    return box_holds(grown_box(outer, 4), inner);  // The margin is for the rounding of strokes.
 }
 
 // The inclusion of two shapes whose opened boundaries stand in the scratch, or OVERLAP and a point of both.
@@ -171,7 +161,7 @@ bool rings_overlap(const mat__arc_t &ring1, const mat__arc_t &ring2, mat__point_
 
 // The ends are no farther apart than the stroke is wide.
 bool is_short(const mat__arc_t &arc) {
-    return int_len(point_dist(arc.ps, arc.pe)) <= 2 * int64_t{half_width(arc)};
+    return rounded_dist(arc.ps, arc.pe) <= 2 * int64_t{half_width(arc)};
 }
 
 // Two strokes whose boundaries don't cross, though their centre lines are closer than their half widths together.
@@ -243,11 +233,11 @@ int32_t mat_dist_pt2arc(const mat__point_t *point, const mat__arc_t *arc, mat__p
     mat__point_t q;
     int32_t d, is_on_arc;
     mat_dist_pt2circle_impl(&p, &circle, &q, &d, inclusion);
-    d = size_of(d);
+    d = abs_i32(d);
     TRY(mat_query_on_curve(&q, arc_curve(arc), &is_on_arc));
     if (!is_on_arc) {
-        const int32_t d1 = int_len(point_dist(p, arc->ps));
-        const int32_t d2 = int_len(point_dist(p, arc->pe));
+        const int32_t d1 = rounded_dist(p, arc->ps);
+        const int32_t d2 = rounded_dist(p, arc->pe);
         q = d2 < d1 ? arc->pe : arc->ps;
         d = std::min(d1, d2);
     }

@@ -22,19 +22,6 @@ mat__seg_t lying_side(const mat__rect_t &rect, bool is_top) {
     return {corner(rect, false, is_top), corner(rect, true, is_top)};
 }
 
-// Three columns and three rows about a box:
-//
-//      8 |  9 | 10
-//     ---+----+---
-//      4 |  5 |  6      A point on the right or upper side counts as beyond it.
-//     ---+----+---
-//      0 |  1 |  2
-int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
-    const int64_t dx = int64_t{q.x} - rect.pll.x;
-    const int64_t dy = int64_t{q.y} - rect.pll.y;
-    return (dx < 0 ? 0 : dx < rect.w ? 1 : 2) + (dy < 0 ? 0 : dy < rect.h ? 4 : 8);
-}
-
 }  // namespace
 
 // ---- Segments ----
@@ -288,7 +275,7 @@ int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, 
         *inclusion = MAT_DIST_INC_2_IN_1;
         const int64_t r = circle.r;
         for (const auto &[dx, dy] : {std::pair{-r, int64_t{0}}, {r, int64_t{0}}, {int64_t{0}, -r}, {int64_t{0}, r}}) {
-            const mat__point_t bulge = {sat_i32(circle.pc.x + dx), sat_i32(circle.pc.y + dy)};
+            const mat__point_t bulge = moved_point(circle.pc, dx, dy);
             TRY(mat_query_on_curve(&bulge, curve, &is_on_arc));
             if (!is_on_arc) continue;
             TRY(mat_dist_pt2rect(&bulge, rect, &q, &d, &unused));

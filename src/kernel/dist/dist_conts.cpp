@@ -56,7 +56,7 @@ struct found_t : mat__dist_t {
 };
 
 int32_t measure_pair(const question_t &q, const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, found_t *d) {
-    const bool straight1 = edge1.flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2.flags.type == MAT_CONT_TYPE_SEG;
+    const bool straight1 = is_seg(edge1), straight2 = is_seg(edge2);
     const mat__seg_t *seg1 = &edge1.e.seg, *seg2 = &edge2.e.seg;
     const mat__curve_t *curve1 = &edge1.e.curve, *curve2 = &edge2.e.curve;
     mat__point_t *ps = &d->ps, *pe = &d->pe;
@@ -79,10 +79,6 @@ int32_t measure_pair(const question_t &q, const mat__cont_rec_t &edge1, const ma
     return 0;
 }
 
-mat__point_t middle_of(const mat__point_t &a, const mat__point_t &b) {
-    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
-}
-
 mat__point_t nearest_vertex(const mat_edge_set &side, const mat__point_t &to) {
     mat__point_t nearest = to;
     double least = 1e300;
@@ -102,8 +98,8 @@ mat__point_t nearest_vertex(const mat_edge_set &side, const mat__point_t &to) {
 // The distance of two vertices near each other: the contours are no farther apart.
 int32_t vertex_distance(const mat_edge_set &side1, const mat_edge_set &side2) {
     const mat__limits_t &box = side2.limits;
-    const mat__point_t vertex1 = nearest_vertex(side1, middle_of({box.x_min, box.y_min}, {box.x_max, box.y_max}));
-    return int_len(point_dist(vertex1, nearest_vertex(side2, vertex1)));
+    const mat__point_t vertex1 = nearest_vertex(side1, int_midpoint({box.x_min, box.y_min}, {box.x_max, box.y_max}));
+    return rounded_dist(vertex1, nearest_vertex(side2, vertex1));
 }
 
 // Each edge of one side is measured with those of the other near it. Pairs beyond `farthest` are skipped, but one of
@@ -177,11 +173,6 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
 
 // ---- Insides ----
 
-bool within(const mat__limits_t &inner, const mat__limits_t &outer) {
-    return outer.x_min <= inner.x_min && outer.y_min <= inner.y_min && inner.x_max <= outer.x_max &&
-           inner.y_max <= outer.y_max;
-}
-
 // A point on an arc away from its ends: its middle where the chord's middle m shows the way.
 //
 //       .-p-.
@@ -189,9 +180,9 @@ bool within(const mat__limits_t &inner, const mat__limits_t &outer) {
 //         c          turn.
 int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
     const auto [ps, pe, pc, flags] = arc;
-    const mat__point_t m = middle_of(ps, pe);
-    const int32_t r = std::max(int_len(point_dist(ps, pc)), int_len(point_dist(pe, pc)));
-    const int32_t dist = int_len(point_dist(m, pc));
+    const mat__point_t m = int_midpoint(ps, pe);
+    const int32_t r = std::max(rounded_dist(ps, pc), rounded_dist(pe, pc));
+    const int32_t dist = rounded_dist(m, pc);
     CHECK(dist >= 0 && dist <= int64_t{r} + 2);
 
     const bool cw = flags.cw;
@@ -221,8 +212,8 @@ int32_t point_on_arc(const mat__curve_t &arc, mat__point_t *point) {
 
 // Whether an edge lies inside a contour; where no edges cross, its polygon does.
 int32_t edge_point_in_cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int32_t *in) {
-    mat__point_t on_edge = middle_of(edge.e.seg.ps, edge.e.seg.pe);
-    if (edge.flags.type == MAT_CONT_TYPE_CURVE) TRY(point_on_arc(edge.e.curve, &on_edge));
+    mat__point_t on_edge = int_midpoint(edge.e.seg.ps, edge.e.seg.pe);
+    if (is_arc(edge)) TRY(point_on_arc(edge.e.curve, &on_edge));
     return mat__query_point_in_cont(cont, &on_edge, in);
 }
 
@@ -280,7 +271,7 @@ public:
     int32_t operator()(const mat__point_t &p, int32_t *inside) const {
         if (!tree) return mat__query_point_in_cont(cont, &p, inside);
         int32_t status = 0, around = 0;
-        const mat__limits_t at = {p.x, p.y, p.x, p.y};
+        const mat__limits_t at = box_around(p);
         tree->search([&](const mat__limits_t &box, const mat__limits_t &) { return boxes_meet(box, at); },
                      [&](const item_t &item) {
                          int32_t in = 0;
@@ -305,7 +296,7 @@ int32_t measure_polys(const question_t &q, mat_edge_set &side1, mat_edge_set &si
     int32_t in1 = 0, in2 = 0;  // 1: the first polygon of that side lies in the other side
     const int32_t n1 = count_polys(side1.polys), n2 = count_polys(side2.polys);
     if (n1 <= 1 && n2 <= 1) {
-        if (!within(side1.limits, side2.limits) && !within(side2.limits, side1.limits)) {
+        if (!box_holds(side2.limits, side1.limits) && !box_holds(side1.limits, side2.limits)) {
             if (q.reach() >= 0) TRY(overlap_unseen(q, side1, side2, &result->intersect));
             if (result->intersect) result->dist = 0;
             return 0;

@@ -8,6 +8,7 @@
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/dist/dist.h"
 #include "mat/cont.h"
 #include "mat/int.h"
@@ -27,20 +28,6 @@ bool is_along_x(int32_t direction) {
 
 mat__seg_t ray(const mat__point_t &from, int32_t direction) {
     return {from, {direction == 180 ? -MAT_FAR : MAT_FAR, from.y}};
-}
-
-mat__shape_t shape_of(const mat__seg_t &seg) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_SEG;
-    shape.s.seg = seg;
-    return shape;
-}
-
-mat__shape_t shape_of(const mat__curve_t &curve) {
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_CURVE;
-    shape.s.curve = curve;
-    return shape;
 }
 
 mat__point_t half_size(const mat__limits_t &box) {
@@ -73,7 +60,7 @@ int32_t mat_dist_pt2seg_dir(const mat__point_t &point, const mat__seg_t &seg, in
     TRY(mat__int_seg2seg(&way, &seg, &ip, 0));
     if (ip.num <= 0) return 0;
     *p_on_seg = ip.pt[0];
-    *dist = int_len(point_dist(point, ip.pt[0]));
+    *dist = rounded_dist(point, ip.pt[0]);
     return 0;
 }
 
@@ -91,7 +78,7 @@ int32_t mat_dist_pt2curve_dir(const mat__point_t &point, const mat__curve_t &cur
     for (int32_t i = 0; i < ip.num; ++i) {
         int32_t is_on_arc;
         TRY(mat__query_pt_in_curve(&ip.pt[i], &curve, &is_on_arc));
-        const int32_t d = int_len(point_dist(point, ip.pt[i]));
+        const int32_t d = rounded_dist(point, ip.pt[i]);
         if (!is_on_arc || d >= *dist) continue;
         *p_on_curve = ip.pt[i];
         *dist = d;
@@ -145,8 +132,8 @@ int32_t inner_points(const mat__seg_t &seg, const mat__curve_t &curve, int32_t d
 // Two circles run parallel at one height where the radii there point the same way or opposite ways.
 int32_t mat_dist_curve2curve_inner_dir(const mat__curve_t &curve1, const mat__curve_t &curve2, int32_t direction,
                                        mat_dist_best_t *best) {
-    const double r1 = int_len(point_dist(curve1.ps, curve1.pc));
-    const double r2 = int_len(point_dist(curve2.ps, curve2.pc));
+    const double r1 = rounded_dist(curve1.ps, curve1.pc);
+    const double r2 = rounded_dist(curve2.ps, curve2.pc);
     if (r1 == 0) return 0;
     const double dy = static_cast<double>(curve2.pc.y) - curve1.pc.y;
     for (const double s : {r1 + r2, r2 - r1}) {

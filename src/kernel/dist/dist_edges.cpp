@@ -8,10 +8,6 @@
 
 namespace {
 
-int32_t size_of(int32_t dist) {
-    return sat_i32(std::abs(int64_t{dist}));
-}
-
 // Two circles whose radii are rounded. Where they cross by no more than that rounding they only touch, and the closest
 // points are those on the line through the centres, as of circles apart.
 enum class crossing_t {
@@ -28,7 +24,7 @@ int32_t rounded_circles(const mat__circle_t &circle1, const mat__circle_t &circl
     if (!intersect) return 0;
 
     TRY(mat_dist_circle2circle(&circle1, &circle2, DIST_MODE_NON_INT, p1, p2, dist, &intersect, inclusion));
-    *crossing = size_of(*dist) > MAT_DIST_GRAZE ? crossing_t::REAL : crossing_t::GRAZE;
+    *crossing = abs_i32(*dist) > MAT_DIST_GRAZE ? crossing_t::REAL : crossing_t::GRAZE;
     return 0;
 }
 
@@ -96,7 +92,7 @@ int32_t mat_dist_seg2curve(const mat__seg_t *seg, const mat__curve_t *curve, int
     const mat__circle_t circle = mat_dist_circle_cut(*curve);
     int32_t do_meet, inclusion, is_on_arc;
     TRY(mat_dist_seg2circle(seg, &circle, DIST_MODE_FULL, p_on_seg, p_on_curve, dist, &do_meet, &inclusion));
-    *dist = size_of(*dist);
+    *dist = abs_i32(*dist);
     TRY(mat_query_on_curve(p_on_curve, curve, &is_on_arc));
     if (is_on_arc) {
         *intersect = do_meet;
@@ -153,7 +149,7 @@ int32_t mat_dist_curve2curve(const mat__curve_t *curve1, const mat__curve_t *cur
         TRY(mat_query_on_curve(p_on_curve1, curve1, &is_on1));
         TRY(mat_query_on_curve(p_on_curve2, curve2, &is_on2));
         if (is_on1 && is_on2) {
-            *dist = size_of(*dist);
+            *dist = abs_i32(*dist);
             return 0;
         }
     }
@@ -194,12 +190,12 @@ int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
     }
 
     const mat__seg_t ends = *seg;
-    if (int_len(point_dist(ends.ps, disc.pc)) <= disc.r) {
+    if (rounded_dist(ends.ps, disc.pc) <= disc.r) {
         mat__point_t q1, q2;
         int32_t d1, d2, inc1, inc2;
         mat_dist_pt2circle_impl(&ends.ps, &disc, &q1, &d1, &inc1);
         mat_dist_pt2circle_impl(&ends.pe, &disc, &q2, &d2, &inc2);
-        const int64_t size1 = size_of(d1), size2 = size_of(d2);
+        const int64_t size1 = abs_i32(d1), size2 = abs_i32(d2);
         if (d1 < 0 && d2 > 0) {  // one end on the circle but for rounding, or a crossing that nobody looked for
             CHECK_AS(std::min(size1, size2) <= 1,
                      "((((dist_1)>0 ? (dist_1) : -(dist_1)))<(((*dist)>0 ? (*dist) : -(*dist)))?(((dist_1)>0 ? "
@@ -256,13 +252,13 @@ int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *ci
         mat__point_t q;
         int32_t d;
         mat_dist_pt2circle_impl(&curve->ps, circle, &q, &d, inclusion);
-        *dist = d < 0 ? -size_of(*dist) : size_of(*dist);
+        *dist = d < 0 ? -abs_i32(*dist) : abs_i32(*dist);
         return 0;
     }
     if (is_on_arc) {
         if (*inclusion == MAT_DIST_INC_1_IN_2) return 0;
         *inclusion = MAT_DIST_INC_NONE;  // the disc may lie in the curve's circle, and a curve holds nothing
-        *dist = size_of(*dist);
+        *dist = abs_i32(*dist);
         return 0;
     }
 
@@ -271,7 +267,7 @@ int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *ci
     *p_on_curve = curve->ps;
     mat_dist_pt2circle_impl(&curve->ps, circle, p_on_circle, dist, inclusion);
     mat_dist_pt2circle_impl(&curve->pe, circle, &q2, &d2, inclusion);
-    if (size_of(d2) < size_of(*dist)) {
+    if (abs_i32(d2) < abs_i32(*dist)) {
         *p_on_curve = curve->pe;
         *p_on_circle = q2;
         *dist = d2;

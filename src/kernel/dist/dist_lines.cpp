@@ -18,10 +18,6 @@ namespace {
 
 constexpr mat__dist_t NOTHING_FOUND = {{0, 0}, {0, 0}, MAT_FAR, 0, MAT_DIST_INC_NONE};
 
-int32_t half_width(const mat__line_t &line) {
-    return static_cast<int32_t>(line.w.r);
-}
-
 void meet_at(const mat__point_t &p, mat__dist_t *d) {
     *d = {p, p, 0, 1, MAT_DIST_INC_NONE};
 }
@@ -133,7 +129,7 @@ int32_t point_to_line(const mat__point_t &point, const mat__line_t &line, int32_
             return mat_dist_pt2circle_impl(&point, &disc, &d->pe, &d->dist, &d->inclusion);
         }
         d->pe = line.seg.ps;
-        d->dist = int_len(point_dist(point, d->pe));
+        d->dist = rounded_dist(point, d->pe);
         d->inclusion = MAT_DIST_INC_NONE;
         return 0;
     case 1:
@@ -160,14 +156,14 @@ int32_t find_exit(const mat__seg_t &seg, const mat__line_t &line, int32_t nearer
         return 0;
     }
     const mat__point_t *p = ip->pt;
-    meet_at(ip->num == 1 ? p[0] : mat__point_t{mid_i32(p[0].x, p[1].x), mid_i32(p[0].y, p[1].y)}, d);
+    meet_at(ip->num == 1 ? p[0] : int_midpoint(p[0], p[1]), d);
     return 0;
 }
 
 // Where a segment leaves a cap by more than rounding, it may still lie in the line: then its crossing gives the distance
 // even in a mode that ignores crossings.
 int32_t seg_to_cap(const mat__seg_t &seg, const mat__circle_t &cap, int32_t mode, mat__dist_t *d) {
-    const auto beyond = [&](const mat__point_t &end) { return int64_t{int_len(point_dist(end, cap.pc))} - cap.r; };
+    const auto beyond = [&](const mat__point_t &end) { return int64_t{rounded_dist(end, cap.pc)} - cap.r; };
     if (beyond(seg.ps) < -1 && beyond(seg.pe) > 1) mode = DIST_MODE_FULL;
     return seg_to_disc(seg, cap, mode, d);
 }
@@ -314,13 +310,6 @@ int32_t line_to_circle(const mat__line_t &line, const mat__circle_t &circle, int
 
 // ---- A rectangle: ps lies on the line, pe on the rectangle ----
 
-// 0 1 2 from the left, 0 4 8 from below; 5 is inside.
-int32_t zone_of(int64_t dx, int64_t dy, const mat__rect_t &rect) {
-    const int32_t column = dx < 0 ? 0 : dx < rect.w ? 1 : 2;
-    const int32_t row = dy < 0 ? 0 : dy < rect.h ? 4 : 8;
-    return column + row;
-}
-
 // The line's middle lies in the rectangle: the end nearer to a side counts.
 int32_t line_in_rect(const mat__line_t &line, const mat__rect_t &rect, mat__dist_t *d) {
     mat__point_t on_rect, on_rect2;
@@ -356,10 +345,10 @@ int32_t line_beside_rect(const mat__line_t &line, const mat__rect_t &rect, mat__
         return 0;
     }
     const mat__point_t ll = rect.pll;
-    const mat__point_t ur = {sat_i32(int64_t{ll.x} + rect.w), sat_i32(int64_t{ll.y} + rect.h)};
+    const mat__point_t ur = moved_point(ll, rect.w, rect.h);
     const mat__point_t lr = {ur.x, ll.y}, ul = {ll.x, ur.y};
     mat__seg_t side;
-    switch (zone_of(dx, dy, rect)) {
+    switch (zone_of(d->ps, rect)) {
     case 0:
         return 0;
     case 2:

@@ -36,7 +36,7 @@ struct piece_t {
         const auto &s = piece.s;
         switch (piece.type) {
         case MAT_SHAPE_POINT:
-            box = {s.point.x, s.point.y, s.point.x, s.point.y};
+            box = box_around(s.point);
             return;
         case MAT_SHAPE_CURVE:
             box = close_box(s.curve);
@@ -87,7 +87,7 @@ struct question_t {
 int32_t measure_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece, int32_t mode, mat__dist_t *d) {
     const mat__seg_t *seg = &edge.e.seg;
     const mat__curve_t *curve = &edge.e.curve;
-    const bool straight = edge.flags.type == MAT_CONT_TYPE_SEG;
+    const bool straight = is_seg(edge);
     const auto &s = piece.s;
     switch (piece.type) {
     case MAT_SHAPE_POINT:
@@ -145,7 +145,7 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, int32_t lim
     set_near();
 
     auto measure_edge = [&](const mat__cont_rec_t &edge, const mat__limits_t &rough) {
-        const mat__limits_t box = edge.flags.type == MAT_CONT_TYPE_CURVE ? close_box(edge.e.curve) : rough;
+        const mat__limits_t box = is_arc(edge) ? close_box(edge.e.curve) : rough;
         if (!boxes_meet(box, near)) return 0;
         for (int32_t i = 0; i < q.outline.num; ++i) {
             if (q.pieces[static_cast<size_t>(i)].is_farther(box, farthest)) continue;
@@ -224,7 +224,7 @@ int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t *be
 // Inside an island the outline may still cover a hole.
 int32_t find_covered_hole(const question_t &q, const mat_polys_t &polys, found_t *result) {
     const int32_t status = polys.each([&](const mat__cont_rec_t *poly) {
-        if (poly->e.poly.flags.is_island || !boxes_meet(box_of(poly), q.outline.limits)) return 0;
+        if (is_island(poly) || !boxes_meet(box_of(poly), q.outline.limits)) return 0;
         if (poly->e.poly.nedge < 1) return 0;
         CHECK_AS(is_edge_rec(poly[2]), "0");
         const mat__point_t vertex = poly[2].e.seg.ps;
@@ -268,11 +268,6 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t *re
 
 // ---- Contours with a hole index ----
 
-bool within(const mat__limits_t &inner, const mat__limits_t &outer) {
-    return outer.x_min <= inner.x_min && outer.y_min <= inner.y_min && inner.x_max <= outer.x_max &&
-           inner.y_max <= outer.y_max;
-}
-
 // What the near holes say: the closest, or one that the outline covers. Decided: it touches a hole, or lies in one.
 int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_holes &holes, found_t *result,
                       bool *decided) {
@@ -282,7 +277,7 @@ int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_
         CHECK(h_ind > 2 && h_ind < ((cont)->e.hdr.nrec));
         if (!is_poly_rec(cont[h_ind])) continue;
         const mat__limits_t &box = cont[h_ind + 1].e.lim.limits;
-        const bool one_in_other = within(box, q.outline.limits) || within(q.outline.limits, box);
+        const bool one_in_other = box_holds(q.outline.limits, box) || box_holds(box, q.outline.limits);
         q.farthest = one_in_other ? MAT_FAR : result->dist;
 
         found_t hole;
@@ -387,7 +382,7 @@ static int32_t measure_pieces(const mat__shape_t &a, const mat__shape_t &b, mat_
     switch (a.type | b.type) {
     case POINT:
         *on_t = t.point;
-        *dist = int_len(point_dist(s.point, t.point));
+        *dist = rounded_dist(s.point, t.point);
         return 0;
     case POINT | SEG:
         return mat_dist_pt2seg_impl(&s.point, &t.seg, on_t, dist);

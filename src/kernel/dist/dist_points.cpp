@@ -34,16 +34,9 @@ int32_t gap(int64_t a, int64_t b) {
     return sat_i32(a < b ? b - a : a - b);
 }
 
-// Squared lengths are compared, since their square roots can be equal when they are not.
-double sqr_dist(const mat__point_t &a, const mat__point_t &b) {
-    const double dx = static_cast<double>(a.x) - b.x;
-    const double dy = static_cast<double>(a.y) - b.y;
-    return dx * dx + dy * dy;
-}
-
 void take_end(const mat__point_t &point, const mat__point_t &end, mat__point_t *p_on_seg, int32_t *dist) {
     *p_on_seg = end;
-    *dist = int_len(point_dist(point, end));
+    *dist = rounded_dist(point, end);
 }
 
 void pt2vseg(const mat__point_t &point, const mat__seg_t &vseg, mat__point_t *p_on_seg, int32_t *dist) {
@@ -144,8 +137,8 @@ int32_t mat_dist_pt2curve_impl(const mat__point_t *point, const mat__curve_t *cu
         *dist = gap(d, 0);
         return 0;
     }
-    const double d1 = sqr_dist(*point, curve->ps);
-    const double d2 = sqr_dist(*point, curve->pe);
+    const double d1 = squared_dist(*point, curve->ps);
+    const double d2 = squared_dist(*point, curve->pe);
     *p_on_curve = d2 > d1 ? curve->ps : curve->pe;
     *dist = trunc_i32(std::sqrt(std::min(d1, d2)));
     return 0;
@@ -180,7 +173,7 @@ int32_t mat_dist_pt2rect(const mat__point_t *point, const mat__rect_t *rect, mat
         } else if (is_between_y) {
             *dist = gap(p.x, q.x);
         } else {
-            *dist = int_len(point_dist(p, q));
+            *dist = rounded_dist(p, q);
         }
         return 0;
     }

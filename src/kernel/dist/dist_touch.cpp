@@ -124,7 +124,7 @@ int32_t mat_dist_line2rect_touch(const mat__line_t *line, const mat__rect_t *rec
         return touch_poly(*rect, true, square.poly, touch_p);
     }
     const int64_t hx = rect->w / 2, hy = rect->h / 2;
-    const mat__point_t c = {sat_i32(rect->pll.x + hx), sat_i32(rect->pll.y + hy)};
+    const mat__point_t c = moved_point(rect->pll, hx, hy);
     mat__dist_t to_stroke = {{0, 0}, {0, 0}, MAT_FAR, 0, MAT_DIST_INC_NONE};
     TRY(mat_dist_pt2line(&c, line, DIST_MODE_FULL, &to_stroke));
     const mat__point_t t = to_stroke.pe;
@@ -151,7 +151,7 @@ static int32_t touch_near_corner(const mat__line_t &line, const mat__square_t &s
     const int64_t r = square.r, hw = line.w.r;
     const int64_t dx = int64_t{f.x} - pc.x, dy = int64_t{f.y} - pc.y;
     const int64_t adx = std::abs(dx), ady = std::abs(dy);
-    const mat__point_t corner = {sat_i32(pc.x + (dx < 0 ? -r : r)), sat_i32(pc.y + (dy < 0 ? -r : r))};
+    const mat__point_t corner = moved_point(pc, (dx < 0 ? -r : r), (dy < 0 ? -r : r));
     *touch_p = 0;
 
     if (line.seg.ps.x == line.seg.pe.x || line.seg.ps.y == line.seg.pe.y) {
@@ -247,7 +247,7 @@ int32_t mat_dist_rect2circle_touch(const mat__rect_t *rect, const mat__circle_t 
 
 int32_t mat_dist_square2circle_touch(const mat__square_t *square, const mat__circle_t *circle, int32_t *touch_p) {
     const int64_t reach = int64_t{square->r} + circle->r;
-    const int32_t dist = int_len(point_dist(square->pc, circle->pc));
+    const int32_t dist = rounded_dist(square->pc, circle->pc);
     *touch_p = dist <= reach;
     if (*touch_p || dist > square->r * HALF_DIAGONAL + circle->r) return 0;
 

@@ -35,10 +35,6 @@ mat__point_t foot_on_line(const mat__point_t &point, const mat__seg_t &seg) {
     return {x, trunc_i32(x * m + b1)};
 }
 
-bool is_between(int32_t v, int32_t a, int32_t b) {
-    return std::min(a, b) <= v && v <= std::max(a, b);
-}
-
 mat__dshape_t dshape_of(const mat__dpoint_t &point) {
     mat__dshape_t shape = {};
     shape.type = MAT_SHAPE_POINT;
@@ -84,7 +80,7 @@ int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, m
 
     const auto [ps, pe] = *seg;
     const mat__point_t foot = foot_on_line(*point, *seg);
-    *dist = int_len(point_dist(*point, foot));
+    *dist = rounded_dist(*point, foot);
     *virt = !is_between(foot.x, ps.x, pe.x) || !is_between(foot.y, ps.y, pe.y);
     *p_on_seg = foot;
     return 0;

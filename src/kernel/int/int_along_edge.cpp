@@ -14,6 +14,7 @@
 #include "kernel/base/box_tree.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/memory.h"
+#include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -31,7 +32,7 @@ static int32_t edge2edge(const mat__cont_rec_t *edge1, const mat__cont_rec_t *ed
     CHECK(IS_EDGE_PTR(edge2));
     CHECK(IS_READY_SET(ip));
 
-    const bool straight1 = edge1->flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2->flags.type == MAT_CONT_TYPE_SEG;
+    const bool straight1 = is_seg(*edge1), straight2 = is_seg(*edge2);
     if (straight1 && straight2) return mat__int_seg2seg(&edge1->e.seg, &edge2->e.seg, ip, append);
 
     const int32_t before = append ? ip->num : 0;
@@ -62,12 +63,8 @@ namespace {
 
 constexpr double SAME_POINT = 4.0;  // units; closer points count as one
 
-double rough_len(const mat__point_t &a, const mat__point_t &b) {
-    return point_dist(a, b) + 0.5;
-}
-
 bool coincide(const mat__point_t &a, const mat__point_t &b) {
-    return std::abs(int64_t{a.x} - b.x) <= 4 && std::abs(int64_t{a.y} - b.y) <= 4;
+    return within(a, b, 4);
 }
 
 double cross(const mat__seg_t &a, const mat__seg_t &b) {
@@ -80,10 +77,10 @@ int32_t tangent_seg(const mat__curve_t &arc, const mat__point_t &pt, int32_t len
 
     const auto [rx, ry] = between(arc.pc, pt);
     const double l = std::sqrt(rx * rx + ry * ry) + 0.5;
-    const double r = rough_len(arc.pc, arc.pe);
+    const double r = biased_dist(arc.pc, arc.pe);
     const mat__point_t q = round_point({arc.pc.x + rx * r / l, arc.pc.y + ry * r / l});
     const int64_t tx = trunc_i32(ry * len / (2 * l)), ty = trunc_i32(-rx * len / (2 * l));
-    *seg_p = {{sat_i32(q.x + tx), sat_i32(q.y + ty)}, {sat_i32(q.x - tx), sat_i32(q.y - ty)}};
+    *seg_p = {moved_point(q, tx, ty), {sat_i32(q.x - tx), sat_i32(q.y - ty)}};
     return 0;
 }
 
@@ -97,16 +94,14 @@ mat__shape_t shape_of(const mat__cont_rec_t &edge) {
 int32_t meets_one_of(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, const mat__seg_t &s, bool *meets) {
     CHECK_AS(is_edge_rec(edge1), "((edge1)->flags.type)==3 ||((edge1)->flags.type)==4");
     CHECK_AS(is_edge_rec(edge2), "((edge2)->flags.type)==3 ||((edge2)->flags.type)==4");
-    const double len = rough_len(s.ps, s.pe);
+    const double len = biased_dist(s.ps, s.pe);
     CHECK(len > 4);
 
     *meets = true;
     for (const mat__cont_rec_t *edge : {&edge1, &edge2}) {
-        if (edge->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(edge->e.seg, s)) / len <= SAME_POINT) return 0;
+        if (is_seg(*edge) && std::fabs(cross(edge->e.seg, s)) / len <= SAME_POINT) return 0;
     }
-    mat__shape_t shape = {};
-    shape.type = MAT_SHAPE_SEG;
-    shape.s.seg = s;
+    const mat__shape_t shape = shape_of(s);
     for (const mat__cont_rec_t *edge : {&edge1, &edge2}) {
         const mat__shape_t other = shape_of(*edge);
         mat__dist_t mat_dist = {};
@@ -119,14 +114,14 @@ int32_t meets_one_of(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2,
 
 // How a contour edge runs up or down at its end q, or the next one at its start.
 double rise_at_end(const mat__cont_rec_t &edge, const mat__point_t &q) {
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
+    if (is_seg(edge)) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
     const auto [ps, pe, pc, flags] = edge.e.curve;
     const double rise = flags.cw ? static_cast<double>(pc.x) - q.x : static_cast<double>(q.x) - pc.x;
     return std::fabs(rise) < SAME_POINT ? static_cast<double>(q.y) - pc.y : rise;
 }
 
 double rise_at_start(const mat__cont_rec_t &edge, const mat__point_t &q) {
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
+    if (is_seg(edge)) return static_cast<double>(edge.e.seg.pe.y) - edge.e.seg.ps.y;
     const auto [ps, pe, pc, flags] = edge.e.curve;
     const double rise = flags.cw ? static_cast<double>(pc.x) - q.x : static_cast<double>(q.x) - pc.x;
     return std::fabs(rise) < SAME_POINT ? static_cast<double>(pc.y) - q.y : rise;
@@ -147,10 +142,10 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
     const mat__point_t ps = cur.e.seg.ps, pe = cur.e.seg.pe;
     const int64_t dx = int64_t{s.pe.x} - s.ps.x, dy = int64_t{s.pe.y} - s.ps.y;
     if (std::abs(dy) > 2) {
-        if (rough_len(pe, q) >= SAME_POINT) return 0;
+        if (biased_dist(pe, q) >= SAME_POINT) return 0;
         vertex->at_end = true;
         vertex->crosses = same_point(ps, pe);
-        const double len = rough_len(s.ps, s.pe);
+        const double len = biased_dist(s.ps, s.pe);
         CHECK(len >= 1 && len < 0x7fffffff);
         for (const mat__point_t &end : {ps, next.e.seg.pe})
             vertex->is_ambiguous |= std::fabs(cross(s, {pe, end})) < 12 * len;
@@ -160,9 +155,7 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
         const int64_t ox = trunc_i32(-10 * static_cast<double>(dy) / len);
         const int64_t oy = trunc_i32(10 * static_cast<double>(dx) / len);
         for (const int32_t side : {1, -1}) {
-            auto moved = [&](const mat__point_t &p) {
-                return mat__point_t{sat_i32(p.x + side * ox), sat_i32(p.y + side * oy)};
-            };
+            auto moved = [&](const mat__point_t &p) { return moved_point(p, side * ox, side * oy); };
             bool meets;
             TRY(meets_one_of(cur, next, {moved(s.ps), moved(s.pe)}, &meets));
             if (meets) continue;
@@ -245,11 +238,11 @@ private:
     bool at_end = false;       // the edge before ended on the segment or arc
     double min_key = MAT_FAR;
 
-    static bool is_straight(const mat__cont_rec_t &rec) { return rec.flags.type == MAT_CONT_TYPE_SEG; }
+    static bool is_straight(const mat__cont_rec_t &rec) { return is_seg(rec); }
 
     bool is_found(const mat__point_t &vertex, int32_t from) const {
         return std::any_of(ip->pt + from, ip->pt + ip->num,
-                           [&](const mat__point_t &p) { return rough_len(vertex, p) <= SAME_POINT; });
+                           [&](const mat__point_t &p) { return biased_dist(vertex, p) <= SAME_POINT; });
     }
 
     // The start of a contour edge counts as a crossing even when the intersection with that edge missed it.
@@ -257,7 +250,7 @@ private:
         const mat__point_t vertex = other.e.seg.ps;
         double d = MAT_FAR;
         for (int32_t i = n_pt_prev; i < ip->num; ++i) {
-            d = rough_len(vertex, ip->pt[i]);
+            d = biased_dist(vertex, ip->pt[i]);
             if (d <= SAME_POINT) return 0;
         }
         return d > 5.0 ? mat_int_add_point(ip, vertex) : 0;
@@ -266,12 +259,12 @@ private:
     double key_of(const mat__point_t &p) const {
         const mat__seg_t &seg = edge.e.seg;
         const bool level = std::abs(int64_t{seg.pe.y} - seg.ps.y) < 4;
-        return level ? std::fabs(static_cast<double>(p.x) - seg.ps.x) : rough_len(p, seg.ps);
+        return level ? std::fabs(static_cast<double>(p.x) - seg.ps.x) : biased_dist(p, seg.ps);
     }
 
     // Keeps those intersection points of a contour edge that are attributed to it and not to the next edge.
     int32_t keep_own_points(int32_t edge_id, int32_t n_pt_prev) {
-        const bool straight = edge.flags.type == MAT_CONT_TYPE_SEG;
+        const bool straight = is_seg(edge);
         const mat__cont_rec_t &cur = poly[2 + edge_id];
         const mat__cont_rec_t &next = poly[2 + (edge_id + 1) % poly->e.poly.nedge];
         at_end = false;
@@ -368,7 +361,7 @@ int32_t walk_indexed(walk_t &walk, const mat__cont_rec_t *cont, const mat__cont_
 
 // How far along the edge a point lies, as a number that grows.
 double along(const mat__cont_rec_t &edge, const mat__ip_t *ip, int32_t i) {
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(edge)) {
         const auto [ps, pe] = edge.e.seg;
         const int64_t dx = int64_t{pe.x} - ps.x, dy = int64_t{pe.y} - ps.y;
         if (std::abs(dx) >= std::abs(dy)) return dx > 0 ? ip->pt[i].x : -static_cast<double>(ip->pt[i].x);
@@ -377,20 +370,20 @@ double along(const mat__cont_rec_t &edge, const mat__ip_t *ip, int32_t i) {
     const auto [ps, pe, pc, flags] = edge.e.curve;
     auto angle_from_start = [&, pc = pc, ps = ps, cw = flags.cw](double x, double y) {
         const double angle = std::atan2(y - pc.y, x - pc.x) - std::atan2(double(ps.y) - pc.y, double(ps.x) - pc.x);
-        const double turned = std::fmod(cw ? -angle : angle, 2 * MAT_PI);
-        return turned < 0 ? turned + 2 * MAT_PI : turned;
+        const double turned = std::fmod(cw ? -angle : angle, MAT_FULL_TURN);
+        return turned < 0 ? turned + MAT_FULL_TURN : turned;
     };
     const double angle = angle_from_start(ip->dpt[i].x, ip->dpt[i].y);
-    if (same_point(ps, pe)) return angle == 0 && !flags.cw ? 2 * MAT_PI : angle;  // a circle's start is its end too
+    if (same_point(ps, pe)) return angle == 0 && !flags.cw ? MAT_FULL_TURN : angle;  // a circle's start is its end too
     const double sweep = angle_from_start(pe.x, pe.y);
-    const bool before_start = angle > sweep + (2 * MAT_PI - sweep) / 2;  // by its rounding
-    return before_start ? angle - 2 * MAT_PI : angle;
+    const bool before_start = angle > sweep + (MAT_FULL_TURN - sweep) / 2;  // by its rounding
+    return before_start ? angle - MAT_FULL_TURN : angle;
 }
 
 int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     const int32_t n = ip->num - from;
     if (n <= 1) return 0;
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(edge)) {
         const auto [dx, dy] = between(edge.e.seg.ps, edge.e.seg.pe);
         CHECK(SIZE_OF(dx) > 0 || SIZE_OF(dy) > 0);
     }
@@ -416,7 +409,7 @@ int32_t sort_along(const mat__cont_rec_t &edge, mat__ip_t *ip, int32_t from) {
     } else {
         std::stable_sort(entries.begin(), entries.end(), [](auto &a, auto &b) { return a.key < b.key; });
     }
-    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {  // Coincident points keep the order in which they were found.
+    if (is_arc(edge)) {  // Coincident points keep the order in which they were found.
         auto is_turned = [](const entry_t &a, const entry_t &b) { return a.found > b.found && coincide(a.pt, b.pt); };
         for (size_t i = 1; i < entries.size(); ++i) {
             for (size_t k = i; k > 0 && is_turned(entries[k - 1], entries[k]); --k)
@@ -459,9 +452,9 @@ struct piece_side_t {
 int32_t side_of_piece(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat__point_t &a,
                       const mat__point_t &b, piece_side_t *side) {
     constexpr double SHORT = 10;
-    *side = {{mid_i32(a.x, b.x), mid_i32(a.y, b.y)}, -1};
+    *side = {int_midpoint(a, b), -1};
     if (point_dist(a, b) < SHORT) return 0;
-    if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+    if (is_arc(edge)) {
         const mat__curve_t piece = {a, b, edge.e.curve.pc, edge.e.curve.flags};
         TRY(mat__query_curve_mid_pt(&piece, &side->middle));
     }
@@ -530,7 +523,7 @@ int32_t keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, m
 
 // Whether p lies on the material's side of a contour edge that is crossed in q.
 int32_t start_side(const mat__point_t &p, const mat__cont_rec_t &edge, const mat__point_t &q, bool *inside) {
-    if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(edge)) {
         *inside = cross(edge.e.seg, {edge.e.seg.ps, p}) <= 0;
         return 0;
     }
@@ -558,9 +551,9 @@ enum {
 int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const walk_t &walk,
                         const mat__ip_t *ip, int32_t from, int32_t *inout) {
     const mat__cont_rec_t *first = walk.first_crossed;
-    if (!first || edge.flags.type != MAT_CONT_TYPE_SEG || ip->num <= from) return 0;
+    if (!first || !is_seg(edge) || ip->num <= from) return 0;
     const mat__seg_t &seg = edge.e.seg;
-    if (first->flags.type == MAT_CONT_TYPE_SEG && std::fabs(cross(first->e.seg, seg)) < 4.0) return 0;
+    if (is_seg(*first) && std::fabs(cross(first->e.seg, seg)) < 4.0) return 0;
 
     bool inside = false;
     TRY(start_side(seg.ps, *first, ip->pt[from], &inside));

@@ -78,7 +78,7 @@ int32_t mat_int_dseg2dcircle_core(const mat__dseg_t *dseg, const mat__dcircle_t 
 
 void mat_int_move_points(mat__ip_t *ip, int32_t from, const mat__point_t &by, const mat__dpoint_t &dby) {
     for (int32_t i = from; i < ip->num; ++i) {
-        ip->pt[i] = {sat_i32(int64_t{ip->pt[i].x} + by.x), sat_i32(int64_t{ip->pt[i].y} + by.y)};
+        ip->pt[i] = moved_point(ip->pt[i], by.x, by.y);
         ip->dpt[i].x += dby.x;
         ip->dpt[i].y += dby.y;
     }
@@ -308,7 +308,7 @@ int32_t mat__int_circle2circle(const mat__circle_t *circle1, const mat__circle_t
 // Arcs of one circle overlap in an interval, which is reported by its ends. Their integer form is truncated, not
 // rounded.
 static int32_t add_end(mat__ip_t *ip, const mat__dpoint_t &end) {
-    return mat_int_add_both(ip, {trunc_i32(end.x), trunc_i32(end.y)}, end);
+    return mat_int_add_both(ip, trunc_point(end), end);
 }
 
 int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_t *dcircle2, mat__ip_t *ip,

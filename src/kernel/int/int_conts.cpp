@@ -9,7 +9,7 @@
 // ---- Outline and contour ----
 
 static int32_t intersect_piece(const mat__cont_rec_t &edge, const mat__shape_t &piece, mat__ip_t *ip) {
-    const bool straight = edge.flags.type == MAT_CONT_TYPE_SEG;
+    const bool straight = is_seg(edge);
     const mat__seg_t *seg = &edge.e.seg;
     const mat__curve_t *curve = &edge.e.curve;
     switch (piece.type) {
@@ -119,7 +119,7 @@ int32_t mat_int_arc2cont(const mat__arc_t *arc, const mat__cont_rec_t *cont, mat
 // ---- Two contours ----
 
 static int32_t intersect_edges(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, mat__ip_t *ip) {
-    const bool straight1 = edge1.flags.type == MAT_CONT_TYPE_SEG, straight2 = edge2.flags.type == MAT_CONT_TYPE_SEG;
+    const bool straight1 = is_seg(edge1), straight2 = is_seg(edge2);
     if (straight1 && straight2) return mat__int_seg2seg(&edge1.e.seg, &edge2.e.seg, ip, 1);
     if (straight1) return mat__int_seg2curve(&edge1.e.seg, &edge2.e.curve, ip, 1);
     if (straight2) return mat__int_seg2curve(&edge2.e.seg, &edge1.e.curve, ip, 1);

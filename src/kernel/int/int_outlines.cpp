@@ -206,7 +206,7 @@ int32_t mat_int_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__ip_
     TRY(rough_box(*arc2, &box2));
     if (!boxes_meet(box1, box2)) return 0;
 
-    const mat__point_t m = {mid_i32(arc1->pc.x, arc2->pc.x), mid_i32(arc1->pc.y, arc2->pc.y)};
+    const mat__point_t m = int_midpoint(arc1->pc, arc2->pc);
     const mat__arc_t moved1 = seen_from(m, *arc1), moved2 = seen_from(m, *arc2);
     static doutline_static doutline1, doutline2;
     TRY(mat_trans_arc_doutline(&moved1, &doutline1));

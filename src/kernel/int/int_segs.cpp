@@ -3,6 +3,7 @@
 #include "kernel/int/int.h"
 
 #include "kernel/base/check.h"
+#include "kernel/base/dbox.h"
 #include "kernel/base/rough_box.h"
 #include "kernel/base/vec2.h"
 
@@ -127,12 +128,6 @@ static int32_t mat_int_seg2seg_horiz_general(const mat__seg_t &h, const mat__seg
     return mat_int_add_point(ip, pt);
 }
 
-// The box of a segment holds a computed point.
-static bool near_box(const mat__limits_t &box, const mat__dpoint_t &p) {
-    return p.x >= box.x_min - MAT_SAME && p.x <= box.x_max + MAT_SAME && p.y >= box.y_min - MAT_SAME &&
-           p.y <= box.y_max + MAT_SAME;
-}
-
 static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
     const double m1 = slope_of(s1), m2 = slope_of(s2);
     const double b1 = s1.ps.y - s1.ps.x * m1, b2 = s2.ps.y - s2.ps.x * m2;
@@ -152,7 +147,7 @@ static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s
     mat__dpoint_t dpt;
     dpt.x = -((b1 - b2) / (m1 - m2));
     dpt.y = std::fabs(m1) > std::fabs(m2) ? dpt.x * m2 + b2 : dpt.x * m1 + b1;
-    if (near_box(box1, dpt) && near_box(box2, dpt)) return mat_int_add_dpoint(ip, dpt);
+    if (box_reaches(to_dbox(box1), dpt) && box_reaches(to_dbox(box2), dpt)) return mat_int_add_dpoint(ip, dpt);
 
     // The error of the computed point, in units: that of the offsets by the difference of the slopes.
     const double size = std::fabs(b1) + std::fabs(b2) + std::fabs(s1.ps.y) + std::fabs(s2.ps.y);

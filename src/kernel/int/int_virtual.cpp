@@ -74,7 +74,7 @@ int32_t mat__int_virt_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, ma
     TRY(mat_int_add_dpoint(ip, dpt));
 
     const mat__point_t pt = round_point(dpt);
-    auto beyond = [&](const mat__seg_t &seg) { return !boxes_meet(rough_box(seg), {pt.x, pt.y, pt.x, pt.y}); };
+    auto beyond = [&](const mat__seg_t &seg) { return !boxes_meet(rough_box(seg), box_around(pt)); };
     if (IS_PTR(beyond1)) *beyond1 = beyond(*seg1);
     if (IS_PTR(beyond2)) *beyond2 = beyond(*seg2);
     return 0;

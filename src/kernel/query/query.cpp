@@ -21,10 +21,6 @@ mat__point_t moved(const mat__point_t &p, double dx, double dy) {
     return {trunc_i32(p.x + dx), trunc_i32(p.y + dy)};
 }
 
-mat__point_t moved_whole(const mat__point_t &p, int64_t dx, int64_t dy) {
-    return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
-}
-
 bool equal_segs(const mat__seg_t &a, const mat__seg_t &b) {
     return same_point(a.ps, b.ps) && same_point(a.pe, b.pe);
 }
@@ -74,12 +70,12 @@ int32_t mat__query_parallel_seg(const mat__seg_t *seg, int32_t dist, const mat__
     const auto [ps, pe] = *seg;
     if (ps.x == pe.x) {
         const int64_t off = ps.x > point->x ? -int64_t{dist} : dist;
-        *new_seg_p = {moved_whole(ps, off, 0), moved_whole(pe, off, 0)};
+        *new_seg_p = {moved_point(ps, off, 0), moved_point(pe, off, 0)};
         return 0;
     }
     if (ps.y == pe.y) {
         const int64_t off = ps.y > point->y ? -int64_t{dist} : dist;
-        *new_seg_p = {moved_whole(ps, 0, off), moved_whole(pe, 0, off)};
+        *new_seg_p = {moved_point(ps, 0, off), moved_point(pe, 0, off)};
         return 0;
     }
     double dx = static_cast<double>(pe.x) - ps.x;
@@ -111,7 +107,7 @@ int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *po
         const double delta = dx == 0 ? dy : dx;
         int64_t amount = type == 1 ? trunc_i32(delta * by.ratio) : delta < 0 ? -int64_t{by.dist} : by.dist;
         if (dir == 1) amount = -amount;
-        *new_point_p = dx == 0 ? moved_whole(base, 0, amount) : moved_whole(base, amount, 0);
+        *new_point_p = dx == 0 ? moved_point(base, 0, amount) : moved_point(base, amount, 0);
         return 0;
     }
     const double len = std::sqrt(dx * dx + dy * dy);
@@ -151,7 +147,7 @@ int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
         second->s.seg = seg;
         if (shape->type == MAT_SHAPE_LINE) second->s.line.w = shape->s.line.w;
         const mat__point_t mid =
-            moved_whole(seg.ps, (int64_t{seg.pe.x} - seg.ps.x) / 2, (int64_t{seg.pe.y} - seg.ps.y) / 2);
+            moved_point(seg.ps, (int64_t{seg.pe.x} - seg.ps.x) / 2, (int64_t{seg.pe.y} - seg.ps.y) / 2);
         seg.pe = second->s.seg.ps = mid;
         return 0;
     }
@@ -475,7 +471,7 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
     sides_t sides;
     for (const mat__cont_rec_t &rec : edges_of(poly)) {
         const mat__cont_rec_t *edge = &rec;
-        if (edge->flags.type == MAT_CONT_TYPE_SEG) {
+        if (is_seg(*edge)) {
             const auto [ps, pe] = edge->e.seg;
             if (ps.x == pe.x) {
                 if (sides.nvertical == 2) return 0;

@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr double FULL_TURN = 6.283185307179586;
 constexpr double CLOCK_PER_RADIAN = 1.909859317102744;        // 12 for a full turn
 constexpr double TAIL_SWEEP = 0.1;                            // radians
 constexpr double MIN_INCLUDED_ANGLE = 0.0017453292519943296;  // 0.1 degree
@@ -95,7 +94,7 @@ int32_t end_code(const mat__dpoint_t &end, const mat__dpoint_t &centre, bool wal
 
 double clockwise_angle(const mat__dpoint_t &p) {
     const double angle = std::atan2(-p.y, p.x);
-    return angle < 0 ? angle + FULL_TURN : angle;
+    return angle < 0 ? angle + MAT_FULL_TURN : angle;
 }
 
 // Ends in nearly one direction are a full circle, unless they lie apart along a circle so large that the angle from one
@@ -107,9 +106,9 @@ bool is_tiny_arc(const mat__dcurve_t &arc, double to_end, double radius) {
 
 double normalised_angle(double angle) {
     while (angle < 0)
-        angle += FULL_TURN;
-    while (angle >= FULL_TURN)
-        angle -= FULL_TURN;
+        angle += MAT_FULL_TURN;
+    while (angle >= MAT_FULL_TURN)
+        angle -= MAT_FULL_TURN;
     return angle;
 }
 
@@ -211,9 +210,9 @@ int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat__dcurve
 
     // The way from a to the point, not yet snapped to a, and to b.
     double swept = clockwise_angle(*dpt - dcurve->pc) - start;
-    if (swept < -MAT_SAME) swept += FULL_TURN;
+    if (swept < -MAT_SAME) swept += MAT_FULL_TURN;
     const double to_point = same(swept, 0) ? 0 : swept;
-    const double to_end = end < start ? end - start + FULL_TURN : end - start;
+    const double to_end = end < start ? end - start + MAT_FULL_TURN : end - start;
     const bool on_arc = to_point <= to_end + MAT_SAME;
     if (same(start, end)) {
         *result = on_arc || !is_tiny_arc(*dcurve, to_end, std::min(rs, re)) ? ON_ARC : OFF_ARC;
@@ -267,7 +266,7 @@ int32_t mat_query_line_kind(const mat__line_t *line, int32_t *type) {
 int32_t mat_query_curve_sense(const mat__curve_t *curve, const mat__cont_rec_t *poly, int32_t *type) {
     CHECK(IS_PTR(curve) && IS_PTR(type) && IS_PTR(poly));
 
-    *type = curve->flags.cw == poly->e.poly.flags.is_island;
+    *type = curve->flags.cw == is_island(poly);
     return 0;
 }
 
@@ -280,7 +279,7 @@ int32_t mat_query_edge_clock_dirs(int32_t kind, double ps_x, double ps_y, double
         const double dy = pe_y - ps_y;
         CHECK(dx != 0 || dy != 0);
         const double angle = std::atan2(dx, dy);
-        double dir = (angle < 0 ? angle + FULL_TURN : angle) * CLOCK_PER_RADIAN;
+        double dir = (angle < 0 ? angle + MAT_FULL_TURN : angle) * CLOCK_PER_RADIAN;
         if (dir >= 12.0) dir = 0;
         *start_dir = dir;
         *end_dir = dir + 6.0 >= 12.0 ? dir + 6.0 - 12.0 : dir + 6.0;
@@ -327,12 +326,12 @@ int32_t mat__query_get_arc_data(mat__point_t ps, mat__point_t pe, double angle, 
 
 int32_t mat__query_in_arc_extent(double angle, double start_angle, double sweep) {
     double to_angle = angle - start_angle;
-    if (to_angle < 0) to_angle += FULL_TURN;
+    if (to_angle < 0) to_angle += MAT_FULL_TURN;
     double to_end = (start_angle + sweep) - start_angle;
-    if (to_end < 0) to_end += FULL_TURN;
+    if (to_end < 0) to_end += MAT_FULL_TURN;
     if (sweep < 0) {
-        to_angle -= FULL_TURN;
-        to_end -= FULL_TURN;
+        to_angle -= MAT_FULL_TURN;
+        to_end -= MAT_FULL_TURN;
     }
     return std::fabs(to_end) >= std::fabs(to_angle);
 }
@@ -359,9 +358,9 @@ int32_t mat__query_angdist_pt2curveps(const mat__point_t *point, const mat__curv
     if (same(start, to)) {
         swept = 0;
     } else if (!curve->flags.cw && start > to + MAT_SAME) {
-        swept += FULL_TURN;
+        swept += MAT_FULL_TURN;
     } else if (curve->flags.cw && start <= to + MAT_SAME) {
-        swept -= FULL_TURN;
+        swept -= MAT_FULL_TURN;
     }
     *dist = std::fabs(swept);
     return 0;
@@ -405,8 +404,8 @@ int32_t mat_query_curve_cut(const mat__shape_t **shape_p, mat__shape_t *buffer, 
     const double kept = sweep < 0 ? -largest : largest;
     if (mode == 1) {  // the last piece
         ang = ang + sweep - kept;
-        if (sweep < 0 && ang < -MAT_PI) ang += FULL_TURN;
-        if (sweep > 0 && ang > MAT_PI) ang -= FULL_TURN;
+        if (sweep < 0 && ang < -MAT_PI) ang += MAT_FULL_TURN;
+        if (sweep > 0 && ang > MAT_PI) ang -= MAT_FULL_TURN;
     }
     sweep = kept;
     TRY(mat__trans_curve_representation(1, &cut.s.curve, &w, &ang, &sweep));

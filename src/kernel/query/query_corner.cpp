@@ -7,10 +7,12 @@
 #define MAT_MODULE "mat/mat_query"
 #include <utility>
 
+#include "kernel/base/arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "kernel/query/query_inside.h"
@@ -21,16 +23,6 @@ namespace {
 constexpr double SINE_SWEEP = 0.39269908169872414;    // pi / 8: as much of an arc as the sine query looks at
 constexpr double CLOSING_SWEEP = 1.5707963267948966;  // pi / 2: the same for the closing segment
 constexpr int32_t MAX_REFINEMENTS = 10;
-
-double whole_dist(const mat__point_t &a, const mat__point_t &b) {
-    return std::trunc(point_dist(a, b) + 0.5);
-}
-
-mat__curve_t reversed(mat__curve_t curve) {
-    std::swap(curve.ps, curve.pe);
-    curve.flags.cw ^= 1;
-    return curve;
-}
 
 // The way in which an arc passes its end p, forward in its own direction.
 mat__dpoint_t tangent(const mat__curve_t &curve, const mat__point_t &p) {
@@ -69,7 +61,7 @@ struct corner_t {
         if (b->type == MAT_SHAPE_CURVE) TRY(mat_query_curve_cut(&b, &cut_b, 2, sweep));
         const mat__point_t p = a_end();
         const mat__point_t q = b_start();
-        mid = {mid_i32(p.x, q.x), mid_i32(p.y, q.y)};
+        mid = int_midpoint(p, q);
         slope_a = a_vertical() ? 0 : back.y / back.x;
         slope_b = b_vertical() ? 0 : forth.y / forth.x;
         const double at_zero_a = p.y - p.x * slope_a;
@@ -94,7 +86,7 @@ struct corner_t {
             y = trunc_i32(x) * slope_a + at_zero_a;
         }
         cross_point = {trunc_i32(x), trunc_i32(y)};
-        in_range = std::fabs(x) < 2147483647.0 && std::fabs(y) < 2147483647.0;
+        in_range = strictly_fits_i32({x, y});
         return 0;
     }
 };
@@ -119,11 +111,7 @@ int32_t toward(const mat__point_t &from, const mat__point_t &to, int32_t dist, i
 }
 
 int32_t nearest_on_seg(const mat__point_t &p, const mat__seg_t &seg, mat__dist_t *dist) {
-    mat__shape_t point = {}, side = {};
-    point.type = MAT_SHAPE_POINT;
-    point.s.point = p;
-    side.type = MAT_SHAPE_SEG;
-    side.s.seg = seg;
+    const mat__shape_t point = shape_of(p), side = shape_of(seg);
     *dist = {};
     TRY(mat__dist(&point, &side, dist, DIST_MODE_FULL));
     return 0;
@@ -134,7 +122,7 @@ int32_t mat_query_close_tri_refine(const mat__seg_t &s, const mat__curve_t &c, i
                                    mat__seg_t &closing) {
     if (step <= 0) return 0;
     static mat_ip_static kept;
-    for (int32_t i = 0; i < MAX_REFINEMENTS && whole_dist(closing.ps, closing.pe) >= min_len; ++i) {
+    for (int32_t i = 0; i < MAX_REFINEMENTS && wide_rounded_dist(closing.ps, closing.pe) >= min_len; ++i) {
         mat__ip_t *ip;
         TRY(kept.ready(2, &ip));
         mat__seg_t next;
@@ -314,9 +302,10 @@ int32_t mat__query_sin(const mat__shape_t *shape1_i, const mat__shape_t *shape2_
     const mat__dpoint_t from_apex_u = between(apex, q1);
     const mat__dpoint_t from_apex_v = between(apex, q2);
     const bool same_turn = cross(from_apex_u, from_apex_v) * *sin_p > 0 && dot(from_apex_u, from_apex_v) * *cos_p > 0;
-    const bool apex_behind_gap =
-        flag && whole_dist(apex, q1) > whole_dist(apex, corner.a_end()) && whole_dist(apex, q1) > length(u) &&
-        whole_dist(apex, q2) > whole_dist(apex, corner.b_start()) && whole_dist(apex, q2) > length(v);
+    const bool apex_behind_gap = flag && wide_rounded_dist(apex, q1) > wide_rounded_dist(apex, corner.a_end()) &&
+                                 wide_rounded_dist(apex, q1) > length(u) &&
+                                 wide_rounded_dist(apex, q2) > wide_rounded_dist(apex, corner.b_start()) &&
+                                 wide_rounded_dist(apex, q2) > length(v);
     if (same_turn || apex_behind_gap) answer(from_apex_u, from_apex_v);
     return 0;
 }

@@ -192,7 +192,7 @@ int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, in
 
     crossings_t ray;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        if (edge.flags.type == MAT_CONT_TYPE_SEG) {
+        if (is_seg(edge)) {
             cross_seg(edge.e.seg.ps, edge.e.seg.pe, *point, ray);
         } else {
             CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "((edge)->flags.type) != ((edge)->flags.type)");

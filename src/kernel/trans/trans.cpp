@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr double TWO_PI = 6.283185307179586;
 constexpr double QUARTERS[] = {0, MAT_PI / 2, MAT_PI, 3 * MAT_PI / 2};
 constexpr int32_t FREE_ANGLE = -1;  // The transformation's doubles hold the angle.
 
@@ -194,11 +193,12 @@ void mat__trans_add(mat__trans_t *t1, const mat__trans_t *t2) {
     const double r1 = t1->angle == FREE_ANGLE ? t1->radians : QUARTERS[t1->angle];
     const double r2 = next.angle == FREE_ANGLE ? next.radians : QUARTERS[next.angle];
     double r = t1->mirror ? r1 - r2 : r1 + r2;
-    if (!(std::fabs(r) < 10 * TWO_PI)) r = std::fmod(r, TWO_PI);  // Only a corrupt record holds such an angle.
-    while (r >= TWO_PI)
-        r -= TWO_PI;
+    if (!(std::fabs(r) < 10 * MAT_FULL_TURN))
+        r = std::fmod(r, MAT_FULL_TURN);  // Only a corrupt record holds such an angle.
+    while (r >= MAT_FULL_TURN)
+        r -= MAT_FULL_TURN;
     while (r < 0)
-        r += TWO_PI;
+        r += MAT_FULL_TURN;
     t1->angle = FREE_ANGLE;
     t1->radians = r;
     t1->sin = std::sin(r);
@@ -224,7 +224,7 @@ void mat__trans_reverse(const mat__trans_t *trans, mat__trans_t *trans_p) {
     back.aux = 0;
     if (!trans->mirror) {
         if (trans->angle == FREE_ANGLE) {
-            back.radians = TWO_PI - trans->radians;
+            back.radians = MAT_FULL_TURN - trans->radians;
             back.sin = -trans->sin;
         } else if (trans->angle >= 1 && trans->angle <= 3) {
             back.angle = 4 - trans->angle;
@@ -271,7 +271,7 @@ void mat__trans_limits_local2world_by_center(mat__limits_t *limits, const mat__t
     CHECK_VOID(IS_PTR(limits));
     if (limits->x_min == MAT_FAR) return;
 
-    mat__point_t c = {mid_i32(limits->x_min, limits->x_max), mid_i32(limits->y_min, limits->y_max)};
+    mat__point_t c = centre_of(*limits);
     const int64_t half_w = (int64_t{limits->x_max} - limits->x_min) / 2;
     const int64_t half_h = (int64_t{limits->y_max} - limits->y_min) / 2;
     mat__trans_local2world_p(&c, trans);

@@ -25,14 +25,12 @@
 namespace {
 
 constexpr double SAME_RADIUS = 2.5e-7;  // end radii this close need no rounding
-constexpr double TWO_PI = 2 * MAT_PI;
 constexpr double ONE_DEGREE = 0.017453292519943295;
 constexpr double FLAT_SWEEP = 0.01750190893364787;  // 2 pi / 359
 constexpr double HUGE_RADIUS = 5e8;                 // from here on equal directions mean a tiny arc, not a circle
 constexpr double STRAIGHT_SAGITTA = 0.5;            // units; a flatter arc rounds to its chord
 constexpr double MAX_DROPPED_SAGITTA = 100;         // units; the error accepted to get rid of a centre out of range
-constexpr double MAX_COORD = 2147483647.0;
-constexpr int32_t MAX_SEGMENTS = 721;  // of the kept point buffer
+constexpr int32_t MAX_SEGMENTS = 721;               // of the kept point buffer
 
 // Half away from zero, never -0: that would turn the direction of a point on the axis around.
 double round_whole(double v) {
@@ -167,8 +165,8 @@ namespace {
 
 // The sweep from direction `from` to direction `to`, counter-clockwise positive.
 double sweep_between(double from, double to, bool cw) {
-    if (from > to && !cw) return to - from + TWO_PI;
-    if (from <= to && cw) return to - from - TWO_PI;
+    if (from > to && !cw) return to - from + MAT_FULL_TURN;
+    if (from <= to && cw) return to - from - MAT_FULL_TURN;
     return to - from;
 }
 
@@ -198,7 +196,7 @@ void represent(const mat__dcurve_t &arc, double &w, double &ang, double &sweep) 
     const bool ends_differ = std::fabs(arc.ps.x - arc.pe.x) >= 0.999999 || std::fabs(arc.ps.y - arc.pe.y) >= 0.999999;
     const double min_angle = point_dist(arc.ps, arc.pe) / w;
     if (ends_differ && min_angle > 0 && apart > min_angle) return;
-    sweep = cw ? -TWO_PI : TWO_PI;
+    sweep = cw ? -MAT_FULL_TURN : MAT_FULL_TURN;
 }
 
 void set_from_representation(mat__dcurve_t &arc, double w, double ang, double sweep) {
@@ -348,20 +346,20 @@ int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *ds
     represent(*dcurve_in, w, start, sweep);
     CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
     const double r = w / 2;
-    if (std::fabs(sweep) > TWO_PI - MAT_SAME) {
+    if (std::fabs(sweep) > MAT_FULL_TURN - MAT_SAME) {
         mat_trans_dcircle_quarters(*dcurve_in, r, dshapes);
         *n_shape_p = 4;
         return 0;
     }
 
-    if (start < -MAT_SAME) start += TWO_PI;
-    if (start > TWO_PI + MAT_SAME) start -= TWO_PI;
+    if (start < -MAT_SAME) start += MAT_FULL_TURN;
+    if (start > MAT_FULL_TURN + MAT_SAME) start -= MAT_FULL_TURN;
     const double end = start + sweep;
     const bool cw = sweep < 0;
     const double ahead = cw ? -r : r;  // An angle times this is the distance along the arc.
     int32_t n_shape = 0;
     for (int i = 0; i <= 8; ++i) {
-        const double border = cw ? TWO_PI - i * (MAT_PI / 2) : i * (MAT_PI / 2);
+        const double border = cw ? MAT_FULL_TURN - i * (MAT_PI / 2) : i * (MAT_PI / 2);
         if ((border - start) * ahead <= MAT_SAME) continue;
 
         const double stop = cw ? std::max(border, end) : std::min(border, end);
@@ -378,14 +376,6 @@ int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *ds
 
 namespace {
 
-bool fits(double v) {
-    return std::fabs(v) < MAX_COORD;
-}
-
-bool fits(const mat__dpoint_t &p) {
-    return fits(p.x) && fits(p.y);
-}
-
 double mat_trans_dpt_dseg_dist(const mat__dpoint_t &p, const mat__dseg_t &seg) {
     const mat__dpoint_t along = seg.pe - seg.ps;
     const double len2 = dot(along, along);
@@ -398,12 +388,12 @@ double mat_trans_dpt_dseg_dist(const mat__dpoint_t &p, const mat__dseg_t &seg) {
 
 int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
     const mat__dcurve_t arc = dshape.s.curve;
-    if (!fits(arc.ps) || !fits(arc.pe)) return 0;
+    if (!strictly_fits_i32(arc.ps) || !strictly_fits_i32(arc.pe)) return 0;
 
     double w, ang, sweep;
     represent(arc, w, ang, sweep);
     CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
-    const bool centre_fits = fits(arc.pc);
+    const bool centre_fits = strictly_fits_i32(arc.pc);
     if (std::fabs(sweep) >= ONE_DEGREE) {
         legal = centre_fits;
         return 0;
@@ -428,12 +418,13 @@ int32_t mat__trans_dshape_is_legal(mat__dshape_t *dshape, uint8_t *legal_shape) 
 
     *legal_shape = 0;
     if (dshape->type == MAT_SHAPE_POINT) {
-        *legal_shape = fits(dshape->s.point);
+        *legal_shape = strictly_fits_i32(dshape->s.point);
     } else if (dshape->type == MAT_SHAPE_SEG) {
-        *legal_shape = fits(dshape->s.seg.ps) && fits(dshape->s.seg.pe);
+        *legal_shape = strictly_fits_i32(dshape->s.seg.ps) && strictly_fits_i32(dshape->s.seg.pe);
     } else if (dshape->type == MAT_SHAPE_CIRCLE) {
         const mat__dcircle_t &c = dshape->s.circle;
-        *legal_shape = fits(c.pc.x - c.r) && fits(c.pc.y - c.r) && fits(c.pc.x + c.r) && fits(c.pc.y + c.r);
+        *legal_shape =
+            strictly_fits_i32({c.pc.x - c.r, c.pc.y - c.r}) && strictly_fits_i32({c.pc.x + c.r, c.pc.y + c.r});
     } else if (dshape->type == MAT_SHAPE_CURVE) {
         TRY(mat_trans_dcurve_legalise(*dshape, *legal_shape));
     }

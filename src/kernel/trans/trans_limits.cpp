@@ -87,7 +87,7 @@ int32_t mat__trans_dcurve_limits(const mat__dcurve_t *dcurve, double radius, mat
 static mat__limits_t upright_arc_limits(const mat__curve_t &arc) {
     const int64_t x = arc.pc.x, ys = arc.ps.y, ye = arc.pe.y;
     const int64_t r = std::max(std::abs(ys - arc.pc.y), std::abs(ye - arc.pc.y));
-    if (ys == ye) return grown_box({arc.pc.x, arc.pc.y, arc.pc.x, arc.pc.y}, r);
+    if (ys == ye) return box_around(arc.pc, r);
     const bool right = (ys > ye) == (arc.flags.cw != 0);
     return {sat_i32(right ? x : x - r), std::min(arc.ps.y, arc.pe.y), sat_i32(right ? x + r : x),
             std::max(arc.ps.y, arc.pe.y)};
@@ -108,8 +108,8 @@ int32_t mat__trans_curve_limits(const mat__curve_t *curve, mat__limits_t *limits
 int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limits) {
     CHECK(IS_PTR(edge) && IS_PTR(limits));
 
-    if (edge->flags.type == MAT_CONT_TYPE_SEG) return mat__trans_seg_limits(&edge->e.seg, limits);
-    if (edge->flags.type == MAT_CONT_TYPE_CURVE) return mat__trans_curve_limits(&edge->e.curve, limits);
+    if (is_seg(*edge)) return mat__trans_seg_limits(&edge->e.seg, limits);
+    if (is_arc(*edge)) return mat__trans_curve_limits(&edge->e.curve, limits);
     FAIL_CHECK("((edge)->flags.type) & 0");
 }
 
@@ -155,7 +155,7 @@ int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits
     case MAT_SHAPE_CIRCLE:
     case MAT_SHAPE_SQUARE: {
         const auto [pc, r] = shape->s.circle;
-        *limits = grown_box({pc.x, pc.y, pc.x, pc.y}, r);
+        *limits = box_around(pc, r);
         return 0;
     }
     case MAT_SHAPE_RECT: {
@@ -192,10 +192,6 @@ int32_t mat__trans_shapes_limits(const mat__shape_t *shapes, int32_t n, mat__lim
     return 0;
 }
 
-static mat__point_t middle(const mat__point_t &a, const mat__point_t &b) {
-    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
-}
-
 int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center) {
     CHECK(IS_PTR(shape) && IS_PTR(center));
 
@@ -209,11 +205,11 @@ int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center)
     case MAT_SHAPE_CURVE:
     case MAT_SHAPE_LINE:
     case MAT_SHAPE_ARC:  // the middle of the chord
-        *center = middle(shape->s.seg.ps, shape->s.seg.pe);
+        *center = int_midpoint(shape->s.seg.ps, shape->s.seg.pe);
         return 0;
     case MAT_SHAPE_RECT: {
         const auto [pll, w, h] = shape->s.rect;
-        *center = {sat_i32(int64_t{pll.x} + w / 2), sat_i32(int64_t{pll.y} + h / 2)};
+        *center = moved_point(pll, w / 2, h / 2);
         return 0;
     }
     default: {

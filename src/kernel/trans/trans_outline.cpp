@@ -56,10 +56,6 @@ int32_t add_box(const mat__limits_t &box, mat__outline_t *outline) {
     return 0;
 }
 
-mat__limits_t box_about(const mat__point_t &p, int64_t r) {
-    return grown_box({p.x, p.y, p.x, p.y}, r);
-}
-
 // ---- Stroked arcs, once for integers and once for doubles ----
 
 struct in_ints {
@@ -132,11 +128,11 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
     if (!arc.flags.cw) {
         std::swap(a, b);
         ang += sweep;
-        if (ang > MAT_PI) ang -= 2 * MAT_PI;
+        if (ang > MAT_PI) ang -= MAT_FULL_TURN;
         sweep = -sweep;
     }
     double end = ang + sweep;
-    if (end < -MAT_PI) end += 2 * MAT_PI;
+    if (end < -MAT_PI) end += MAT_FULL_TURN;
     typename In::curve cap_a, cap_b;
     TRY(make_cap<In>(a, r, ang > 0 ? ang - MAT_PI : ang + MAT_PI, -MAT_PI, &cap_a));
     TRY(make_cap<In>(b, r, end, -MAT_PI, &cap_b));
@@ -318,7 +314,7 @@ int32_t mat_trans_point_outline(const mat__point_t *point, mat__outline_t *outli
 
     outline->num = 0;
     ADD(outline, MAT_SHAPE_POINT, point, *point);
-    outline->limits = box_about(*point, 0);
+    outline->limits = box_around(*point, 0);
     return 0;
 }
 
@@ -345,7 +341,7 @@ int32_t mat_trans_circle_outline(const mat__circle_t *circle, mat__outline_t *ou
 
     outline->num = 0;
     ADD(outline, MAT_SHAPE_CIRCLE, circle, *circle);
-    outline->limits = box_about(circle->pc, circle->r);
+    outline->limits = box_around(circle->pc, circle->r);
     return 0;
 }
 
@@ -363,7 +359,7 @@ int32_t mat_trans_square_outline(const mat__square_t *square, mat__outline_t *ou
     CHECK(square->r >= 0);
 
     outline->num = 0;
-    return add_box(box_about(square->pc, square->r), outline);
+    return add_box(box_around(square->pc, square->r), outline);
 }
 
 // ---- Stroked lines ----
@@ -388,7 +384,7 @@ int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline
         return 0;
     }
 
-    mat__limits_t ends = box_about(ps, 0);
+    mat__limits_t ends = box_around(ps, 0);
     widen(ends, pe);
     const mat__limits_t limits = grown_box(ends, r);
     int32_t kind;
@@ -449,7 +445,7 @@ int32_t mat__trans_sqr_line_shape(const mat__line_t *line, mat__shape_t *shape) 
     const double len = std::sqrt(dx * dx + dy * dy);
     const int64_t p = round_i32(double(r) * dy / len), q = round_i32(double(r) * std::fabs(dx) / len);
     const auto corner = [](const mat__point_t &e, int64_t x, int64_t y) {
-        const mat__point_t at = {sat_i32(e.x + x), sat_i32(e.y + y)};
+        const mat__point_t at = moved_point(e, x, y);
         return seg_rec(at, at);
     };
     mat__cont_rec_t rising[4] = {corner(e1, -p, q), corner(e2, -p, q), corner(e2, p, -q), corner(e1, p, -q)};
@@ -485,13 +481,13 @@ int32_t mat_trans_arc_outline(const mat__arc_t *arc, mat__outline_t *outline) {
         const int64_t inner = outer - 2 * r;
         ADD(outline, MAT_SHAPE_CIRCLE, circle, {arc->pc, outer});
         if (inner >= 4) ADD(outline, MAT_SHAPE_CIRCLE, circle, {arc->pc, static_cast<int32_t>(inner)});
-        outline->limits = box_about(arc->pc, outer);
+        outline->limits = box_around(arc->pc, outer);
         return 0;
     }
     if (ends_coincide(arc)) {
         const mat__point_t middle = in_ints::middle(curve);
         ADD(outline, MAT_SHAPE_CIRCLE, circle, {middle, static_cast<int32_t>(r)});
-        outline->limits = box_about(middle, r);
+        outline->limits = box_around(middle, r);
         return 0;
     }
     bool covers_centre;
@@ -512,7 +508,7 @@ int32_t mat_trans_arc_outline_from_cont(const mat__arc_t *arc, mat__outline_t *o
     if (IS_CHECKED_POLY(cont)) n_edge = cont->e.poly.nedge;
     CHECK(IS_CHECKED_POLY(cont) && (((3) <= (n_edge)) && ((n_edge) <= (7))));
     for (mat__cont_rec_t &edge : edges_of(cont.cont)) {
-        const bool is_curve = edge.flags.type == MAT_CONT_TYPE_CURVE;
+        const bool is_curve = is_arc(edge);
         double diameter = 3, ang, sweep;
         if (is_curve && n_edge > 3) TRY(mat__trans_curve_representation(0, &edge.e.curve, &diameter, &ang, &sweep));
         if (!is_curve || diameter < 3.0) {

@@ -81,7 +81,7 @@ int32_t mat_trans_poly_to_points(const mat__cont_rec_t *poly, int32_t mode, mat_
     if (edges.first == edges.last) return 0;
     TRY(mat__trans_poly_add_point(points, &edges.first->e.seg.ps, 0, 0));
     for (const mat__cont_rec_t &edge : edges) {
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
+        if (is_arc(edge)) {
             TRY(add_curve(edge, poly->e.poly.nedge == 1, mode, points));
         } else {
             TRY(mat__trans_poly_add_point(points, &edge.e.seg.pe, 0, 0));
@@ -160,7 +160,7 @@ int32_t flip_large_arcs(mat__cont_rec_t *edges, int32_t ne) {
         sum += point_dist(edges[i].e.seg.ps, edges[i].e.seg.pe);
     const double mean = sum / ne;
     for (int32_t i = 0; i < ne; ++i) {
-        if (edges[i].flags.type != MAT_CONT_TYPE_CURVE) continue;
+        if (!is_arc(edges[i])) continue;
         double w, ang, sweep;
         TRY(mat__trans_curve_representation(0, &edges[i].e.curve, &w, &ang, &sweep));
         if (sweep > NEAR_FULL_SWEEP && w > 10 * mean) edges[i].e.curve.flags.cw ^= 1;

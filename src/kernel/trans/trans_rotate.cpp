@@ -108,9 +108,7 @@ int32_t mat__trans_sqr_line_pointed_shape(const mat__line_t *line, mat__shape_t 
     const mat__point_t a = forward ? line->seg.ps : line->seg.pe;
     const mat__point_t b = forward ? line->seg.pe : line->seg.ps;
     const int64_t r = line->w.r;
-    const auto corner = [r](const mat__point_t &p, int right, int up) {
-        return mat__point_t{sat_i32(p.x + right * r), sat_i32(p.y + up * r)};
-    };
+    const auto corner = [r](const mat__point_t &p, int right, int up) { return moved_point(p, right * r, up * r); };
     const mat__point_t falling[] = {corner(a, 1, 1),  corner(a, -1, 1), corner(a, -1, -1), corner(b, -1, -1),
                                     corner(b, 1, -1), corner(b, 1, 1),  corner(a, 1, 1)};
     const mat__point_t rising[] = {corner(a, -1, 1), corner(a, -1, -1), corner(a, 1, -1), corner(b, 1, -1),
@@ -130,7 +128,7 @@ int32_t mat__trans_break_circle(const mat__shape_t *circ, mat__shape_t *arc1, ma
     if (half.type != MAT_SHAPE_ARC || !same_point(half.s.arc.ps, half.s.arc.pe)) return 0;
 
     const mat__point_t pc = half.s.arc.pc;
-    const int64_t r = int_len(point_dist(pc, half.s.arc.ps));
+    const int64_t r = rounded_dist(pc, half.s.arc.ps);
     const mat__point_t west = {sat_i32(pc.x - r), pc.y};
     const mat__point_t east = {sat_i32(pc.x + r), pc.y};
     half.s.arc.flags.cw = 1;

@@ -32,8 +32,7 @@ bool in_arc_range(const mat__curve_t &arc, const mat__point_t &f) {
 }
 
 bool near_point(const mat__point_t &a, const mat__point_t &b) {
-    const mat__dpoint_t v = between(a, b);
-    return -1 <= v.x && v.x <= 1 && -1 <= v.y && v.y <= 1;
+    return within(a, b, 1);
 }
 
 // The foot of a point on a segment's line: an end of the segment and the way from there.
@@ -65,7 +64,7 @@ int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, dou
     CHECK(IS_PTR(edge) && IS_PTR(normal_p) && IS_EDGE(edge));
 
     double x, y;
-    if (edge->flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(*edge)) {
         const mat__seg_t &seg = edge->e.seg;
         x = static_cast<double>(seg.ps.y) - seg.pe.y;
         y = static_cast<double>(seg.pe.x) - seg.ps.x;
@@ -101,7 +100,7 @@ int32_t mat__vec_project_on_seg(const mat__point_t *pt, const mat__seg_t *seg, m
     foot_t foot;
     TRY(foot_on_seg(*pt, *seg, foot));
     // The offset is rounded, not the sum: the foot is the same wherever the segment lies.
-    *pt_p = {sat_i32(int64_t{foot.from.x} + round_i32(foot.dx)), sat_i32(int64_t{foot.from.y} + round_i32(foot.dy))};
+    *pt_p = moved_point(foot.from, round_i32(foot.dx), round_i32(foot.dy));
     *inside_p = foot.inside;
     return 0;
 }
@@ -140,7 +139,7 @@ int32_t mat__vec_project_on_edge(const mat__point_t *pt, const mat__cont_rec_t *
     CHECK(IS_PTR(pt_p));
     CHECK(IS_EDGE(e));
 
-    if (e->flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(*e)) {
         TRY(mat__vec_project_on_seg(pt, &e->e.seg, pt_p, inside_p));
     } else {
         TRY(mat__vec_project_on_curve(pt, &e->e.curve, pt_p, inside_p));
@@ -156,7 +155,7 @@ int32_t mat_vec_start_dist_to_point(const mat__point_t *pt, const mat__cont_rec_
 }
 
 int32_t mat_vec_edge_len_to_point(const mat__point_t *pt, const mat__cont_rec_t *edge, double *len) {
-    if (edge->flags.type == MAT_CONT_TYPE_SEG) return mat_vec_start_dist_to_point(pt, edge, len);
+    if (is_seg(*edge)) return mat_vec_start_dist_to_point(pt, edge, len);
     const bool full_circle = same_point(edge->e.curve.ps, edge->e.curve.pe);
     if (same_point(*pt, edge->e.curve.ps) && !full_circle) {  // cut there it would be a full circle
         *len = 0;
@@ -306,7 +305,7 @@ int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt,
     if (*radius == 0) return 0;
     const double cosine = (static_cast<double>(pt->x) - pc->x) / *radius;
     *angle = std::acos(std::clamp(cosine, -1.0, 1.0));  // a radius beyond 32 bits is cut short
-    if (pt->y < pc->y) *angle = 2 * MAT_PI - *angle;
+    if (pt->y < pc->y) *angle = MAT_FULL_TURN - *angle;
     return 0;
 }
 

@@ -26,7 +26,6 @@ uint8_t mat_vec_tol_on = 1;
 
 namespace {
 
-constexpr double MAX_COORD = 2147483647.0;
 constexpr double MAX_RADIUS = 1073741823.0;  // of a bridge arc
 constexpr double MIN_LEAN = 0.001;   // a normal that leans less towards the other point never reaches the centre
 constexpr double NO_ANGLE = 0.0001;  // square units; smaller cross and dot products define no angle
@@ -34,10 +33,6 @@ constexpr double NEAR_HALF_TURN = 0.15707963267948966;  // pi / 20
 
 bool is_unit(const mat__dpoint_t &n) {
     return same(dot(n, n), 1);
-}
-
-bool in_range(const mat__dpoint_t &p) {
-    return std::fabs(p.x) < MAX_COORD && std::fabs(p.y) < MAX_COORD;
 }
 
 int32_t mat_vec_recentre_curve(mat__curve_t &curve) {
@@ -115,7 +110,7 @@ int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__
     CHECK(IS_EDGE(edge));
 
     edge_p->flags.type = edge->flags.type;
-    if (edge->flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(*edge)) {
         TRY(mat__vec_offset_seg(&edge->e.seg, dist, 0, &edge_p->e.seg));
         return 0;
     }
@@ -161,7 +156,7 @@ int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *
 
     mat__cont_rec_t trimmed = *edge;
     (at_start ? trimmed.e.seg.ps : trimmed.e.seg.pe) = *pt;  // an arc's ends stand in the same place
-    if (trimmed.flags.type == MAT_CONT_TYPE_CURVE) TRY(mat_vec_fix_curve_edge(&trimmed));
+    if (is_arc(trimmed)) TRY(mat_vec_fix_curve_edge(&trimmed));
     *edge_p = trimmed;
     return 0;
 }
@@ -185,7 +180,7 @@ int32_t mat_vec_extend_seg(const mat__seg_t *seg, double dist, uint8_t at_end, m
     const double dx = (pe.x - ps.x) * (len + dist) / len;
     const double dy = (pe.y - ps.y) * (len + dist) / len;
     const mat__dpoint_t moved = at_end ? mat__dpoint_t{ps.x + dx, ps.y + dy} : mat__dpoint_t{pe.x - dx, pe.y - dy};
-    if (!in_range(moved)) return MAT_VEC_ERR_RANGE;
+    if (!strictly_fits_i32(moved)) return MAT_VEC_ERR_RANGE;
     *seg_p = *seg;
     (at_end ? seg_p->pe : seg_p->ps) = round_point(moved);
     return 0;
@@ -195,7 +190,7 @@ int32_t mat_vec_prolong_edge_impl(const mat__cont_rec_t *edge, double dist, uint
     CHECK(IS_PTR(edge) && IS_PTR(edge_p));
     CHECK(IS_EDGE(edge));
 
-    if (edge->flags.type == MAT_CONT_TYPE_SEG) {
+    if (is_seg(*edge)) {
         mat__seg_t seg;
         TRY(mat_vec_extend_seg(&edge->e.seg, dist, !at_start, &seg));
         *edge_p = seg_rec(seg.ps, seg.pe);
@@ -207,8 +202,8 @@ int32_t mat_vec_prolong_edge_impl(const mat__cont_rec_t *edge, double dist, uint
     const mat__point_t end = at_start ? edge->e.curve.ps : edge->e.curve.pe;
     const double ahead = at_start ? -dist : dist;
     const mat__dpoint_t tip_exact = {end.x + ahead * n[1], end.y - ahead * n[0]};
-    if (!in_range(tip_exact)) return MAT_VEC_ERR_RANGE;
-    const mat__point_t tip = {trunc_i32(tip_exact.x), trunc_i32(tip_exact.y)};
+    if (!strictly_fits_i32(tip_exact)) return MAT_VEC_ERR_RANGE;
+    const mat__point_t tip = trunc_point(tip_exact);
     *edge_p = at_start ? seg_rec(tip, end) : seg_rec(end, tip);
     return 0;
 }
@@ -245,7 +240,7 @@ int32_t mat_vec_tangent_circle(const mat__point_t *p1, const mat__dpoint_t *n1, 
     if (!is_unit(*n1) || !is_unit(*n2)) return MAT_VEC_ERR_ARGUMENT;
 
     *pc_p = {-1, -1};
-    *r_p = MAX_COORD;
+    *r_p = MAT_FAR;
     const mat__dpoint_t a = to_dpoint(*p1);
     const mat__dpoint_t b = to_dpoint(*p2);
     const mat__dpoint_t d = b - a;
@@ -279,7 +274,7 @@ int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t
 
     mat__dpoint_t centre;
     double r;
-    if (mat_vec_tangent_circle(&ps, &n1, &pe, &n2, &centre, &r) || r > MAX_RADIUS || !in_range(centre)) {
+    if (mat_vec_tangent_circle(&ps, &n1, &pe, &n2, &centre, &r) || r > MAX_RADIUS || !strictly_fits_i32(centre)) {
         *bridge_p = seg_rec(ps, pe);
         *n_edges_p = 1;
         return 0;
@@ -293,7 +288,7 @@ int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t
     bool cw = across <= 0;
     if (std::fabs(across) > NO_ANGLE || std::fabs(along) > NO_ANGLE) {
         double angle = std::atan2(across, along);
-        if (angle < 0) angle += 2 * MAT_PI;
+        if (angle < 0) angle += MAT_FULL_TURN;
         // Near a half turn the rounded centre may lie on the wrong side of the chord: the normals determine the sense.
         if (std::fabs(angle - MAT_PI) <= NEAR_HALF_TURN) {
             const bool away1 = dot(to_ps, n1) > 0;

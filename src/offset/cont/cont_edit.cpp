@@ -115,17 +115,16 @@ int32_t join_edges(const mat__cont_rec_t &before, const mat__cont_rec_t &after, 
         return 0;
     }
     // An arc and a segment count as that arc twice.
-    const mat__curve_t &a = (is_curve(before) ? before : after).e.curve,
-                       &b = (is_curve(after) ? after : before).e.curve;
+    const mat__curve_t &a = (is_arc(before) ? before : after).e.curve, &b = (is_arc(after) ? after : before).e.curve;
     if (a.flags.cw != b.flags.cw) return MAT_CONT_ERR_OPPOSITE_ARCS;
-    joined = curve_rec(ps, pe, {mid_i32(a.pc.x, b.pc.x), mid_i32(a.pc.y, b.pc.y)}, a.flags.cw);
+    joined = curve_rec(ps, pe, int_midpoint(a.pc, b.pc), a.flags.cw);
     return mat_poly_recentre_edge(&joined);
 }
 
 // Two edges bound an area only when one of them is an arc.
 bool can_lose_vertex(const mat__cont_rec_t *poly) {
     const int32_t nedge = poly->e.poly.nedge;
-    return nedge > 3 || (nedge == 3 && std::ranges::any_of(edges_of(poly), is_curve));
+    return nedge > 3 || (nedge == 3 && std::ranges::any_of(edges_of(poly), is_arc));
 }
 
 int32_t remove_vertex(mat_cont_edit_t &edit, const mat__cont_corner_t &corner) {
@@ -142,7 +141,7 @@ int32_t remove_vertex(mat_cont_edit_t &edit, const mat__cont_corner_t &corner) {
     edit.old_edges = {before.edge, after.edge};
     edit.new_edges = {joined};
 
-    const bool keeps_first = is_curve(corner.a[0].edge) && is_seg(corner.a[1].edge);
+    const bool keeps_first = is_arc(corner.a[0].edge) && is_seg(corner.a[1].edge);
     const int32_t kept = corner.a[keeps_first ? 0 : 1].nr, removed = corner.a[keeps_first ? 1 : 0].nr;
     cont[kept] = joined;
     std::copy(cont + removed + 1, cont + rec_count(cont), cont + removed);

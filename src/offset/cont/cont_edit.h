@@ -25,8 +25,3 @@ inline int32_t neighbour_of_edge(const mat__cont_rec_t *cont, int32_t poly_ind, 
     if (following) return nr == last ? first : nr + 1;
     return nr == first ? last : nr - 1;
 }
-
-// An edge record as a segment or a curve.
-inline mat__shape_t shape_of_edge(const mat__cont_rec_t &edge) {
-    return is_seg(edge) ? shape_of(edge.e.seg) : shape_of(edge.e.curve);
-}

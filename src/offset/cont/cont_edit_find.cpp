@@ -46,7 +46,7 @@ int32_t corner_of(const mat__cont_rec_t *cont, int32_t nr, const mat__point_t &p
     int32_t poly_ind;
     TRY(mat_cont_poly_of_edge(cont, nr, poly_ind));
     const mat__cont_rec_t &edge = cont[nr];
-    const bool at_start = int_len(point_dist(point, start_of(edge))) <= int_len(point_dist(point, end_of(edge)));
+    const bool at_start = rounded_dist(point, start_of(edge)) <= rounded_dist(point, end_of(edge));
     const mat__point_t &vertex = at_start ? start_of(edge) : end_of(edge);
 
     int32_t other = nr;
@@ -98,9 +98,9 @@ int32_t mat__cont_get_edge_data(const mat__cont_rec_t *cont, int32_t nr, uint8_t
 
     const mat__cont_rec_t rec = nr >= 0 && nr < rec_count(cont) ? cont[nr] : mat__cont_rec_t{};
     const mat__seg_t seg = is_seg(rec) ? rec.e.seg : mat__seg_t{};
-    const mat__curve_t curve = is_curve(rec) ? rec.e.curve : mat__curve_t{};
+    const mat__curve_t curve = is_arc(rec) ? rec.e.curve : mat__curve_t{};
     *found_p = is_edge_rec(rec);
-    store(type_p, is_seg(rec) ? MAT_SHAPE_SEG : is_curve(rec) ? MAT_SHAPE_CURVE : 0);
+    store(type_p, is_seg(rec) ? MAT_SHAPE_SEG : is_arc(rec) ? MAT_SHAPE_CURVE : 0);
     store(seg_xs, seg_ys, seg.ps);
     store(seg_xe, seg_ye, seg.pe);
     store(curve_xs, curve_ys, curve.ps);
@@ -114,7 +114,7 @@ int32_t mat__cont_get_edge_data(const mat__cont_rec_t *cont, int32_t nr, uint8_t
 int32_t mat__cont_line_center(mat__point_t p1, mat__point_t p2, mat__point_t *centre_p) {
     CHECK(IS_PTR(centre_p));
 
-    *centre_p = {mid_i32(p1.x, p2.x), mid_i32(p1.y, p2.y)};
+    *centre_p = int_midpoint(p1, p2);
     return 0;
 }
 

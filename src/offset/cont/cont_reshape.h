@@ -36,13 +36,6 @@ inline int32_t mat_cont_replace_bare_poly(mat__cont_rec_t *&poly, mat_cont_holde
     return 0;
 }
 
-// The polygons of a contour in record order.
-inline mat_vector<mat__cont_rec_t *> polys_of(mat__cont_rec_t *cont) {
-    mat_vector<mat__cont_rec_t *> polys;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
-    return polys;
-}
-
 // A copy of an island, or the island that would fill a hole.
 inline int32_t copy_as_island(const mat__cont_rec_t *poly, mat_cont_holder &island) {
     TRY(mat__cont_dup_fn(poly, &island, MAT_MODULE, __LINE__));

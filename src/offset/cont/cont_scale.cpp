@@ -33,7 +33,7 @@ int32_t move_centre(mat__cont_rec_t *cont, const scaling_t &scaling) {
     CHECK(fits_i32(offset));
 
     mat__trans_t move = {};
-    move.offset = {trunc_i32(offset.x), trunc_i32(offset.y)};
+    move.offset = trunc_point(offset);
     return mat__cont_trans(cont, &move);
 }
 

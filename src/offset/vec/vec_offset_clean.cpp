@@ -19,7 +19,7 @@ bool is_negligible(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, const m
     if (std::min(len1, len3) * TINY_OF_NEIGHBOURS <= len2) return false;
 
     // The blunt tip of a spike stays: without it the corner would be sharper still.
-    return is_curve(e1) || is_curve(e3) || std::trunc(biased_dist(start_of(e1), end_of(e3))) >= std::max(len1, len3);
+    return is_arc(e1) || is_arc(e3) || std::trunc(biased_dist(start_of(e1), end_of(e3))) >= std::max(len1, len3);
 }
 
 // Takes the deleted records out of a polygon and makes each edge end where the next one starts.
@@ -107,7 +107,7 @@ int32_t mat_vec_offset_two_edges(mat_cont_holder &poly) {
 
     const mat__cont_rec_t &whole = poly[2 + larger];
     mat__point_t middle = centre_of(rough_box(whole.e.seg));
-    if (is_curve(whole)) TRY(mat__query_curve_mid_pt(&whole.e.curve, &middle));
+    if (is_arc(whole)) TRY(mat__query_curve_mid_pt(&whole.e.curve, &middle));
     mat__cont_rec_t edges[3] = {poly[2], whole, poly[3]};
     edges[larger].e.seg.pe = edges[larger + 1].e.seg.ps = middle;
 

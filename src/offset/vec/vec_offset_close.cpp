@@ -95,7 +95,7 @@ int32_t close_by_bridge(mat_vec_offset_t &offset, double &side) {
     edge_t bridge, first = line.front();
     TRY(mat_vec_bridge_or_seg(line.back(), first, bridge));
     double sagitta = 0;
-    if (is_curve(bridge)) {
+    if (is_arc(bridge)) {
         const mat__curve_t &arc = bridge.e.curve;
         TRY(mat__vec_bulge(&arc.ps, &arc.pe, &arc.pc, arc.flags.cw ? 1 : -1, &sagitta));
     }

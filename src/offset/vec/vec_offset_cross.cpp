@@ -35,7 +35,7 @@ int32_t mat_vec_edge_cross_points(const mat__cont_rec_t &edge1, const mat__cont_
     const mat__point_t joint = points.at[0];
     if (n_found == 2) {
         points.at[points.count++] = point_dist(joint, found[0]) > point_dist(joint, found[1]) ? found[0] : found[1];
-    } else if (n_found == 1 && int_len(point_dist(joint, found[0])) >= JOINT_BLUR) {
+    } else if (n_found == 1 && rounded_dist(joint, found[0]) >= JOINT_BLUR) {
         points.at[points.count++] = found[0];
     }
     return 0;

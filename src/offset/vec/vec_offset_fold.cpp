@@ -22,9 +22,9 @@ double chord_length(const mat__cont_rec_t &edge) {
 int32_t mat_vec_fold_cut(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, mat__cont_rec_t &e3, double sine,
                          const mat_vec_fold_rule_t &rule, bool &cut) {
     const double len2 = chord_length(e2);
-    const auto radius_at = [&](const mat__point_t &p) { return int_len(point_dist(e1.e.curve.pc, p)); };
+    const auto radius_at = [&](const mat__point_t &p) { return rounded_dist(e1.e.curve.pc, p); };
     const int32_t deviation =
-        is_curve(e1) ? std::abs(radius_at(start_of(e1)) - radius_at(end_of(e2))) : round_i32(std::fabs(sine) * len2);
+        is_arc(e1) ? std::abs(radius_at(start_of(e1)) - radius_at(end_of(e2))) : round_i32(std::fabs(sine) * len2);
     if (rule.fold_size <= deviation) return 0;
     if (!rule.any_length && 2 * std::trunc(len2) >= std::trunc(std::min(chord_length(e1), chord_length(e3)))) return 0;
 
@@ -52,7 +52,7 @@ bool is_hairpin(const mat__cont_rec_t &e2, const mat__cont_rec_t &e3, const mat_
 int32_t mat_vec_fold_three_edges(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, mat__cont_rec_t &e3,
                                  const mat_vec_fold_rule_t &rule, bool &cut) {
     cut = false;
-    if (is_curve(e2) && chebyshev_dist(start_of(e2), end_of(e2)) < MAT_VEC_JOINT_TOL) return 0;  // a full circle
+    if (is_arc(e2) && chebyshev_dist(start_of(e2), end_of(e2)) < MAT_VEC_JOINT_TOL) return 0;  // a full circle
 
     mat__dpoint_t d1, d2, d3;
     if (!mat_vec_edge_direction(seg_rec(start_of(e2), end_of(e2)), true, d2)) return 0;

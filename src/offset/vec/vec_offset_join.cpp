@@ -29,11 +29,7 @@ bool is_same_joint(const mat__point_t &a, const mat__point_t &b) {
 }
 
 bool is_shorter_than_joint(const mat__point_t &a, const mat__point_t &b) {
-    return int_len(point_dist(a, b)) < MAT_VEC_JOINT_TOL;
-}
-
-mat__point_t middle_of(const mat__point_t &a, const mat__point_t &b) {
-    return {mid_i32(a.x, b.x), mid_i32(a.y, b.y)};
+    return rounded_dist(a, b) < MAT_VEC_JOINT_TOL;
 }
 
 int32_t prolong_end(const edge_t &edge, double by, edge_t &prolonged) {
@@ -64,7 +60,7 @@ int32_t prolonged_crossing(const edge_t &last, const edge_t &next, double reach,
 int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner, mat_vec_join_t &join) {
     if (!is_shorter_than_joint(end_of(next), corner)) return meet_at(last, next, corner, join);
 
-    // The corner would swallow the new edge. A stub about its end keeps its direction for the next corner.
+    // The corner would swallow the new edge. A short piece about its end keeps its direction for the next corner.
     CHECK_AS(!is_shorter_than_joint(start_of(next), end_of(next)) || !mat_vec_tol_on, "dist >= 10 || !allow_side_skip");
     const mat__dpoint_t chord = chord_of(next), end = to_dpoint(end_of(next));
     const mat__dpoint_t half = unit_dir(chord.x, chord.y) * (0.5 * mat_vec_tol_reach + 1);
@@ -102,8 +98,8 @@ int32_t bevel(const edge_t &last, const edge_t &next, double reach, mat_vec_join
     TRY(projects_inside(a, join.third, overlaps));
     TRY(projects_inside(b, join.first, overlaps));
     if (overlaps) {
-        TRY(foot_on(join.first, middle_of(a, b), join.first.e.seg.pe));
-        TRY(foot_on(join.third, middle_of(a, b), join.third.e.seg.ps));
+        TRY(foot_on(join.first, int_midpoint(a, b), join.first.e.seg.pe));
+        TRY(foot_on(join.third, int_midpoint(a, b), join.third.e.seg.ps));
     } else {
         TRY(projects_inside(start_of(join.first), seg_rec(a, b), overshoots));
         TRY(projects_inside(end_of(join.third), seg_rec(a, b), overshoots));
@@ -124,7 +120,7 @@ int32_t u_turn_extension(const edge_t &last, const edge_t &gap, const edge_t &ne
 
     edge_t moved_gap = {};
     TRY(mat_vec_offset_edge_impl(&gap, dist, &moved_gap));
-    const auto from_start = [&](const mat__point_t &p) { return int_len(point_dist(start_of(last), p)); };
+    const auto from_start = [&](const mat__point_t &p) { return rounded_dist(start_of(last), p); };
     if (from_start(start_of(moved_gap)) > from_start(end_of(last))) extension = std::trunc(std::fabs(dist));
     return 0;
 }
@@ -178,8 +174,8 @@ double mat_vec_corner_extension(const mat_vec_offset_t &offset, const edge_t &e1
 
     double angle = std::atan2(cross(t2, t1), -dot(t1, t2));
     if (std::fabs(angle) < MAT_SAME) return offset.reach;
-    if (angle < 0) angle += 2 * MAT_PI;
-    if (offset.dist < 0) angle = 2 * MAT_PI - angle;
+    if (angle < 0) angle += MAT_FULL_TURN;
+    if (offset.dist < 0) angle = MAT_FULL_TURN - angle;
     if (angle >= FLAT_CORNER) return mat_vec_tol_reach;
     return std::min(std::fabs(offset.dist) / std::tan(angle / 2) + mat_vec_tol_reach, offset.reach);
 }
@@ -205,7 +201,7 @@ int32_t join_at_nearest(const mat_vec_offset_t &offset, const edge_t &first, con
 
 // Only the segment is prolonged, until it meets the arc itself.
 int32_t join_by_longer_seg(const mat_vec_offset_t &offset, edge_t last, edge_t next, mat_vec_join_t &join) {
-    if (is_curve(last) && is_curve(next)) return 0;
+    if (is_arc(last) && is_arc(next)) return 0;
     const double extension = mat_vec_corner_extension(offset, last, next);
     TRY(is_seg(last) ? prolong_end(last, extension, last) : prolong_start(next, extension, next));
     return join_at_nearest(offset, last, next, join);
@@ -219,20 +215,20 @@ int32_t join_by_tangents(const mat_vec_offset_t &offset, const edge_t &last, con
     TRY(join_at_nearest(offset, ahead, behind, join));
     if (!join.connected) return 0;
     join.third = next;
-    join.tri_connect = is_curve(next);
+    join.tri_connect = is_arc(next);
     join.replaces_last = is_seg(last);
     return 0;
 }
 
 int32_t join_at_touch(const edge_t &last, const edge_t &next, mat_vec_join_t &join) {
     mat__point_t point;
-    if (is_curve(last) && is_curve(next)) {
+    if (is_arc(last) && is_arc(next)) {
         mat__point_t on_next, on_last;
         int32_t from_next, from_last;
         TRY(mat__dist_pt2curve(&end_of(last), &next.e.curve, &on_next, &from_next));
         TRY(mat__dist_pt2curve(&start_of(next), &last.e.curve, &on_last, &from_last));
         join.connected = std::max(from_next, from_last) <= MAT_VEC_JOINT_TOL;
-        point = middle_of(on_next, on_last);
+        point = int_midpoint(on_next, on_last);
     } else {
         uint8_t found;
         TRY(mat_trans_seg_curve_tangent_point(is_seg(last) ? &last : &next, is_seg(last) ? &next : &last, &point,

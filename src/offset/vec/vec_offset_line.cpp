@@ -10,7 +10,7 @@ bool mat_vec_edge_direction(const mat__cont_rec_t &edge, bool at_start, mat__dpo
 }
 
 int32_t mat_vec_edge_box(const mat__cont_rec_t &edge, mat__limits_t &box) {
-    if (is_curve(edge)) return mat__trans_curve_limits(&edge.e.curve, &box);
+    if (is_arc(edge)) return mat__trans_curve_limits(&edge.e.curve, &box);
     box = rough_box(edge.e.seg);
     return 0;
 }

@@ -13,34 +13,8 @@
 // Two points closer than this many units are the same joint of a chain; shorter records are not stored.
 constexpr int32_t MAT_VEC_JOINT_TOL = 10;
 
-inline bool is_seg(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_SEG;
-}
-
-inline bool is_curve(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_CURVE;
-}
-
-inline const mat__point_t &start_of(const mat__cont_rec_t &edge) {
-    return edge.e.seg.ps;
-}
-
-inline const mat__point_t &end_of(const mat__cont_rec_t &edge) {
-    return edge.e.seg.pe;
-}
-
 inline mat__dpoint_t chord_of(const mat__cont_rec_t &edge) {
     return between(start_of(edge), end_of(edge));
-}
-
-// The straight distance plus 0.5. Offsets measure in this way, so that truncating a length rounds it.
-inline double biased_dist(const mat__point_t &a, const mat__point_t &b) {
-    return point_dist(a, b) + 0.5;
-}
-
-// The larger of the differences in x and in y.
-inline int64_t chebyshev_dist(const mat__point_t &a, const mat__point_t &b) {
-    return std::max(std::abs(int64_t{a.x} - b.x), std::abs(int64_t{a.y} - b.y));
 }
 
 // The point from which the size of an edge is measured to its end: a segment's start, or an arc's centre.
@@ -58,14 +32,6 @@ inline double mat_vec_edge_length(const mat__cont_rec_t &edge) {
     if (is_seg(edge)) return biased_dist(start_of(edge), end_of(edge));
     const mat__dcurve_t arc = to_dcurve(edge.e.curve);
     return sweep_of(arc) * radius_of(arc);
-}
-
-inline int64_t smaller_side(const mat__limits_t &box) {
-    return std::min(width_of(box), height_of(box));
-}
-
-inline int64_t larger_side(const mat__limits_t &box) {
-    return std::max(width_of(box), height_of(box));
 }
 
 // These move one end of an edge to a point. An arc gets a fitting centre, or becomes a segment when it is tiny.

@@ -45,7 +45,7 @@ int32_t mat_vec_loop_close_at_crossing(mat__vec_offset_line_t &loop, mat__ip_t &
 
 // Whether a loop can bound an area. Two records cannot when one runs back along the other.
 bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop) {
-    if (loop.size() != 2) return loop.size() > 2 || (loop.size() == 1 && is_curve(loop[0]));
+    if (loop.size() != 2) return loop.size() > 2 || (loop.size() == 1 && is_arc(loop[0]));
     if (is_seg(loop[0]) != is_seg(loop[1])) return true;
     if (is_seg(loop[0])) return std::fabs(cross(chord_of(loop[0]), chord_of(loop[1]))) > mat_vec_tol_short;
 

@@ -23,7 +23,7 @@ constexpr double SAMPLE_DEPTH = 0.125;  // share of the distance by which a samp
 
 int32_t middle_of(const mat__cont_rec_t &edge, mat__point_t &middle) {
     middle = centre_of(rough_box(edge.e.seg));
-    return is_curve(edge) ? mat__query_curve_mid_pt(&edge.e.curve, &middle) : 0;
+    return is_arc(edge) ? mat__query_curve_mid_pt(&edge.e.curve, &middle) : 0;
 }
 
 bool is_large(const mat__vec_offset_line_t &loop, double dist) {
@@ -71,7 +71,7 @@ int32_t remove_held(const mat__cont_rec_t *poly, mat_vector<mat_vec_sample_t> &s
     for (const mat_vec_sample_t &sample : samples) {
         const mat__point_t &p = sample.point;
         int32_t is_held = 0;
-        if (box_holds(box_of(poly), mat__limits_t{p.x, p.y, p.x, p.y})) {
+        if (box_holds(box_of(poly), box_around(p))) {
             if (!bands) bands.emplace(poly);
             TRY(bands->holds(p, &is_held));
         }

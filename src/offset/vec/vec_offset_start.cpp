@@ -26,7 +26,7 @@ struct boxed_edge_t {
         return set(moved);
     }
     bool is_tiny() const { return larger_side(box) < mat_vec_tol_short; }
-    bool bulges_upward() const { return is_curve(edge) && box.y_max > std::max(start_of(edge).y, end_of(edge).y); }
+    bool bulges_upward() const { return is_arc(edge) && box.y_max > std::max(start_of(edge).y, end_of(edge).y); }
 };
 
 // ---- Arcs that collapse ----
@@ -174,7 +174,7 @@ int32_t find_seed(mat_vec_offset_t &offset, seed_t &seed) {
 
 // Whether the first record of a join is half a circle between its leftmost and rightmost points, followed by an arc.
 bool starts_with_level_half_circle(const mat_vec_join_t &join) {
-    if (join.tri_connect || !is_curve(join.first) || !is_curve(join.second)) return false;
+    if (join.tri_connect || !is_arc(join.first) || !is_arc(join.second)) return false;
     const mat__curve_t &arc = join.first.e.curve;
     return std::abs(int64_t{arc.ps.y} - arc.pc.y) <= 1 && std::abs(int64_t{arc.pe.y} - arc.pc.y) <= 1;
 }
@@ -191,7 +191,7 @@ int32_t mat_vec_offset_start_edge(mat_vec_offset_t &offset, int32_t &start) {
     TRY(previous.set_to_offset_of(poly[1 + nedge], offset.dist));
     for (int32_t i = 0; i < nedge; ++i) {
         edge_t &edge = poly[2 + i];
-        if (is_curve(edge) && must_become_chord(poly, i, offset.dist)) edge = seg_rec(start_of(edge), end_of(edge));
+        if (is_arc(edge) && must_become_chord(poly, i, offset.dist)) edge = seg_rec(start_of(edge), end_of(edge));
         if (is_seg(edge) && mat_vec_edge_length(edge) <= mat_vec_tol_short) continue;
         TRY(moved.set_to_offset_of(edge, offset.dist));
         if (moved.box.y_min > offset.expected.y_max || moved.is_tiny()) continue;

@@ -33,7 +33,7 @@ int32_t crossing_with_record(const mat_vec_offset_t &offset, const edge_t &new_e
     TRY(mat_vec_edge_cross(new_edge, record, *offset.points, crossing));
 
     // An arc that returns to the start of the line is tangent there, and may miss it by rounding.
-    if (!crossing && edge_id == 0 && (is_curve(new_edge) || is_curve(record))) {
+    if (!crossing && edge_id == 0 && (is_arc(new_edge) || is_arc(record))) {
         mat__point_t foot;
         int32_t dist;
         TRY(is_seg(new_edge) ? mat__dist_pt2seg(&start_of(record), &new_edge.e.seg, &foot, &dist)
@@ -65,7 +65,7 @@ int32_t mat_vec_offset_line_split_at(mat_vec_offset_t &offset, const line_crossi
     cut.clear();
     for (size_t i = crossing.edge_id; i < offset.line.size(); ++i)
         TRY(mat_vec_offset_line_append(cut, offset.line[i]));
-    if (int_len(point_dist(start_of(new_edge), point)) > mat_vec_joint_fold_size()) {
+    if (rounded_dist(start_of(new_edge), point) > mat_vec_joint_fold_size()) {
         TRY(mat_vec_offset_line_append(cut, new_edge));
     } else if (!cut.empty()) {
         TRY(trim_start(cut.front(), point));
@@ -85,11 +85,11 @@ enum class verdict_t {
     KEEP
 };
 
-// A growing line has been cut down to one record. If that is a mere stub, the loop is the outline itself.
-verdict_t judge_by_stub(const mat_vec_offset_t &offset) {
+// A growing line has been cut down to one record. If that is a mere remnant, the loop is the outline itself.
+verdict_t judge_by_remnant(const mat_vec_offset_t &offset) {
     const mat__vec_offset_line_t &loop = offset.cut;
-    const double stub = static_cast<double>(size_of_edge(offset.line.front()));
-    if (stub < mat_vec_tol_short2) return verdict_t::KEEP;
+    const double remnant = static_cast<double>(size_of_edge(offset.line.front()));
+    if (remnant < mat_vec_tol_short2) return verdict_t::KEEP;
     if (loop.size() < 3) return verdict_t::CHECK_FIRST;
 
     mat__dpoint_t leaving, returning;
@@ -98,8 +98,8 @@ verdict_t judge_by_stub(const mat_vec_offset_t &offset) {
     const double sine = cross(leaving, returning);
     const bool is_outline =
         std::fabs(sine) < PARALLEL_SINE
-            ? stub < static_cast<double>(size_of_edge(loop.front()))
-            : leaving.x > RIGHTWARD_COSINE && mat_vec_tol_short > stub * sine && offset.reach > stub;
+            ? remnant < static_cast<double>(size_of_edge(loop.front()))
+            : leaving.x > RIGHTWARD_COSINE && mat_vec_tol_short > remnant * sine && offset.reach > remnant;
     return is_outline ? verdict_t::KEEP : verdict_t::CHECK_FIRST;
 }
 
@@ -108,7 +108,7 @@ int32_t mat_vec_offset_line_cut_loop(mat_vec_offset_t &offset, const line_crossi
                                      bool is_last) {
     TRY(mat_vec_offset_line_split_at(offset, crossing, new_edge));
     const size_t left = offset.line.size();
-    const verdict_t verdict = offset.grows() && left == 1 ? judge_by_stub(offset) : verdict_t::CHECK_FIRST;
+    const verdict_t verdict = offset.grows() && left == 1 ? judge_by_remnant(offset) : verdict_t::CHECK_FIRST;
     if (verdict == verdict_t::DROP) return mat_vec_loop_dropped(offset, offset.cut);
     return mat_vec_loops_add(offset, offset.cut, verdict == verdict_t::KEEP || left == 0 || (is_last && left == 1));
 }
@@ -177,7 +177,7 @@ int32_t mat_vec_offset_line_add_edge(mat_vec_offset_t &offset, const edge_t &edg
     if (offset.line.empty()) return offset.line.append(new_edge);
     if (mat_vec_tol_on && size_of_edge(new_edge) < mat_vec_tol_short)
         return absorb_short_edge(offset, new_edge, is_last);
-    if (is_curve(new_edge)) TRY(drop_swallowed_segs(offset.line, edge, new_edge));
+    if (is_arc(new_edge)) TRY(drop_swallowed_segs(offset.line, edge, new_edge));
 
     mat_vec_join_t join;
     TRY(mat_vec_join_edges(offset, offset.line.records(), new_edge, false, join));

@@ -32,10 +32,6 @@ struct {
     int32_t id = -1;
 } debug_env;
 
-bool is_nothing(const mat__cont_rec_t *result) {
-    return !result || rec_count(result) <= 2;
-}
-
 // ---- Attempts ----
 
 // The outcome of the latest attempt.
@@ -47,7 +43,7 @@ struct attempt_t {
     void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
         status = mat_vec_offset_poly(poly, params, result, is_rejected);
     }
-    bool is_final() const { return status == 0 ? !is_nothing(result) : mat_is_out_of_memory(status); }
+    bool is_final() const { return status == 0 ? !is_void(result) : mat_is_out_of_memory(status); }
 };
 
 int32_t nudge_of(double dist) {
@@ -106,7 +102,7 @@ int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_
     TRY(mat__cont_dup_fn(poly, &thick, MAT_MODULE, __LINE__));
     if (!is_island(poly)) TRY(mat__poly_change_dir(thick));
     TRY(mat__util_thick_cont(&thick, trunc_i32(width)));
-    if (is_nothing(thick)) return 0;
+    if (is_void(thick)) return 0;
 
     if (keeps_pockets && is_island(poly) && !params.single_loop) {
         result = std::move(thick);
@@ -241,7 +237,7 @@ int32_t run_engine(engine_t &engine, const mat__cont_rec_t *poly, const mat_vec_
 
     mat_cont_holder result;
     const int32_t status = mat_no_throw(MAT_VEC_ERR_ARGUMENT, [&] { return engine(poly, params, result); });
-    *result_p = status || is_nothing(result) ? nullptr : result.release();
+    *result_p = status || is_void(result) ? nullptr : result.release();
     return status;
 }
 
@@ -275,7 +271,7 @@ int32_t mat_vec_normalize_offset(mat_cont_holder &cont, bool force, bool use_con
     });
     const configured_precision_t precision(use_configured_precision);
     TRY(operands.combine(cont));
-    if (is_nothing(cont)) cont.reset();
+    if (is_void(cont)) cont.reset();
     return 0;
 }
 

@@ -79,7 +79,7 @@ mat__cont_rec_t edge_through(const mat__point_t &ps, const mat__point_t &middle,
 
 // Raises `deviation` to the distances of two points from an arc. A segment is not measured.
 int32_t measure(const mat__cont_rec_t &edge, const mat__point_t &a, const mat__point_t &b, int64_t &deviation) {
-    if (!is_curve(edge)) return 0;
+    if (!is_arc(edge)) return 0;
     for (const mat__point_t &p : {a, b}) {
         mat__point_t nearest;
         int32_t dist;
@@ -117,7 +117,7 @@ int64_t estimate_pieces(const stretch_t &stretch, const mat__point_t &ps, const 
 int32_t add_pieces(const stretch_t &stretch, const mat__dcurve_t &arc, mat__point_t from, const mat__point_t &pe,
                    int64_t estimate, mat__vec_offset_line_t &line) {
     // The sweep counts with its sign here, so a counter-clockwise arc always gets the smallest number.
-    const double turns = (arc.flags.cw ? 1 : -1) * sweep_of(arc) / (2 * MAT_PI);
+    const double turns = (arc.flags.cw ? 1 : -1) * sweep_of(arc) / (MAT_FULL_TURN);
     const int32_t n = std::max(MIN_PIECES, std::min(trunc_i32(turns * MAX_PIECES_A_TURN + 0.5), sat_i32(estimate)));
     for (int32_t j = 1; j <= n; ++j) {
         const mat__point_t middle = mat_vec_stretch_point_on_arc(stretch, arc, (j - 0.5) / n);
@@ -158,7 +158,7 @@ bool is_stretched_as_chord(const mat__curve_t &arc) {
     if (chebyshev_dist(arc.ps, arc.pc) < MAT_VEC_JOINT_TOL || chebyshev_dist(arc.pe, arc.pc) < MAT_VEC_JOINT_TOL)
         return true;
     const double sweep = sweep_of(to_dcurve(arc));
-    return sweep <= MIN_SWEEP || sweep >= 2 * MAT_PI - MIN_SWEEP;
+    return sweep <= MIN_SWEEP || sweep >= MAT_FULL_TURN - MIN_SWEEP;
 }
 
 int32_t mat_vec_stretch_edge(const stretch_t &stretch, const mat__cont_rec_t &edge, const mat__point_t &ps,

@@ -5,11 +5,6 @@
 
 #include "offset/vec/vec_offset_line.h"
 
-// Whether a point lies within the coordinate range; one that is no number does not.
-inline bool fits_i32(const mat__dpoint_t &p) {
-    return std::fabs(p.x) <= INT32_MAX && std::fabs(p.y) <= INT32_MAX;
-}
-
 // Stretches an island about a centre, so that on each axis its extent farthest from the centre moves outward by
 // `amount`. The result is null when the island collapses, a bare copy when both amounts are below 100 units, and
 // otherwise a contour, which is empty when no visible area is left.

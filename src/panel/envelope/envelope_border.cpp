@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr int64_t MIL = 10160;
 constexpr int64_t MAX_CHAIN_COPIES = 1000000;  // Each copy is a record of its own.
 
 // Two interleaved lattices of circles. The second lies a radius further along the rows, and `rowStep` above the first.
@@ -40,10 +39,10 @@ mat_place_sr exchanged(const mat_place_sr &grid) {
 std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect &border, mat_rotation_mode mode,
                                                  bool is_compact) const {
     const int64_t diam = limits.w, r = diam / 2;
-    const bool is_along_y =
-        hexagonal_t(diam, border.h, border.w, MIL, 1).count() > hexagonal_t(diam, border.w, border.h, MIL, 1).count();
+    const bool is_along_y = hexagonal_t(diam, border.h, border.w, MAT_MIL, 1).count() >
+                            hexagonal_t(diam, border.w, border.h, MAT_MIL, 1).count();
     const int64_t length = is_along_y ? border.h : border.w, stack = is_along_y ? border.w : border.h;
-    const auto [rowStep, rows1, cols1, rows2, cols2] = hexagonal_t(diam, length, stack, 1, MIL);
+    const auto [rowStep, rows1, cols1, rows2, cols2] = hexagonal_t(diam, length, stack, 1, MAT_MIL);
     if (rows2 == 0 || cols2 == 0) return {};
 
     int64_t spacing_x = 0, spacing_y = 0;

@@ -25,8 +25,8 @@ int32_t slide(const ContourInfo &info, mat__dpoint_t overlapping, mat__dpoint_t 
     const mat__shape_t board = cont_shape(info.contour);
     while (std::max(std::fabs(clear.x - overlapping.x), std::fabs(clear.y - overlapping.y)) >= SLIDE_MARGIN + 1) {
         const mat__dpoint_t middle = midpoint(overlapping, clear);
-        const mat__shape_t box = shape_of(
-            mat__rect_t{{trunc_i32(middle.x), trunc_i32(middle.y)}, sat_i32(info.limits.w), sat_i32(info.limits.h)});
+        const mat__shape_t box =
+            shape_of(mat__rect_t{trunc_point(middle), sat_i32(info.limits.w), sat_i32(info.limits.h)});
         int32_t clearance = 0;
         TRY(mat__dist_dist(&box, &board, &clearance));
         (clearance > 0 ? clear : overlapping) = middle;

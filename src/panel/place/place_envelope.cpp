@@ -17,7 +17,7 @@ constexpr int32_t SLIDE_ACCURACY = 2;  // units
 
 using points_t = std::span<const mat__point_t>;
 
-double whole_dist(const mat__point_t &a, const mat__point_t &b) {
+double truncated_dist(const mat__point_t &a, const mat__point_t &b) {
     return std::trunc(point_dist(a, b));
 }
 
@@ -26,8 +26,8 @@ mat__point_t mat_place_outline_centroid(points_t points) {
     double perimeter = 0;
     for (size_t i = 0; i < points.size(); ++i) {
         const mat__point_t &a = points[i], &b = points[(i + 1) % points.size()];
-        moment = moment + (to_dpoint(a) + to_dpoint(b)) * whole_dist(a, b) / 2;
-        perimeter += whole_dist(a, b);
+        moment = moment + (to_dpoint(a) + to_dpoint(b)) * truncated_dist(a, b) / 2;
+        perimeter += truncated_dist(a, b);
     }
     return perimeter <= 1 ? points[0] : round_point(moment / perimeter);
 }
@@ -61,13 +61,13 @@ int32_t mat_place_slide_rect(mat__point_t blocked, mat__point_t free, const mat_
     };
     const int64_t back_x = back_off(blocked.x, free.x), back_y = back_off(blocked.y, free.y);
     found = blocked;
-    while (std::max(std::abs(int64_t{free.x} - blocked.x), std::abs(int64_t{free.y} - blocked.y)) >= SLIDE_ACCURACY) {
-        found = {mid_i32(free.x, blocked.x), mid_i32(free.y, blocked.y)};
+    while (chebyshev_dist(free, blocked) >= SLIDE_ACCURACY) {
+        found = int_midpoint(free, blocked);
         bool touches;
         TRY(touches_outline({found.x, found.y, sat_i32(found.x + size.w), sat_i32(found.y + size.h)}, points, touches));
         (touches ? blocked : free) = found;
     }
-    found = {sat_i32(found.x + back_x), sat_i32(found.y + back_y)};
+    found = moved_point(found, back_x, back_y);
     return 0;
 }
 
@@ -83,8 +83,8 @@ int32_t mat_place_l_env(points_t points, const mat_place_rect &box, const mat__p
         const mat_place_l trial = {type, box, {}};
         const mat__point_t solid = {sat_i32(box.x + (trial.is_cut_right() ? 0 : box.w)),
                                     sat_i32(box.y + (trial.is_cut_top() ? 0 : box.h))};
-        if (whole_dist(centroid, solid) < nearest) l = trial;
-        nearest = std::min(nearest, whole_dist(centroid, solid));
+        if (truncated_dist(centroid, solid) < nearest) l = trial;
+        nearest = std::min(nearest, truncated_dist(centroid, solid));
     }
 
     const mat__point_t home = narrowed(box).pll;

@@ -1,0 +1,13 @@
+// Directions as hours on a clock face, in which the tracers of faces measure their turns.
+#pragma once
+
+#include "kernel/base/num.h"
+
+// These are integers, so that an expression in single precision stays in it.
+constexpr int32_t MAT_CLOCK_TURN = 12, MAT_CLOCK_EAST = 3, MAT_CLOCK_WEST = 9;
+
+// Two arcs leave a vertex along one tangent and bend to the same side: whether the first, of radius r, is preferred.
+// The radii decide only where the way back is horizontal.
+inline bool radius_wins_tie(double way_back, double r, double other_r) {
+    return (same(way_back, MAT_CLOCK_WEST) && r > other_r) || (same(way_back, MAT_CLOCK_EAST) && r < other_r);
+}
