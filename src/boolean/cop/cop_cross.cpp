@@ -5,6 +5,7 @@
 // which a and b are to be cut; the new pieces are tested in the same walk.
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_sweep.h"
+#include "kernel/base/arc.h"
 #include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 
@@ -144,14 +145,6 @@ int32_t mat_cop_int_segs(const edge_t &a, const edge_t &b, cuts_t &cuts) {
 
 // ---- Two arcs of one circle ----
 
-double in_first_turn(double angle) {
-    while (angle < 0)
-        angle += MAT_FULL_TURN;
-    while (angle >= MAT_FULL_TURN)
-        angle -= MAT_FULL_TURN;
-    return angle;
-}
-
 // An arc run counter-clockwise, from the angle `from` at the point `low` to the angle `to` at the point `high`.
 struct interval_t {
     double from, to;
@@ -159,9 +152,9 @@ struct interval_t {
 };
 
 interval_t mat_cop_arc_interval(const edge_t &arc) {
-    const double start = in_first_turn(arc.cons.curve.ang), sweep = arc.cons.curve.sweep;
+    const double start = normalised_angle(arc.cons.curve.ang), sweep = arc.cons.curve.sweep;
     if (sweep >= 0) return {start, start + sweep, arc.geom.ps, arc.geom.pe};
-    const double from = in_first_turn(start + sweep);
+    const double from = normalised_angle(start + sweep);
     return {from, from - sweep, arc.geom.pe, arc.geom.ps};
 }
 
@@ -175,7 +168,7 @@ cuts_t mat_cop_overlap_arcs(const edge_t &arc_a, const edge_t &arc_b) {
     const auto place_in_b = [&](double turn) {
         return turn == 0 || b.from + turn == b.to ? AT_END : b.from + turn < b.to ? WITHIN : BEYOND;
     };
-    const double to_low = in_first_turn(a.from - b.from), to_high = in_first_turn(a.to - b.from);
+    const double to_low = normalised_angle(a.from - b.from), to_high = normalised_angle(a.to - b.from);
     const place_t low = place_in_b(to_low), high = place_in_b(to_high);
     const bool is_forward = to_high > to_low;  // Otherwise a passes the low end of b on its way.
 

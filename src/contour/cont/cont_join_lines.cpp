@@ -42,7 +42,7 @@ struct track_t {
           len(std::sqrt(dx * dx + dy * dy) + 0.5) {}
 };
 
-mat__point_t moved(const mat__point_t &p, double dx, double dy) {
+mat__point_t moved_rounded(const mat__point_t &p, double dx, double dy) {
     return moved_point(p, round_i32(dx), round_i32(dy));
 }
 
@@ -139,13 +139,13 @@ int32_t mat_cont_join_line_end(const mat__line_t &line, double tan_fi, const mat
     const double cut = inner + back;
     const double side = is_first ? std::min({cut, at_ext, at_int}) : std::max({cut, at_ext, at_int});
 
-    const auto point_at = [&](double t) { return moved(ps, t * ux, t * uy); };
+    const auto point_at = [&](double t) { return moved_rounded(ps, t * ux, t * uy); };
     trimmed->end = point_at(cut);
     const bool at_int_side = side == at_int;
     const mat__point_t ext_from = at_int_side ? trimmed->end : point_at(side);
     const mat__point_t int_from = at_int_side ? point_at(at_int) : trimmed->end;
-    trimmed->ext_pt = moved(ext_from, r * -uy, r * ux);
-    trimmed->int_pt = moved(int_from, r * uy, r * -ux);
+    trimmed->ext_pt = moved_rounded(ext_from, r * -uy, r * ux);
+    trimmed->int_pt = moved_rounded(int_from, r * uy, r * -ux);
     return 0;
 }
 

@@ -28,7 +28,6 @@ namespace {
 
 using hdl_t = mat__cont_poly_hdl_t;
 
-constexpr int32_t STEP = 1016;  // 0.1 mil: what separates two polygons
 constexpr int32_t MAX_STEPS = 9;
 constexpr int32_t BOUND = MAT_REGION_NEAR;  // whether polygons touch needs no distance beyond this
 
@@ -158,7 +157,7 @@ int32_t nesting_t::add_piece(const mat__cont_rec_t *poly) {
 // place and the others are collected.
 int32_t nesting_t::part(int32_t i, int32_t c, mat__dist_t *d) {
     mat_cont_holder shrunk;
-    TRY(mat_vec_resize_engine(hdls[i].poly, -STEP, 0, &shrunk));
+    TRY(mat_vec_resize_engine(hdls[i].poly, -MAT_PARTING_STEP, 0, &shrunk));
     if (!shrunk) return 0;
 
     int32_t status = 0;
@@ -187,9 +186,9 @@ int32_t nesting_t::part(int32_t i, int32_t c, mat__dist_t *d) {
 }
 
 int32_t nesting_t::shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t *d) {
-    for (int32_t k = 1; k <= MAX_STEPS && STEP * k < max_shrink; ++k) {
+    for (int32_t k = 1; k <= MAX_STEPS && MAT_PARTING_STEP * k < max_shrink; ++k) {
         mat_cont_holder shrunk;
-        TRY(mat_vec_resize_engine(poly, -STEP * k, 0, &shrunk));
+        TRY(mat_vec_resize_engine(poly, -MAT_PARTING_STEP * k, 0, &shrunk));
         mat__cont_rec_t *only = nullptr;
         int32_t polys = 0;
         if (shrunk)
@@ -212,7 +211,7 @@ int32_t nesting_t::shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t 
 // Where crossings are known to be slight: what is left after one step lies inside, unless it lies beside.
 int32_t nesting_t::part_simply(int32_t i, int32_t c, mat__dist_t *d) {
     mat_cont_holder shrunk;
-    TRY(mat__poly_shrink(hdls[i].poly, -STEP, &shrunk));
+    TRY(mat__poly_shrink(hdls[i].poly, -MAT_PARTING_STEP, &shrunk));
     if (!shrunk || !IS_CHECKED_POLY(shrunk.cont)) return 0;
     TRY(measure(shrunk, hdls[c].poly, d));
     if (!d->intersect && d->inclusion == MAT_DIST_INC_NONE) return 0;

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int32_t STEP = 1016;  // 0.1 mil: a hole that touches its island's edge is shrunk by this
-
 class ordering_t {
 public:
     int32_t load(mat__cont_rec_t **polys, int32_t n);
@@ -84,7 +82,7 @@ int32_t ordering_t::draw_inside(int32_t id, int32_t other, bool *inside) {
     if (area_of(around) <= area_of(box) || !box_holds(around, box) || !IS_POLY(entries[id].cont())) return 0;
 
     mat_cont_holder shrunk;
-    TRY(mat__poly_shrink(entries[id].cont(), -STEP, &shrunk));
+    TRY(mat__poly_shrink(entries[id].cont(), -MAT_PARTING_STEP, &shrunk));
     if (!shrunk || !IS_CHECKED_POLY(shrunk.cont)) return 0;
     mat_region region(shrunk);
     mat__dist_t d = {};

@@ -16,6 +16,15 @@ inline double sweep_of(const mat__dcurve_t &arc) {
     return angle > 0 ? angle : angle + MAT_FULL_TURN;
 }
 
+// An angle in radians, brought to 0 or more and less than a full turn.
+inline double normalised_angle(double angle) {
+    while (angle < 0)
+        angle += MAT_FULL_TURN;
+    while (angle >= MAT_FULL_TURN)
+        angle -= MAT_FULL_TURN;
+    return angle;
+}
+
 // The point that the arc reaches after it has swept an angle in radians from its start.
 inline mat__dpoint_t point_after(const mat__dcurve_t &arc, double angle) {
     const mat__dpoint_t start = arc.ps - arc.pc;

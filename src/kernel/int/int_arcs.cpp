@@ -22,7 +22,7 @@ static void remove_point(mat__ip_t *ip, int32_t i) {
     --ip->num;
 }
 
-static bool within(const mat__dpoint_t &a, const mat__dpoint_t &b, double d) {
+static bool closer_than(const mat__dpoint_t &a, const mat__dpoint_t &b, double d) {
     return std::fabs(a.x - b.x) < d && std::fabs(a.y - b.y) < d;
 }
 
@@ -118,11 +118,11 @@ int32_t mat__int_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, 
 // what is within a unit of its centre.
 static int32_t keep_on_arc(mat__ip_t *ip, int32_t from, const mat__dcurve_t *dcurve, double rs) {
     auto at_end = [](const mat__dpoint_t &p, const mat__dpoint_t &end) {
-        return within(p, end, 1) && (p.x - end.x) * (p.x - end.x) + (p.y - end.y) * (p.y - end.y) < 1;
+        return closer_than(p, end, 1) && (p.x - end.x) * (p.x - end.x) + (p.y - end.y) * (p.y - end.y) < 1;
     };
     for (int32_t i = ip->num - 1; i >= from; --i) {
         const mat__dpoint_t dp1 = ip->dpt[i];
-        int32_t on = within(dp1, dcurve->pc, 1);
+        int32_t on = closer_than(dp1, dcurve->pc, 1);
         if (rs >= 1.0) {
             CHECK(dp1.y != dcurve->pc.y || dp1.x != dcurve->pc.x);
             on = at_end(dp1, dcurve->ps) || at_end(dp1, dcurve->pe);
@@ -167,7 +167,7 @@ int32_t mat_int_dseg2dcurve_radius(const mat__dseg_t *dseg, const mat__dcurve_t 
     };
     // Snaps a crossing near a shared end to that end. The result is true when it then duplicates the next point.
     auto snap_to_joint = [&](int32_t i, const mat__dpoint_t &end) {
-        if (!within(ip->dpt[i], end, 1.5)) return false;
+        if (!closer_than(ip->dpt[i], end, 1.5)) return false;
         snap(i, end);
         return ip->num - from == 2 && i == from && same_dpoint(ip->dpt[i], ip->dpt[i + 1]);
     };
@@ -178,9 +178,9 @@ int32_t mat_int_dseg2dcurve_radius(const mat__dseg_t *dseg, const mat__dcurve_t 
                 remove_point(ip, i);
                 continue;
             }
-        } else if (within(ip->dpt[i], ps, NEAR_END)) {
+        } else if (closer_than(ip->dpt[i], ps, NEAR_END)) {
             snap(i, ps);
-        } else if (within(ip->dpt[i], pe, NEAR_END)) {
+        } else if (closer_than(ip->dpt[i], pe, NEAR_END)) {
             snap(i, pe);
         }
         if (radius < 1.0) continue;

@@ -17,7 +17,7 @@
 
 namespace {
 
-mat__point_t moved(const mat__point_t &p, double dx, double dy) {
+mat__point_t moved_truncated(const mat__point_t &p, double dx, double dy) {
     return {trunc_i32(p.x + dx), trunc_i32(p.y + dy)};
 }
 
@@ -85,7 +85,7 @@ int32_t mat__query_parallel_seg(const mat__seg_t *seg, int32_t dist, const mat__
     const double line_y = pe.y + (static_cast<double>(point->x) - pe.x) * (dy / dx);
     double off_x = -dy * dist / len, off_y = dx * dist / len;
     if (line_y > point->y) off_x = -off_x, off_y = -off_y;
-    *new_seg_p = {moved(ps, off_x, off_y), moved(pe, off_x, off_y)};
+    *new_seg_p = {moved_truncated(ps, off_x, off_y), moved_truncated(pe, off_x, off_y)};
     return 0;
 }
 
@@ -114,7 +114,7 @@ int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *po
     const double amount = type == 1 ? trunc_i32(len * by.ratio) : by.dist;
     const double off_x = amount * dx / len;
     const double off_y = amount * dy / len;
-    *new_point_p = dir == 0 ? moved(base, off_x, off_y) : moved(base, -off_x, -off_y);
+    *new_point_p = dir == 0 ? moved_truncated(base, off_x, off_y) : moved_truncated(base, -off_x, -off_y);
     return 0;
 }
 

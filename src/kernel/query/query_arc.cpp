@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "kernel/base/arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
@@ -102,14 +103,6 @@ double clockwise_angle(const mat__dpoint_t &p) {
 bool is_tiny_arc(const mat__dcurve_t &arc, double to_end, double radius) {
     const double chord = point_dist(arc.ps, arc.pe);
     return to_end <= MAT_SAME && chord >= 0.999999 && to_end * 2 * radius > chord;
-}
-
-double normalised_angle(double angle) {
-    while (angle < 0)
-        angle += MAT_FULL_TURN;
-    while (angle >= MAT_FULL_TURN)
-        angle -= MAT_FULL_TURN;
-    return angle;
 }
 
 int32_t kind_of(const mat__seg_t &seg) {
