@@ -20,7 +20,8 @@ using edge_t = mat__cont_rec_t;
 
 constexpr double GROWN_CLEARANCE = 0.9;    // share of the distance that a loop keeps from the source when growing
 constexpr double SHRUNK_CLEARANCE = 0.75;  // the same when shrinking, where bevels come closer
-constexpr double MIN_CHECKED_DIST = 1000;  // units; below this the stubs at swallowed corners are a large share of it
+constexpr double MIN_CHECKED_DIST =
+    1000;  // units; below this the remnants of swallowed corners are a large share of it
 
 // ---- Single loops ----
 
