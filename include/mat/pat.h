@@ -53,7 +53,8 @@ typedef int32_t (*mat__pat_display_t)(mat__shape_t *shape, int32_t mode);
  * of the plain pitch from its own lower left corner. Margins and rings have mitred corners, as in mat__cont_enlarge,
  * and the ring of a hole is not cut off at the outline of its island.
  *
- * With cut_shapes, the time grows with the square of the number of copies that overlap in one place.
+ * With cut_shapes, the time grows with the square of the number of copies that overlap in one place. A pattern whose area
+ * is over 1000 times that of its cell gives MAT_PAT_ERR_ARGUMENT when shapes would have to be cut.
  *
  * The fill shapes come island by island. Where an island has 10 lines or more, those of one width that continue each
  * other within 10 units are joined, and contours less than 10 units wide or high are dropped. The border shapes are

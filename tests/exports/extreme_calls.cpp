@@ -38,7 +38,7 @@ namespace {
 
 constexpr int32_t DEFAULT_CASES = 200;
 constexpr double DEFAULT_SECONDS = 120;      // It is processor time, so the load of the machine hardly counts.
-constexpr long MAX_KILOBYTES = 2000 * 1000;  // The sanitizer's own needs are included.
+constexpr long MAX_KILOBYTES = 3000 * 1000;  // A pattern fill at its limit of shapes takes about 2 GB.
 constexpr double SLOW_SECONDS = 1;           // Slower cases are listed.
 constexpr int32_t MAX_FAULTS = 3;            // After so many, the other cases of a function are left out.
 

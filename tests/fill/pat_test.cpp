@@ -338,6 +338,13 @@ TEST(pat, counts_and_statuses) {
         {"a pattern without height", box, {line({0, 0}, {900, 0}, 0)}, PLAIN, MAT_PAT_ERR_ARGUMENT, 0},
         {"too many cells", test::square(0, 0, 1000 * MIL), dot_of(1), PLAIN, MAT_PAT_ERR_ARGUMENT, 0, 3},
         {"too many tiles", test::square(0, 0, 1000 * MIL), dot_of(100000), CUT_LINES, MAT_PAT_ERR_ARGUMENT, 0, 3},
+        {"too many copies on each other to be cut",
+         box,
+         dot,
+         {1000, 1000, 0, 0, 0, 1, {}},
+         MAT_PAT_ERR_ARGUMENT,
+         0,
+         90},
         {"a cell beyond the coordinate range", test::square(-1000000000, -1000000000, 2000000000), dot, PLAIN,
          MAT_PAT_ERR_ARGUMENT, 0, INT32_MAX},
     };

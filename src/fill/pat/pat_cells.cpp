@@ -13,6 +13,9 @@ namespace {
 constexpr double MIN_LINE = 1.5;  // units; a cut piece that is no longer is rounding
 constexpr int32_t SPREAD = 50;    // Cut lines and circles grow by less, in turn, so that their outlines don't coincide.
 
+// How many copies may cover a point on average when they are united. The time grows with the square of this number.
+constexpr double MAX_COVER_DEPTH = 1000;
+
 // ---- Cutting lines ----
 
 // How far a stroke reaches from its centre line.
@@ -76,6 +79,17 @@ int32_t mat_pat_cut_lines(mat_vector<mat__line_t> &lines, const mat__cont_rec_t 
 }
 
 // ---- Cutting areas ----
+
+int32_t check_cover_depth(const mat_pat_work_t &work) {
+    double covered = 0;
+    for (const mat__shape_t &shape : work.shapes.list) {
+        double area = 0;
+        TRY(mat__query_shape_area(&shape, &area));
+        covered += area;
+    }
+    CHECK(covered <= MAX_COVER_DEPTH * static_cast<double>(work.pitch.x) * static_cast<double>(work.pitch.y));
+    return 0;
+}
 
 int32_t mat_pat_cut_shapes(const mat_pat_shapes &crossing, const mat__cont_rec_t *island, mat_pat_shapes &fill) {
     mat_operands operands;
@@ -171,6 +185,7 @@ int32_t mat_pat_secondary_fill(mat_clipper &island, const mat_pat_work_t &work, 
     to_cut_t to_cut;
     for (const mat_pat_xy_t &corner : cells.boundary)
         TRY(mat_pat_fill_cell(island, work, pat_const, corner, to_cut, fill));
+    if (!to_cut.shapes.list.empty()) TRY(check_cover_depth(work));
     TRY(mat_pat_cut_shapes(to_cut.shapes, island.contour(), fill));
     return mat_pat_cut_lines(to_cut.lines, island.contour(), fill);
 }
