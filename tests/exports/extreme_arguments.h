@@ -459,8 +459,10 @@ inline void adjust(std::initializer_list<void *> addresses) {
         after([session = a.at<int32_t *>(1)] { mat__raster_close(*session); });
     }
     if (f == "sort_init") after([session = a.at<uint32_t *>(0)] { mat__sort_free(*session); });
-    if (f == "util_thick_edge") {  // The result shares the points of a point polygon.
-        after([shape = a.at<mat__shape_t *>(1)] { shape->type &= ~uint32_t{MAT_SHAPE_POLY}; });
+    // These results share the points of a point polygon.
+    if (f == "util_thick_edge" || f == "util_shapes_to_outline" || f == "util_shapes_to_outline2") {
+        mat__shape_t *shape = a.at<mat__shape_t *>(f == "util_thick_edge" ? 1 : 6);
+        after([shape] { shape->type &= ~uint32_t{MAT_SHAPE_POLY}; });
     }
     if (f == "util_add_shape") after([count = a.at<int32_t *>(1)] { *count = 0; });  // The entry owns nothing.
     if (f == "vec_bissec") {
