@@ -284,9 +284,7 @@ TEST(onion_fill, stays_inside_layers) {
         fill_lines lines;
         ASSERT_EQ(mat__fill_onion(copper, &lines, nullptr), 0) << layer;
         const faults_t strays = stroke_judge(copper, lines).strays(2540);
-        // There a hole has a needle 90 units wide, and the shrink runs through it instead of around it.
-        const int32_t known = layer == "hub-bottom" ? 3 : 0;
-        EXPECT_TRUE(strays.tried > 0 && strays.count <= known) << layer << ": " << strays;
+        EXPECT_TRUE(strays.none()) << layer << ": " << strays;
     }
 }
 
