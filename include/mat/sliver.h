@@ -49,7 +49,8 @@ typedef struct mat__sliver_list_t {
  * old content of both is overwritten. One place can be listed several times, except as segments within one polygon.
  * The search is not complete. A long gap gives regions only around the closest points of its edges, and
  * a slanted slot with square ends is mostly missed, because its closest points lie on one of those ends. The call shows
- * progress, but a stop takes effect only when a gap is verified (MAT_CONT_ERR_STOPPED). n < 1, and an unknown mode once
+ * progress, and for that switches the display on (vez__com_progress_display_enable), but a stop takes effect only when a
+ * gap is verified (MAT_CONT_ERR_STOPPED). n < 1, and an unknown mode once
  * a sliver is found, give MAT_SLIVER_ERR_ARGUMENT; after a failure both lists are empty. */
 MAT_API int32_t mat__sliver(mat__cont_rec_t **cont_p_arr, int32_t n, mat__sliver_param_t *param_p,
                             mat__sliver_list_t *slivers_p, mat__sliver_list_t *report_p);

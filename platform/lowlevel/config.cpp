@@ -52,6 +52,7 @@ void read_file(const std::string &name, values_t &values) {
     }
     std::string line;
     for (int number = 1; std::getline(file, line); ++number) {
+        if (number == 1 && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);  // the byte order mark of UTF-8
         const std::string_view text = trim(std::string_view(line).substr(0, line.find('#')));
         if (text.empty()) continue;
 

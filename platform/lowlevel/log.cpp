@@ -1,5 +1,6 @@
 // The log, the error signal and the debug switches.
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -15,7 +16,7 @@ vez__log_fn_t host_output;
 void *host_context;
 int32_t times_off;       // calls that switched logging off and were not taken back
 int32_t times_echo_off;  // the same for the console echo
-bool line_is_open;       // the console shows a line that the next one may replace
+int32_t open_length;     // of the line on the console that the next one may replace; 0 without one
 
 int64_t error_count;
 void (*error_signal)(void *context);
@@ -42,12 +43,14 @@ void write_console(const char *severity, const char *text, bool replaces) {
     const size_t length = std::strlen(text);
     const bool ends = length > 0 && text[length - 1] == '\n';
     if (replaces) {
-        std::fprintf(stderr, "\r%.*s", static_cast<int>(ends ? length - 1 : length), text);
-        line_is_open = true;
+        const int32_t shown = static_cast<int32_t>(ends ? length - 1 : length);
+        const int32_t rest = std::max(open_length - shown, 0);  // Spaces wipe out what a longer line leaves behind.
+        std::fprintf(stderr, "\r%.*s%*s", shown, text, rest, "");
+        open_length = shown;
         return;
     }
-    if (line_is_open) std::fputc('\n', stderr);
-    line_is_open = false;
+    if (open_length > 0) std::fputc('\n', stderr);
+    open_length = 0;
     const bool plain = std::strcmp(severity, "NONE") == 0;
     std::fprintf(stderr, "%s%s%s%s", plain ? "" : severity, plain ? "" : ": ", text, ends ? "" : "\n");
 }

@@ -105,13 +105,7 @@ block_cache_t block_cache;
 header_t held_list = {&held_list, &held_list, nullptr, 0, 0, 0, 0};
 int64_t held_count;
 int64_t bad_count;
-int64_t failure_count;
 int64_t fail_countdown;
-
-[[gnu::cold]] void *failed() {
-    ++failure_count;
-    return nullptr;
-}
 
 // Whether a test wants this allocation to fail.
 inline bool must_fail() {
@@ -188,14 +182,14 @@ inline void *hold(header_t *header, const char *file, int32_t line) {
 }  // namespace
 
 void *vez__mem_malloc(size_t size, int32_t, const char *file, int32_t line) {
-    if (must_fail() || size > SIZE_MAX - sizeof(header_t)) return failed();
+    if (must_fail() || size > SIZE_MAX - sizeof(header_t)) return nullptr;
 
     header_t *header = take(size);
-    return header ? hold(header, file, line) : failed();
+    return header ? hold(header, file, line) : nullptr;
 }
 
 void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int32_t line) {
-    if (must_fail() || (size != 0 && count > (SIZE_MAX - sizeof(header_t)) / size)) return failed();
+    if (must_fail() || (size != 0 && count > (SIZE_MAX - sizeof(header_t)) / size)) return nullptr;
 
     const size_t capacity = count * size;
     // Clearing pages that are there takes less time than mapping cleared ones.
@@ -203,14 +197,14 @@ void *vez__mem_calloc(size_t count, size_t size, int32_t, const char *file, int3
         if (header_t *header = block_cache.take(capacity)) return std::memset(hold(header, file, line), 0, capacity);
     }
     header_t *header = with_second_try([&] { return std::calloc(1, sizeof(header_t) + capacity); });
-    if (!header) return failed();
+    if (!header) return nullptr;
     header->capacity = capacity;
     return hold(header, file, line);
 }
 
 void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file, int32_t line) {
     if (!block) return vez__mem_malloc(size, flag, file, line);
-    if (must_fail() || size > SIZE_MAX / 4) return failed();
+    if (must_fail() || size > SIZE_MAX / 4) return nullptr;
     header_t *header = header_of(block);
     if (header->magic != HELD_MAGIC) {
         report_bad("growth", block, file, line);
@@ -230,7 +224,7 @@ void *vez__mem_realloc(void *block, size_t size, int32_t flag, const char *file,
         }
         if (moved) header = moved;
         header->magic = HELD_MAGIC;
-        if (!moved) return failed();
+        if (!moved) return nullptr;
 
         header->next->prev = header;
         header->prev->next = header;
@@ -289,10 +283,6 @@ int64_t vez__mem_held(void) {
 
 int64_t vez__mem_bad(void) {
     return bad_count;
-}
-
-int64_t vez__mem_failures(void) {
-    return failure_count;
 }
 
 void vez__mem_visit(vez__mem_visit_fn_t visit, void *context) {

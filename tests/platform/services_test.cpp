@@ -51,6 +51,14 @@ TEST(log, reaches_the_host_unless_it_is_off) {
     EXPECT_EQ(log.text, "NONE|" + long_text);
 }
 
+TEST(log, wipes_a_longer_counter_line) {
+    testing::internal::CaptureStderr();
+    vez__log_write_override("%s", "union 1199/1199");
+    vez__log_write_override("%s", "trace 100/200");
+    vez__log_write("NONE", "done\n");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "\runion 1199/1199\rtrace 100/200  \ndone\n");
+}
+
 TEST(log, knows_debug_switches_by_name) {
     test::set_environment("VEZ_DEBUG", "mat_raster,cop");
     EXPECT_TRUE(vez__log_print_debug("cop"));
@@ -64,8 +72,9 @@ TEST(configuration, asks_the_host_then_the_file) {
     char name[260];
     const std::string folder = testing::TempDir();
     ASSERT_EQ(vez__fs_tempname(folder.c_str(), "settings", name), 0);
-    std::ofstream(name) << "# settings\n\nwidth = 2.5e3  # units\nfast=yes\nhost = 1\r\nbroken = 12 mm\nno value\n"
-                           "late = 3\nlate = oops\n";
+    std::ofstream(name)
+        << "\xEF\xBB\xBFwidth = 2.5e3  # units\n\n# more\nfast=yes\nhost = 1\r\nbroken = 12 mm\nno value\n"
+           "late = 3\nlate = oops\n";
     test::set_environment("VEZ_CONFIG", name);
 
     const auto value_of = [](const char *key) {

@@ -1,7 +1,9 @@
 /*
  * The services below the library: memory, logging, configuration, progress, sorted index lists, strings, time.
  *
- * A host that already has these services links its own library with the same names instead.
+ * A host that already has these services links its own library with the same names instead. The library calls all of
+ * them but those by which a host watches and steers this implementation: vez__mem_held, _report, _visit, _bad, _fail_at
+ * and _fail_pending, vez__log_set_output, vez__err_count and _set_signal, vez__cfg_set and _unset, vez__com_set_display.
  * Nothing here is safe to use from two threads at once, except where a function says so.
  */
 #ifndef VEZ_LOWLEVEL_H
@@ -68,10 +70,10 @@ VEZ_LOW_API int32_t vez__mem_link_get(const void *block, int32_t *count);
  * return to 0. To find a leak, repeat the work and see whether it grows. */
 VEZ_LOW_API int64_t vez__mem_held(void);
 
-/* Logs the size and the origin of each block that is held, and their number. */
+/* Logs the capacity, which is at least the size asked for, and the origin of each block that is held, and their number. */
 VEZ_LOW_API void vez__mem_report(void);
 
-/* Receives one block with its size and origin. It must neither allocate here nor release. */
+/* Receives one block with its capacity and origin. It must neither allocate here nor release. */
 typedef void (*vez__mem_visit_fn_t)(void *context, const void *block, size_t size, const char *file, int32_t line);
 
 /* Calls `visit` for every block that is held, the newest first. */
@@ -79,9 +81,6 @@ VEZ_LOW_API void vez__mem_visit(vez__mem_visit_fn_t visit, void *context);
 
 /* How often a block was released or grown that was not held. The log names the place; a debug build ends there. */
 VEZ_LOW_API int64_t vez__mem_bad(void);
-
-/* How many allocations have failed so far. */
-VEZ_LOW_API int64_t vez__mem_failures(void);
 
 /* For tests: the n-th allocation from now on fails (1 is the next one), once. 0 switches it off. */
 VEZ_LOW_API void vez__mem_fail_at(int64_t n);
@@ -141,7 +140,8 @@ VEZ_LOW_API void vez__err_set_signal(void (*signal)(void *context), void *contex
 /* ---- Configuration ----
  *
  * A key is looked up in what the host has set, then in the text file that the environment variable VEZ_CONFIG names
- * (`key = value` lines, # starts a comment). A value is a number; yes, true and on are 1, no, false and off are 0.
+ * (`key = value` lines, # starts a comment). A value is a number; yes, true and on are 1, no, false and off are 0, all
+ * in lower case. The file is read once, at the first look-up, and again only when the variable names another file.
  */
 
 /* `found` is 0 when the caller's own default applies. */
@@ -185,7 +185,8 @@ VEZ_LOW_API void vez__com_progress_step_close(const char *text, int32_t failed, 
 /* While frozen (calls nest) the display does not move and no stop is asked for. */
 VEZ_LOW_API void vez__com_progress_freeze(int32_t on);
 
-/* With 0 the host's function is not called until this is called with another value. Calls do not nest. */
+/* With 0 the host's function is not called until this is called with another value. Calls do not nest. mat__sliver
+ * switches the display on, whatever the host had chosen. */
 VEZ_LOW_API void vez__com_progress_display_enable(int32_t on);
 
 /* ---- Sorted index lists ---- */

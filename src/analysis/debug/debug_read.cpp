@@ -160,7 +160,7 @@ int32_t read_contour(reader_t &in, mat_cont_holder &result) {
         records[0].e.hdr.h_ind_id = -1;  // The table that the file names belongs to another contour.
     }
 
-    void *c = vez__mem_calloc(records.size(), sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__);
+    void *c = mem_block(vez__mem_calloc(records.size(), sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__));
     CHECK_AS(IS_PTR(c), "c != ((void *)0)");
     result.reset(static_cast<mat__cont_rec_t *>(c));
     std::ranges::copy(records, result.cont);

@@ -168,7 +168,7 @@ int32_t mat_util_cont_to_qcont(const mat__cont_rec_t *m, mat__qcont_rec_t **vf_p
     }
     CHECK(count >= 2);
     auto *f = static_cast<mat__qcont_rec_t *>(
-        vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 1, MAT_MODULE, __LINE__));
+        mem_block(vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 1, MAT_MODULE, __LINE__)));
     CHECK_ALLOC(IS_PTR(f));
     for (int32_t i = 0; i < count; ++i) {
         if (rec_to_q(m[i], f[i])) continue;
@@ -247,7 +247,7 @@ int32_t mat_util_qcont_to_cont(const mat__qcont_rec_t *vf, mat__cont_rec_t **m_p
         return MAT_UTIL_ERR_ARGUMENT;
     }
     auto *m = static_cast<mat__cont_rec_t *>(
-        vez__mem_malloc(size_t(count) * sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__));
+        mem_block(vez__mem_malloc(size_t(count) * sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__)));
     CHECK_ALLOC(IS_PTR(m));
     for (int32_t i = 0; i < count; ++i) {
         if (rec_from_q(f[i], m[i])) continue;

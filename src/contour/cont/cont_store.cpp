@@ -14,7 +14,7 @@
 constexpr int32_t MORE_RECORDS = 100;  // a full contour grows by this and by what it needs at once
 
 static mat__cont_rec_t *new_records(int32_t n, const char *file, int32_t line) {
-    return static_cast<mat__cont_rec_t *>(vez__mem_malloc(sizeof(mat__cont_rec_t) * n, 0, file, line));
+    return static_cast<mat__cont_rec_t *>(mem_block(vez__mem_malloc(sizeof(mat__cont_rec_t) * n, 0, file, line)));
 }
 
 int32_t mat__cont_create_fn(int32_t nalloc, mat__cont_rec_t **contour_p, const char *file, int32_t line) {
@@ -94,7 +94,7 @@ static int32_t grow_to(mat__cont_rec_t **cont_p, int64_t nalloc) {
     mat_cont_forget_island(*cont_p);
     void *block = nullptr;
     if (nalloc <= INT32_MAX) {
-        block = vez__mem_realloc(*cont_p, sizeof(mat__cont_rec_t) * nalloc, 0, MAT_MODULE, __LINE__);
+        block = mem_block(vez__mem_realloc(*cont_p, sizeof(mat__cont_rec_t) * nalloc, 0, MAT_MODULE, __LINE__));
     }
     mat__cont_rec_t *cont = static_cast<mat__cont_rec_t *>(block);
     CHECK_ALLOC(IS_PTR(cont));

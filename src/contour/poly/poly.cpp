@@ -16,7 +16,8 @@ int32_t mat__poly_create_fn(int32_t n, mat__cont_rec_t **poly_p, const char *fil
     CHECK(IS_PTR(poly_p));
 
     const int32_t nalloc = n < 2 ? std::max(n, 0) + 2 : n;
-    auto *poly = static_cast<mat__cont_rec_t *>(vez__mem_malloc(nalloc * sizeof(mat__cont_rec_t), 0, file, line));
+    auto *poly =
+        static_cast<mat__cont_rec_t *>(mem_block(vez__mem_malloc(nalloc * sizeof(mat__cont_rec_t), 0, file, line)));
     CHECK_ALLOC(IS_PTR(poly));
 
     poly[0] = {};
@@ -196,7 +197,7 @@ static int32_t reserve(mat__cont_rec_t **poly_p, mat__cont_rec_t **edges, int32_
     const bool inside = *edges >= poly && *edges < poly + nalloc;
     const ptrdiff_t place = inside ? *edges - poly : 0;
     poly = static_cast<mat__cont_rec_t *>(
-        vez__mem_realloc(poly, (wanted + 10) * sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__));
+        mem_block(vez__mem_realloc(poly, (wanted + 10) * sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__)));
     CHECK_ALLOC(IS_PTR(poly));
     poly->e.poly.nalloc = static_cast<int32_t>(wanted + 10);
     *poly_p = poly;

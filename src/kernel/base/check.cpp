@@ -11,3 +11,10 @@ void mat_check_failed_softly(const char *condition, const char *module, int32_t 
     vez__log_write("INTERNAL", "(%s) at %s %d\n", condition, module, line);
     vez__log_enable_stdout();
 }
+
+void mat_callee_failed(int32_t status, const char *module, int32_t line) {
+    // Cell tables and index lists have one status for all failures. With the arguments they get here, it means memory.
+    constexpr int32_t SUPPORT_LIBRARY_FAILED = 1;
+    if (status == SUPPORT_LIBRARY_FAILED) ++mat_failed_allocations;
+    vez__log_status_check(module, line);
+}

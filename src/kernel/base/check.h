@@ -65,16 +65,20 @@ using ullong = unsigned long long;
     ((condition) ? true : (mat_check_failed_softly(MAT_TEXT(condition), MAT_MODULE, __LINE__), false))
 
 // Calls a function that returns a status; a failure is traced here and returned unchanged.
-#define TRY(call)                                        \
-    do {                                                 \
-        if (const int32_t status_ = (call)) {            \
-            vez__log_status_check(MAT_MODULE, __LINE__); \
-            return status_;                              \
-        }                                                \
+#define TRY(call)                                             \
+    do {                                                      \
+        if (const int32_t status_ = (call)) {                 \
+            mat_callee_failed(status_, MAT_MODULE, __LINE__); \
+            return status_;                                   \
+        }                                                     \
     } while (0)
 
 void mat_check_failed(const char *condition, const char *module, int32_t line);
 void mat_check_failed_softly(const char *condition, const char *module, int32_t line);
+void mat_callee_failed(int32_t status, const char *module, int32_t line);
+
+// Grows with each allocation that fails, in cell tables and index lists too. See mat_memory_watch.
+inline int64_t mat_failed_allocations = 0;
 
 // Runs the body of an exported function that uses containers: no exception leaves, running out of memory above all.
 template <class Body>

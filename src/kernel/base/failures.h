@@ -3,8 +3,7 @@
 
 #include <algorithm>
 
-#include "kernel/base/modules.h"
-#include "vez/lowlevel.h"
+#include "kernel/base/check.h"
 
 // Whether a status of any module says that memory ran out.
 inline bool mat_is_out_of_memory(int32_t status) {
@@ -16,8 +15,8 @@ inline bool mat_is_out_of_memory(int32_t status) {
 // Some modules have one status for lack of memory and for bad input. This tells the two apart.
 class mat_memory_watch {
 public:
-    bool saw_failure() const { return vez__mem_failures() != failures_before; }
+    bool saw_failure() const { return mat_failed_allocations != failures_before; }
 
 private:
-    int64_t failures_before = vez__mem_failures();
+    int64_t failures_before = mat_failed_allocations;
 };

@@ -9,18 +9,22 @@
 #include "kernel/base/check.h"
 #include "kernel/base/num.h"
 
-// A block's address is above 1000; these return null instead of a failed allocation.
+// A block's address is above 1000. Anything else is a failed allocation: it is counted, and becomes null.
+inline void *mem_block(void *answer) {
+    if (IS_PTR(answer)) return answer;
+    ++mat_failed_allocations;
+    return nullptr;
+}
+
 template <class T>
 T *mem_array(size_t count, const char *module, int32_t line) {
-    void *block = vez__mem_calloc(count, sizeof(T), 1, module, line);
-    return IS_PTR(block) ? static_cast<T *>(block) : nullptr;
+    return static_cast<T *>(mem_block(vez__mem_calloc(count, sizeof(T), 1, module, line)));
 }
 
 template <class T>
 T *mem_resize(T *array, size_t count, const char *module, int32_t line) {
     if (count > SIZE_MAX / sizeof(T)) return nullptr;
-    void *block = vez__mem_realloc(array, count * sizeof(T), 1, module, line);
-    return IS_PTR(block) ? static_cast<T *>(block) : nullptr;
+    return static_cast<T *>(mem_block(vez__mem_realloc(array, count * sizeof(T), 1, module, line)));
 }
 
 // Zeroed array of `count` entries, charged to this line; null when there is no memory.
@@ -47,8 +51,8 @@ struct mat_allocator {
     mat_allocator(const mat_allocator<U> &) {}
     T *allocate(size_t n) {
         if (n > SIZE_MAX / sizeof(T)) throw std::bad_alloc();
-        void *block = vez__mem_malloc(n * sizeof(T), 1, "mat/containers", 0);
-        if (!IS_PTR(block)) throw std::bad_alloc();
+        void *block = mem_block(vez__mem_malloc(n * sizeof(T), 1, "mat/containers", 0));
+        if (!block) throw std::bad_alloc();
         return static_cast<T *>(block);
     }
     void deallocate(T *p, size_t) { vez__mem_free(p, 1, "mat/containers", 0); }
