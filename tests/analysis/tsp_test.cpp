@@ -93,16 +93,15 @@ TEST(tsp, finds_short_tours) {
     }
 }
 
-// Hosts compare drill programs, so the order matters and not only the length. These orders come from a separate, plain
-// implementation of the curve and the passes.
+// Hosts compare drill programs, so the order matters and not only the length.
 TEST(tsp, gives_the_known_orders) {
     const std::pair<uint32_t, order_t> seeds_and_orders[] = {
-        {1, {14, 20, 22, 13, 3, 0, 7, 16, 6, 17, 5, 1, 12, 15, 23, 21, 19, 11, 18, 8, 4, 9, 10, 2}},
+        {1, {5, 1, 12, 15, 23, 21, 19, 4, 8, 9, 18, 10, 2, 11, 20, 14, 22, 13, 7, 0, 3, 6, 16, 17}},
         {2, {1, 13, 29, 36, 39, 4,  30, 23, 5,  17, 18, 19, 28, 22, 27, 0,  14, 8,  3, 20,
              2, 26, 34, 16, 35, 25, 11, 12, 21, 38, 37, 6,  33, 15, 10, 31, 7,  32, 9, 24}},
-        {3, {24, 27, 11, 55, 59, 39, 23, 45, 3,  12, 13, 30, 48, 21, 54, 44, 0,  25, 42, 49,
-             2,  40, 1,  33, 56, 15, 10, 34, 20, 41, 8,  26, 52, 14, 18, 46, 57, 17, 16, 36,
-             47, 29, 4,  6,  43, 51, 58, 53, 32, 19, 50, 7,  37, 35, 22, 9,  31, 28, 38, 5}},
+        {3, {46, 18, 14, 52, 26, 8,  41, 20, 34, 10, 15, 56, 33, 1,  40, 2,  49, 42, 25, 0,
+             44, 54, 21, 48, 30, 13, 12, 3,  45, 23, 39, 59, 55, 11, 27, 24, 43, 51, 58, 53,
+             32, 19, 50, 7,  37, 35, 22, 9,  31, 28, 38, 5,  6,  4,  29, 47, 16, 17, 36, 57}},
     };
     for (const auto &[seed, order] : seeds_and_orders) {
         drill_job_t job(test::scattered(static_cast<int32_t>(order.size()), 100000000, 0, seed));
@@ -125,6 +124,14 @@ TEST(tsp, runs_between_the_holes_nearest_to_fixed_ends) {
             EXPECT_TRUE(job.has_each_hole_once());
             EXPECT_EQ(std::pair(job.order.front(), job.order.back()), std::pair(7, 19))
                 << count << " holes at " << vx << ":" << vy;
+
+            // An order that is good already counts only if it has the ends that are asked for.
+            drill_job_t again = job;
+            for (size_t k = 0; k < job.order.size(); ++k)
+                again.holes[k] = job.holes[job.order[k]];
+            again.constr = {again.holes[count / 2].p, again.holes[3].p, 0, MIL};
+            ASSERT_EQ(again.run(), 0);
+            EXPECT_EQ(std::pair(again.order.front(), again.order.back()), std::pair(count / 2, 3)) << count;
         }
     }
 }
@@ -178,14 +185,29 @@ TEST(tsp, keeps_sets_together_and_groups_as_one_hole) {
     EXPECT_EQ(job.run(), MAT_TSP_ERR_ARGUMENT);
 }
 
+TEST(tsp, finds_the_shortest_tour_of_a_row_and_two_more_holes) {
+    points_t points = {{3, 2}, {0, 4}, {4, 7}, {1, 2}, {2, 2}, {0, 2}};
+    for (mat__point_t &p : points)
+        p = {p.x * 100 * MIL, p.y * 100 * MIL};
+    drill_job_t job(points);
+    ASSERT_EQ(job.run(), 0);
+    EXPECT_NEAR(job.mils, 1510, 1);
+}
+
 TEST(tsp, returns_the_given_order_when_it_is_as_fast) {
     drill_job_t job({{0, 0}, {0, 1000 * MIL}, {4000 * MIL, 1000 * MIL}, {4000 * MIL, 0}});
     job.space.v_max_x = 400;
-    job.constr.start_pt = job.holes[0].p;
-    job.constr.end_pt = job.holes[2].p;
     ASSERT_EQ(job.run(), 0);
     EXPECT_TRUE(job.is_given_order(job.order));
     EXPECT_NEAR(job.mils, 10000, 0.01);
+
+    for (const int32_t last : {2, 1}) {  // Any order of three or two holes is a shortest closed tour.
+        job.constr.start_pt = job.holes[last].p;
+        job.constr.end_pt = job.holes[0].p;
+        ASSERT_EQ(job.run(), 0);
+        EXPECT_EQ(std::pair(job.order.front(), job.order.back()), std::pair(last, 0));
+        job.holes.resize(last + 1);
+    }
 }
 
 TEST(tsp, leaves_the_given_order_after_a_failure) {
