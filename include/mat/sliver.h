@@ -23,7 +23,8 @@ typedef enum mat__sliver_diff_net_t {
 } mat__sliver_diff_net_t;
 
 /* Lengths are in board units. There are no defaults, and `width` alone is not enough. As a start, take twice the width
- * for length_min, five times for perim_min, and 3 for dist2sliver_min. */
+ * for length_min, five times for perim_min, and 3 for dist2sliver_min. perim_min keeps out corners and short slots: a slot
+ * must be at least half as long. */
 typedef struct mat__sliver_param_t {
     int32_t mode;           /* mat__sliver_mode_t */
     int32_t diff_net_mode;  /* mat__sliver_diff_net_t */
@@ -47,11 +48,10 @@ typedef struct mat__sliver_list_t {
  * the array may be replaced. A gap is verified by closing it (enlarging and shrinking the copper around it): gaps with
  * a long enough region go to *slivers_p, and places that were only measured to *report_p. Either list may be null; the
  * old content of both is overwritten. One place can be listed several times, except as segments within one polygon.
- * The search is not complete. A long gap gives regions only around the closest points of its edges, and
- * a slanted slot with square ends is mostly missed, because its closest points lie on one of those ends. The call shows
+ * The search is not complete: a long gap gives regions only around the closest points of its edges. The call shows
  * progress, and for that switches the display on (vez__com_progress_display_enable), but a stop takes effect only when a
- * gap is verified (MAT_CONT_ERR_STOPPED). n < 1, and an unknown mode once
- * a sliver is found, give MAT_SLIVER_ERR_ARGUMENT; after a failure both lists are empty. */
+ * gap is verified (MAT_CONT_ERR_STOPPED). n < 1, and an unknown mode once a sliver is found, give
+ * MAT_SLIVER_ERR_ARGUMENT; after a failure both lists are empty. */
 MAT_API int32_t mat__sliver(mat__cont_rec_t **cont_p_arr, int32_t n, mat__sliver_param_t *param_p,
                             mat__sliver_list_t *slivers_p, mat__sliver_list_t *report_p);
 

@@ -95,6 +95,12 @@ TEST(sliver, named_places) {
         {"a slot that is too short", "0,0 0,100 100,100 100,0 | 20,48 32,48<32,50 32,52 20,52<20,50", SEGS, VERIFY, 0,
          1, 4},
         {"a curved slot", "0,0 0,100 100,100 100,0 | 70,20<20,20 20,70 20,66>20,20 66,20", SEGS, VERIFY, 1, 0, 4},
+        {"a curved slot that bulges to the left",
+         "0,0 0,100 100,100 100,0 | 60,82<60,50 60,18<60,20 60,22>60,50 60,78<60,80", SEGS, VERIFY, 1, 0, 4},
+        {"a slot with square ends", "0,0 0,100 100,100 100,0 | 20,48 80,48 80,52 20,52", SEGS, VERIFY, 1, 0, 4},
+        {"a tongue of copper beside a slot",
+         "0,0 0,100 100,100 100,0 | 20,20 49,20 49,60 51,60 51,40 56,40 56,60 80,60 80,80 20,80", SEGS, VERIFY, 1, 0,
+         5},
         {"two islands", TWO_BARS, SEGS, VERIFY, -1, 0, 3},
         {"two islands, any other mode", TWO_BARS, SEGS, 5, -1, 0, 3},
         {"two islands measured", TWO_BARS, SEGS, MEASURE, 0, 3, 3},
@@ -104,8 +110,9 @@ TEST(sliver, named_places) {
         {"a chamfer is no neck", "0,0 0,98 2,100 100,100 100,0", NECKS, IGNORE_PAIRS, 0, 0, 0},
     };
     for (const auto &c : cases) {
-        for (const double radians : {0.0, 0.7}) {
-            SCOPED_TRACE(std::string(c.name) + (radians ? ", slanted" : ""));
+        for (int32_t turn = 0; turn < 64; ++turn) {
+            const double radians = 0.1 * turn;
+            SCOPED_TRACE(std::string(c.name) + ", turned by " + std::to_string(radians));
             mat_cont_holder copper = in_mils(c.text, radians);
             const found_t found(copper, c.mode, c.diff_net, 6 * MIL, c.ratio);
             ASSERT_EQ(found.status, 0);
