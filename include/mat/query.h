@@ -49,7 +49,7 @@ MAT_API int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat
 MAT_API int32_t mat__query_get_arc_data(mat__point_t ps, mat__point_t pe, double angle, mat__point_t *pc, uint8_t *cw);
 
 /* Returns 1 when a direction lies within the signed sweep that starts at start_angle, else 0. All three are radians,
- * counter-clockwise. This is no status. */
+ * counter-clockwise, and both directions come from one range, be it 0 to 2 pi or -pi to pi. This is no status. */
 MAT_API int32_t mat__query_in_arc_extent(double angle, double start_angle, double sweep);
 
 /* The angle in radians, never negative, that the arc turns from its start to the direction of a point. start_angle
@@ -91,7 +91,7 @@ MAT_API int32_t mat__query_close_tri(const mat__shape_t *shape1, const mat__shap
                                      mat__shape_t *close_seg_p, uint8_t *ok_p);
 
 /* The points of a circle whose tangents pass through a point. point_p takes up to two of them, and *npoint_p is
- * their number: 0 for a point inside. */
+ * their number: 0 for a point inside or on the circle. */
 MAT_API int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_t *point, mat__point_t *point_p,
                                           int32_t *npoint_p);
 

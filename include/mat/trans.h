@@ -24,7 +24,7 @@ MAT_API int32_t mat__trans_curve_limits(const mat__curve_t *curve, mat__limits_t
 MAT_API int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limits);
 
 /* The bounding box of any shape, the width of a stroke included. A stroked arc is measured with round caps, and a
- * point polygon by its entries alone, without its width or its arcs. */
+ * point polygon by its points alone, without its width or its arcs. */
 MAT_API int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits);
 
 /* The bounding box of n shapes; empty limits when n is below 1. */

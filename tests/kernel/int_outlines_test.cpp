@@ -8,6 +8,7 @@
 
 #include "kernel/int/int.h"
 #include "support/boundaries.h"
+#include "support/shapes.h"
 
 namespace {
 
@@ -199,6 +200,36 @@ TEST(int_outlines, boundaries_meet_where_points_are) {
     }
     mat__int_destruct(&ip);
     mat__int_destruct(&swapped);
+}
+
+// Two stroked arcs of a trace, joined without a bend. Their caps are the two halves of one circle, and meet in the
+// corners of the strokes.
+TEST(int_outlines, smoothly_joined_arcs) {
+    const struct {
+        const char *name;
+        mat__shape_t a, b;
+    } cases[] = {
+        {"turning the same way",
+         test::arc({40434894, 47272898}, {40612687, 47528752}, {40437988, 47460449}, false, 54528),
+         test::arc({40612687, 47528752}, {40401012, 47567509}, {40494867, 47482687}, false, 54528)},
+        {"S-shaped", test::arc({37196700, 42236883}, {36785250, 42656809}, {36885034, 42343043}, false, 72204),
+         test::arc({36785250, 42656809}, {36490543, 42726930}, {36696188, 42936859}, true, 72204)},
+    };
+    mat__ip_t ip = {};
+    ASSERT_EQ(mat__int_construct(&ip, 2), 0);
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        ASSERT_EQ(mat__int(&c.a, &c.b, &ip, 0), 0);
+        const vec joint = to_vec(c.a.s.arc.pe), centre = to_vec(c.a.s.arc.pc);
+        const vec across = (centre - joint) * (c.a.s.arc.w.r / (centre - joint).length());
+        for (const vec &corner : {joint + across, joint - across}) {
+            double least = 1e300;
+            for (int32_t i = 0; i < ip.num; ++i)
+                least = std::min(least, (to_vec(ip.pt[i]) - corner).length());
+            EXPECT_LT(least, 3) << corner.x << ',' << corner.y;
+        }
+    }
+    mat__int_destruct(&ip);
 }
 
 }  // namespace

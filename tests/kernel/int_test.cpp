@@ -233,6 +233,15 @@ TEST(int, arcs) {
         {"a common stretch", right, {{100, 0}, {-100, 0}, {0, 0}, {0, 0, 0}}, "0,100 100,0"},
         {"identical", right, right, "0,-100 0,100"},
         {"side by side", right, {{120, 100}, {120, -100}, {120, 0}, {0, 0, 0}}, "60,80 60,-80"},
+        {"a common stretch, the ends rounded off their circle",
+         {{707, 707}, {-707, 707}, {0, 0}, {0, 0, 0}},
+         {{0, 1000}, {-999, -45}, {0, 0}, {0, 0, 0}},
+         "-707,707 0,1000"},
+        {"far away, meeting end to end a unit apart",
+         {{100707, 900707}, {99293, 900707}, {100000, 900000}, {0, 0, 0}},
+         {{99292, 900706}, {99001, 899955}, {100000, 900000}, {0, 0, 0}},
+         "99293,900707"},
+        {"about one centre, two units apart", right, {{102, 0}, {-102, 0}, {0, 0}, {0, 0, 0}}, ""},
         {"back to back", right, {{120, -100}, {120, 100}, {120, 0}, {0, 0, 0}}, ""},
         {"a circle past an end",
          {{11, 18}, {-18, 8}, {-5, 19}, {1, 0, 0}},
@@ -250,6 +259,10 @@ TEST(int, arcs) {
     const mat__circle_t circle = {{0, 0}, 100};
     EXPECT_EQ(mat__int_circle2curve(&circle, &right, &p.ip, 0), 0);
     EXPECT_EQ(p.text(), "0,-100 0,100") << "an arc of the circle is reported by its ends";
+    const mat__circle_t ring = {{100000, 900000}, 1000};
+    const mat__curve_t part = {{100707, 900707}, {99001, 899955}, ring.pc, {1, 0, 0}};
+    EXPECT_EQ(mat__int_circle2curve(&ring, &part, &p.ip, 0), 0);
+    EXPECT_EQ(p.text(), "100707,900707 99001,899955") << "also when rounding took them off it";
 }
 
 TEST(int, boxes) {

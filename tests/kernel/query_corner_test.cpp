@@ -49,6 +49,11 @@ TEST(query_corner, closing_segments) {
         mat__seg_t closing;
     } cases[] = {
         {"a square corner", seg({0, 0}, {1000, 0}), seg({1000, 0}, {1000, 1000}), 100, {{930, 0}, {1000, 70}}},
+        {"a right corner whose sine is rounded beyond 1",
+         seg({100, 800}, {0, 0}),
+         seg({0, 0}, {-800, 100}),
+         100,
+         {{8, 69}, {-69, 8}}},
         {"sides shorter than the legs",
          seg({0, 0}, {1000, 0}),
          seg({1000, 0}, {1000, 600}),

@@ -47,8 +47,9 @@ TEST(query_inside, boundaries_and_vertices) {
         {"0,20 0,80>20,80 20,100 80,100<100,100 100,80 100,0 20,0>20,20",
          {{6, 94}, {1, 80}, {0, 80}, {80, 80}, {85, 85}, {10, 10}, {50, 100}},
          {{5, 95}, {86, 88}, {90, 90}, {2, 2}, {-5, 80}, {-5, 20}, {-5, 100}}},
-        // Level with an end of an arc, the arc's other crossing counts as rounded: here x is 387.14.
-        {"387,392<531,365 674,337<518,298", {{387, 337}, {388, 337}}, {{386, 337}, {387, 336}}},
+        // Level with an end of an arc, which crosses that height again at x = 387.14, and the same mirrored.
+        {"387,392<531,365 674,337<518,298", {{388, 337}}, {{387, 337}, {387, 336}}},
+        {"-674,337<-531,365 -387,392<-518,298", {{-388, 337}}, {{-387, 337}, {-387, 336}}},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.contour);

@@ -272,6 +272,12 @@ TEST(query, shortest_chains) {
     EXPECT_EQ(row.path[0].s.seg.ps, (mat__point_t{750, 150}));
     EXPECT_EQ(row.dist, 2 * 112);
 
+    // From a pad in a plane to one beside the plane.
+    const std::vector<mat__shape_t> nested = {shape(MAT_SHAPE_CIRCLE, mat__circle_t{{0, 0}, 1000}),
+                                              shape(MAT_SHAPE_CIRCLE, mat__circle_t{{0, 0}, 10000}),
+                                              shape(MAT_SHAPE_CIRCLE, mat__circle_t{{12000, 0}, 1000})};
+    EXPECT_EQ(chain_t(nested, 5000, 0, 2).dist, 1000);
+
     const chain_t out_of_reach(pads, 101, 0, 4), too_far(pads, 50, 0, 1), itself(pads, 101, 2, 2),
         alone({pads[0]}, 9, 0, 0);
     for (const chain_t *none : {&out_of_reach, &too_far, &alone}) {

@@ -10,6 +10,8 @@
 #include "mat/trans.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
+#include "support/print.h"
+#include "support/shapes.h"
 
 namespace {
 
@@ -139,18 +141,50 @@ TEST(trans_point_list, contours_written) {
     }
 }
 
-TEST(trans_point_list, edges_survive_writing_and_reading) {
-    const mat_cont_holder cont = test::contour(shapes);
+std::vector<mat__cont_rec_t> edges_in(const mat__cont_rec_t *cont) {
     std::vector<mat__cont_rec_t> edges;
-    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly))
             edges.push_back(edge);
     });
+    return edges;
+}
+
+TEST(trans_point_list, edges_survive_writing_and_reading) {
+    const mat_cont_holder cont = test::contour(shapes);
+    const std::vector<mat__cont_rec_t> edges = edges_in(cont);
     const std::string written = text_of_edges(edges.data(), static_cast<int32_t>(edges.size()));
     for (const int32_t mode : {CENTRE, CW, CCW}) {
         list_t list;
         ASSERT_EQ(mat__trans_cont_to_poly(cont, mode, &list.poly), 0);
         EXPECT_EQ(edges_of_list({list.poly.p, list.poly.p + list.poly.num_p}), written) << list.text();
+    }
+}
+
+// A list is turned and mirrored like the edges that it stands for, and its markers are not points of its box.
+TEST(trans_point_list, transformed_lists) {
+    const mat_cont_holder cont = test::contour(shapes);
+    for (const int32_t mirror : {0, 1}) {
+        const mat__trans_t trans = {{100, 200}, {70000, -30000}, 1, mirror, 0, 0, 0, 0};
+        std::vector<mat__cont_rec_t> edges = edges_in(cont);
+        for (mat__cont_rec_t &edge : edges) {
+            mat__shape_t shape = shape_of_edge(edge);
+            ASSERT_EQ(mat__trans_shape2(&shape, &trans), 0);
+            ASSERT_EQ(mat__cont_shape2edge(&shape, &edge), 0);
+        }
+        const std::string moved = text_of_edges(edges.data(), static_cast<int32_t>(edges.size()));
+        for (const int32_t mode : {CENTRE, CW}) {
+            list_t list;
+            ASSERT_EQ(mat__trans_cont_to_poly(cont, mode, &list.poly), 0);
+            mat__shape_t shape = {};
+            shape.type = MAT_SHAPE_POLY;
+            shape.s.poly = list.poly;
+            mat__limits_t box;
+            ASSERT_EQ(mat__trans_shape_limits(&shape, &box), 0);
+            EXPECT_EQ(box, (mat__limits_t{-1000, 0, 9000, 900}));
+            ASSERT_EQ(mat__trans_shape2(&shape, &trans), 0);
+            EXPECT_EQ(edges_of_list({list.poly.p, list.poly.p + list.poly.num_p}), moved) << list.text();
+        }
     }
 }
 

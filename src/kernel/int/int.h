@@ -41,6 +41,12 @@ int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_
 int32_t mat_int_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip,
                               int32_t append);
 
+// Arcs about one centre whose radii differ by no more than `radius_tol` count as arcs of one circle. Ends that were
+// rounded to whole units lie up to 0.71 off their circle.
+constexpr double MAT_INT_ROUNDED_RADII = 1.5;
+int32_t mat_int_dcurve2dcurve_tol(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip,
+                                  int32_t append, double radius_tol);
+
 // True when the segment is to be reported as touching the circle (about the origin) at the returned point.
 bool mat_int_tangent_snap(const mat__dcircle_t *circle, const mat__dseg_t *dseg, mat__dpoint_t *point);
 

@@ -305,19 +305,23 @@ int32_t mat__int_circle2circle(const mat__circle_t *circle1, const mat__circle_t
 
 // ---- Arcs and circles ----
 
+static bool is_one_circle(const mat__dcircle_t &circle1, const mat__dcircle_t &circle2, double radius_tol) {
+    return same_dpoint(circle1.pc, circle2.pc) && std::fabs(circle1.r - circle2.r) <= radius_tol;
+}
+
 // Arcs of one circle overlap in an interval, which is reported by its ends. Their integer form is truncated, not
 // rounded.
 static int32_t add_end(mat__ip_t *ip, const mat__dpoint_t &end) {
     return mat_int_add_both(ip, trunc_point(end), end);
 }
 
-int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_t *dcircle2, mat__ip_t *ip,
-                               int32_t append) {
+static int32_t dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_t *dcircle2, mat__ip_t *ip,
+                              int32_t append, double radius_tol) {
     CHECK(IS_PTR(dcurve1) && IS_PTR(dcircle2));
     TRY(mat_int_reset(ip, append));
 
     const mat__dcircle_t circle1 = {dcurve1->pc, point_dist(dcurve1->ps, dcurve1->pc)};
-    if (same_dpoint(circle1.pc, dcircle2->pc) && same(circle1.r, dcircle2->r)) {
+    if (is_one_circle(circle1, *dcircle2, radius_tol)) {
         TRY(add_end(ip, dcurve1->ps));
         TRY(add_end(ip, dcurve1->pe));
         return 0;
@@ -335,12 +339,17 @@ int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_
     return 0;
 }
 
+int32_t mat_int_dcurve2dcircle(const mat__dcurve_t *dcurve1, const mat__dcircle_t *dcircle2, mat__ip_t *ip,
+                               int32_t append) {
+    return dcurve2dcircle(dcurve1, dcircle2, ip, append, MAT_SAME);
+}
+
 int32_t mat__int_circle2curve(const mat__circle_t *circle, const mat__curve_t *curve, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(circle) && IS_PTR(curve));
 
     const mat__dcurve_t dcurve = to_dcurve(*curve);
     const mat__dcircle_t dcircle = {to_dpoint(circle->pc), static_cast<double>(circle->r)};
-    TRY(mat_int_dcurve2dcircle(&dcurve, &dcircle, ip, append));
+    TRY(dcurve2dcircle(&dcurve, &dcircle, ip, append, MAT_INT_ROUNDED_RADII));
     return 0;
 }
 
@@ -355,29 +364,32 @@ static int32_t mat_int_dpt_in_both_dcurves(const mat__dpoint_t *dp1, const mat__
     return 0;
 }
 
-// The ends of each arc that lie on the other, those of arc 2 only where arc 1 has none.
-static int32_t add_common_ends(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip) {
-    int32_t on;
-    for (const mat__dpoint_t &end : {dcurve1->ps, dcurve1->pe}) {
-        TRY(mat__query_dpt_in_dcurve(&end, dcurve2, &on));
-        if (on) TRY(add_end(ip, end));
-    }
-    for (const mat__dpoint_t &end : {dcurve2->ps, dcurve2->pe}) {
-        if (same_dpoint(end, dcurve1->ps) || same_dpoint(end, dcurve1->pe)) continue;
-        TRY(mat__query_dpt_in_dcurve(&end, dcurve1, &on));
-        if (on) TRY(add_end(ip, end));
+// The ends of each arc that lie on the other or at one of its ends, those of arc 2 only where arc 1 has none.
+static int32_t add_common_ends(const mat__dcurve_t &arc1, const mat__dcurve_t &arc2, double tol, mat__ip_t *ip) {
+    auto at_end_of = [&](const mat__dcurve_t &arc, const mat__dpoint_t &p) {
+        return closer_than(p, arc.ps, tol) || closer_than(p, arc.pe, tol);
+    };
+    auto add_if_on = [&](const mat__dcurve_t &arc, const mat__dpoint_t &end) {
+        int32_t on = at_end_of(arc, end);
+        if (!on) TRY(mat_query_on_dcurve(&end, &arc, &on));
+        return on ? add_end(ip, end) : 0;
+    };
+    for (const mat__dpoint_t &end : {arc1.ps, arc1.pe})
+        TRY(add_if_on(arc2, end));
+    for (const mat__dpoint_t &end : {arc2.ps, arc2.pe}) {
+        if (!at_end_of(arc1, end)) TRY(add_if_on(arc1, end));
     }
     return 0;
 }
 
-int32_t mat_int_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip,
-                              int32_t append) {
+int32_t mat_int_dcurve2dcurve_tol(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip,
+                                  int32_t append, double radius_tol) {
     CHECK(IS_PTR(dcurve1) && IS_PTR(dcurve2) && IS_PTR(ip));
     mat_int_reset(ip, append);
 
     const mat__dcircle_t circle1 = {dcurve1->pc, point_dist(dcurve1->ps, dcurve1->pc)};
     const mat__dcircle_t circle2 = {dcurve2->pc, point_dist(dcurve2->ps, dcurve2->pc)};
-    if (same(circle1.r, circle2.r) && same_dpoint(circle1.pc, circle2.pc)) return add_common_ends(dcurve1, dcurve2, ip);
+    if (is_one_circle(circle1, circle2, radius_tol)) return add_common_ends(*dcurve1, *dcurve2, radius_tol, ip);
 
     const int32_t from = ip->num;
     TRY(mat__int_dcircle2dcircle(&circle1, &circle2, ip, 1));
@@ -390,6 +402,11 @@ int32_t mat_int_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t 
     return 0;
 }
 
+int32_t mat_int_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__ip_t *ip,
+                              int32_t append) {
+    return mat_int_dcurve2dcurve_tol(dcurve1, dcurve2, ip, append, MAT_SAME);
+}
+
 static int32_t curve2curve(const mat__curve_t &curve1, const mat__curve_t &curve2, mat__ip_t *ip, bool rounded) {
     if (!boxes_meet(rough_box(curve1), rough_box(curve2))) return 0;
 
@@ -397,7 +414,7 @@ static int32_t curve2curve(const mat__curve_t &curve1, const mat__curve_t &curve
     double r;
     if (rounded) TRY(mat__trans_dcurve_round(&dcurve1, &r));
     if (rounded) TRY(mat__trans_dcurve_round(&dcurve2, &r));
-    TRY(mat_int_dcurve2dcurve(&dcurve1, &dcurve2, ip, 1));
+    TRY(mat_int_dcurve2dcurve_tol(&dcurve1, &dcurve2, ip, 1, rounded ? MAT_SAME : MAT_INT_ROUNDED_RADII));
     return 0;
 }
 

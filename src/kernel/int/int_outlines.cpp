@@ -41,7 +41,7 @@ static int32_t intersect_pieces(const mat__dshape_t &a, const mat__dshape_t &b, 
     // clang-format off
     switch (a.type | b.type) {
     case MAT_SHAPE_SEG: return mat_int_dseg2dseg_rounded(&a.s.seg, &b.s.seg, ip, 1);
-    case MAT_SHAPE_CURVE: return mat_int_dcurve2dcurve(&b.s.curve, &a.s.curve, ip, 1);
+    case MAT_SHAPE_CURVE: return mat_int_dcurve2dcurve_tol(&b.s.curve, &a.s.curve, ip, 1, MAT_INT_ROUNDED_RADII);
     case MAT_SHAPE_CIRCLE: return mat__int_dcircle2dcircle(&a.s.circle, &b.s.circle, ip, 1);
     case MAT_SHAPE_SEG | MAT_SHAPE_CURVE: return mat_int_dseg2dcurve(&first.s.seg, &second.s.curve, ip, 1);
     case MAT_SHAPE_SEG | MAT_SHAPE_CIRCLE: return mat_int_dseg2dcircle(&first.s.seg, &second.s.circle, ip, 1);

@@ -339,8 +339,9 @@ int32_t find_chains(const mat__shape_t *shapes, int32_t bound, mat_vector<node_t
             mat__dist_t joint = {};
             joint.dist = bound;
             TRY(mat__dist(&shapes[j], &shapes[at], &joint, DIST_MODE_BOUNDED));
-            if (joint.dist >= bound || nodes[at].best + joint.dist >= nodes[j].best) continue;
-            nodes[j].best = nodes[at].best + joint.dist;
+            const int64_t length = nodes[at].best + std::max(joint.dist, 0);  // below 0 for nested shapes
+            if (joint.dist >= bound || length >= nodes[j].best) continue;
+            nodes[j].best = length;
             nodes[j].before = at;
         }
     }

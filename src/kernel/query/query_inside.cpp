@@ -158,30 +158,7 @@ int32_t cross_curve(mat__dcurve_t &arc, const mat__dpoint_t &p, crossings_t &ray
     return 0;
 }
 
-// A point level with an end of the arc that lies to its right is also on the arc when the arc's second crossing of that
-// height rounds to the point.
-int32_t is_rounded_crossing(const mat__curve_t &curve, const mat__point_t &p, bool *is_crossing) {
-    *is_crossing = false;
-    const bool at_ps = curve.ps.y == p.y && curve.ps.x > p.x;
-    const bool at_pe = curve.pe.y == p.y && curve.pe.x > p.x;
-    if (at_ps == at_pe) return 0;
-
-    mat__dcurve_t arc = to_dcurve(curve);
-    double r;
-    TRY(mat__trans_dcurve_round(&arc, &r));
-    const double off = p.y - arc.pc.y;
-    const double half = std::sqrt(std::max(0.0, r * r - off * off));
-    const mat__dpoint_t crossing = {arc.pc.x - half, static_cast<double>(p.y)};
-    if (round_i32(crossing.x) != p.x || !same(arc.pc.x + half, at_ps ? arc.ps.x : arc.pe.x)) return 0;
-    int32_t on;
-    TRY(mat__query_dpt_in_dcurve_acc(&crossing, &arc, 1.0, &on));
-    *is_crossing = on && crossing.x > p.x;
-    return 0;
-}
-
 int32_t cross_curve(const mat__curve_t &curve, const mat__point_t &p, crossings_t &ray) {
-    TRY(is_rounded_crossing(curve, p, &ray.on_boundary));
-    if (ray.on_boundary) return 0;
     mat__dcurve_t arc = to_dcurve(curve);
     return cross_curve(arc, to_dpoint(p), ray);
 }

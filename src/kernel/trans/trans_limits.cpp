@@ -3,6 +3,7 @@
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
 #include "kernel/trans/trans_arc.h"
+#include "kernel/trans/trans_point_list.h"
 #include "mat/cont.h"
 
 int32_t mat__trans_pt_limits(const mat__point_t *point, int32_t dx, int32_t dy, mat__limits_t *limits) {
@@ -127,8 +128,9 @@ static int32_t slanted_line_limits(const mat__line_t &line, mat__limits_t *limit
 
 static mat__limits_t points_limits(const mat__points_t &points) {
     mat__limits_t box = MAT_NO_LIMITS;
-    for (int32_t i = 0; i < points.num_p; ++i)
-        widen(box, points.p[i]);
+    for (int32_t i = 0; i < points.num_p; ++i) {
+        if (!is_marker(points.p[i])) widen(box, points.p[i]);
+    }
     return box;
 }
 
@@ -254,6 +256,7 @@ int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dl
         CHECK(n < 1 || IS_PTR(p));
         mat__dlimits_t box = MAT_NO_DLIMITS;
         for (int32_t i = 0; i < n; ++i) {
+            if (is_marker(p[i])) continue;
             box = {std::min(box.x_min, p[i].x), std::min(box.y_min, p[i].y), std::max(box.x_max, p[i].x),
                    std::max(box.y_max, p[i].y)};
         }

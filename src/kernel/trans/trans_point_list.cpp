@@ -6,6 +6,8 @@
 //
 // Each polygon ends on its own first point; the next entry begins another one.
 #define MAT_MODULE "mat/mat_trans"
+#include "kernel/trans/trans_point_list.h"
+
 #include <cmath>
 
 #include "kernel/base/check.h"
@@ -13,16 +15,11 @@
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
 #include "mat/cont.h"
-#include "mat/trans.h"
 
 namespace {
 
 constexpr double ANGLE_UNIT = 10000000;  // entries for a degree
 constexpr double NEAR_FULL_SWEEP = 6.0;  // radians
-
-bool is_marker(const mat__point_t &entry) {
-    return entry.x >= MAT_POLY_MARK_SEG;
-}
 
 bool is_angle_code(int32_t code) {
     return code == MAT_POLY_MARK_CW_ANGLE || code == MAT_POLY_MARK_CCW_ANGLE;

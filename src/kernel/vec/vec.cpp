@@ -9,6 +9,7 @@
 
 #include <cmath>
 
+#include "kernel/base/arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
@@ -300,12 +301,9 @@ int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt,
     CHECK(IS_PTR(pc) && IS_PTR(pt));
     CHECK(IS_PTR(angle) && IS_PTR(radius));
 
-    *angle = 0;
+    const auto [dx, dy] = between(*pc, *pt);
+    *angle = normalised_angle(std::atan2(dy, dx));
     *radius = trunc_i32(point_dist(*pt, *pc));
-    if (*radius == 0) return 0;
-    const double cosine = (static_cast<double>(pt->x) - pc->x) / *radius;
-    *angle = std::acos(std::clamp(cosine, -1.0, 1.0));  // a radius beyond 32 bits is cut short
-    if (pt->y < pc->y) *angle = MAT_FULL_TURN - *angle;
     return 0;
 }
 
