@@ -4,6 +4,7 @@
 #include "kernel/int/int.h"
 #include "mat/query.h"
 #include "support/alloc_failure.h"
+#include "support/boards.h"
 #include "support/contours.h"
 #include "support/planes.h"
 #include "support/print.h"
@@ -27,6 +28,18 @@ struct crossings_t {
     }
 };
 
+std::string text_of(const mat__seg_t &seg) {
+    std::ostringstream out;
+    out << seg.ps << ' ' << seg.pe;
+    return out.str();
+}
+
+std::string text_of(const mat__curve_t &arc) {
+    std::ostringstream out;
+    out << arc.ps << (arc.flags.cw ? " > " : " < ") << arc.pe << " about " << arc.pc;
+    return out.str();
+}
+
 bool is_inside(const mat__cont_rec_t *cont, const mat__point_t &p) {
     int32_t inside = 0;
     EXPECT_EQ(mat__query_point_in_cont(cont, &p, &inside), 0);
@@ -38,6 +51,10 @@ TEST(int_along_edge, named) {
     const mat_cont_holder diamond = test::contour("0,0 1000,1000 2000,0 1000,-1000");
     const mat_cont_holder steps = test::contour("0,0 0,3000 2000,3000 2000,4500 4000,4500 4000,0");
     const mat_cont_holder split_side = test::contour("0,0 0,500 0,1000 1000,1000 1000,500 1000,0");
+    const mat_cont_holder pad_on_trace =
+        test::contour("-2500,0>0,0 -625,2421 -625,12500>0,12500 625,12500 625,2421>0,0 1531,-1977>0,0");
+    const mat_cont_holder disc = test::contour("-1000000,0>0,0 1000000,0>0,0");
+    const mat_cont_holder ess = test::contour("-1000,1000<0,1000 0,0>0,-1000 1000,-1000 -1000,-1000");
     using points = std::vector<mat__point_t>;
     const struct {
         const char *name;
@@ -88,6 +105,31 @@ TEST(int_along_edge, named) {
          split_side,
          {{0, 500}, {1000, 500}},
          {{0, 500}, {1000, 500}},
+         2},
+        {"touches a disc", {{-3000000, 1000000}, {3000000, 1000000}}, disc, {}, {{0, 1000000}}, 4},
+        {"touches a pad at a vertex",
+         {{-2500, -9000}, {-2500, 1500}},
+         pad_on_trace,
+         {{-2500, -50}, {-2500, 0}},
+         {{-2500, -50}, {-2500, 0}},
+         2},
+        {"grazes a disc",
+         {{-3000000, 999990}, {3000000, 999991}},
+         disc,
+         {{-4359, 999990}, {4359, 999991}},
+         {{-4359, 999990}, {4359, 999991}},
+         2},
+        {"level through the middle of an S",
+         {{-3000, 0}, {3000, 0}},
+         ess,
+         {{-1000, 0}, {0, 0}},
+         {{-1000, 0}, {0, 0}},
+         2},
+        {"from the rim of a disc inwards",
+         {{-600000, 800000}, {2000000, 0}},
+         disc,
+         {{-600000, 800000}, {945946, 324324}},
+         {{-600000, 800000}, {945946, 324324}},
          2},
     };
     crossings_t found;
@@ -169,6 +211,75 @@ TEST(int_along_edge, sides_change_at_crossings_only) {
         crossings += found.ip.num;
     }
     EXPECT_GT(crossings, 1000);
+}
+
+// An edge crosses the boundary an odd number of times when its ends lie on different sides. These pass vertices, and touch
+// round pads or run along their rims.
+TEST(int_along_edge, crossings_agree_with_the_ends) {
+    struct count_t {
+        int32_t checked = 0, wrong = 0;
+        std::string wrong_edges;
+    };
+    for (const std::string &layer : test::layers({"hub-bottom", "card-top", "cpu-top"})) {
+        const mat_cont_holder copper = test::copper_of(layer);
+        std::vector<mat__point_t> vertices;
+        std::vector<mat__curve_t> rims;
+        each_poly(copper.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+            for (const mat__cont_rec_t &edge : edges_of(poly)) {
+                vertices.push_back(start_of(edge));
+                if (is_arc(edge)) rims.push_back(edge.e.curve);
+            }
+        });
+        // The side of a point, or -1 close to the boundary.
+        auto side_of = [&](const mat__point_t &p) {
+            const bool inside = is_inside(copper, p);
+            for (const mat__point_t &q : {mat__point_t{p.x - 3, p.y}, {p.x + 3, p.y}, {p.x, p.y - 3}, {p.x, p.y + 3}}) {
+                if (is_inside(copper, q) != inside) return -1;
+            }
+            return static_cast<int32_t>(inside);
+        };
+        std::mt19937 random(8);
+        auto below = [&](size_t n) { return static_cast<int32_t>(random() % n); };
+        crossings_t found;
+        auto check = [&](const auto &edge, count_t &count) {
+            const int32_t start = side_of(edge.ps), end = side_of(edge.pe);
+            if (start == -1 || end == -1) return;
+            const size_t crossings = found.of(edge, copper).size();
+            ++count.checked;
+            if (crossings % 2 == (start != end) && (found.inout == 4 || found.inout == (start ? 1 : 2))) return;
+            ++count.wrong;
+            count.wrong_edges += "\n" + text_of(edge);
+        };
+        count_t lines, arcs, touching_arcs;
+        for (int32_t round = 0; round < 1500; ++round) {
+            const mat__point_t v = vertices[static_cast<size_t>(below(vertices.size()))];
+            const mat__curve_t &rim = rims[static_cast<size_t>(below(rims.size()))];
+            const int32_t a = 50000 + below(500000), b = 50000 + below(500000), dx = below(3) - 1,
+                          dy = dx ? below(3) - 1 : 1;
+            check(mat__seg_t{{v.x - dx * a, v.y - dy * a}, {v.x + dx * b, v.y + dy * b}}, lines);
+            const double rim_radius = point_dist(rim.ps, rim.pc);
+            const int32_t top = rim.pc.y + round_i32(rim_radius), right = rim.pc.x + round_i32(rim_radius);
+            check(mat__seg_t{{rim.pc.x - a, top}, {rim.pc.x + b, top}}, lines);
+            check(mat__seg_t{{right, rim.pc.y + a}, {right, rim.pc.y - b}}, lines);
+
+            const double start = below(6283) / 1000.0, sweep = (10 + below(6270)) / 1000.0;
+            auto arc_about = [&](const mat__point_t &pc, double r) {
+                auto at = [&](double angle) {
+                    return mat__point_t{round_i32(pc.x + r * std::cos(angle)), round_i32(pc.y + r * std::sin(angle))};
+                };
+                return mat__curve_t{at(start), at(start + sweep), pc, {0, 0, 0}};
+            };
+            check(arc_about(rim.pc, rim_radius), arcs);
+            const mat__point_t pc = {v.x + a - 300000, v.y + b - 300000};
+            check(arc_about(pc, point_dist(pc, v)), arcs);
+            check(arc_about({rim.pc.x, top + a}, a), touching_arcs);
+            check(arc_about({right - a, rim.pc.y}, a), touching_arcs);
+        }
+        EXPECT_LE(lines.wrong, lines.checked / 1000) << layer << lines.wrong_edges;
+        EXPECT_LE(touching_arcs.wrong, touching_arcs.checked / 1000) << layer << touching_arcs.wrong_edges;
+        EXPECT_LE(arcs.wrong, arcs.checked / 50) << layer << arcs.wrong_edges;
+        EXPECT_GT(std::min({lines.checked, touching_arcs.checked, arcs.checked}), 500) << layer;
+    }
 }
 
 // Arcs of both senses and of every sweep. Pieces between the crossings are on one side and the other in turn.

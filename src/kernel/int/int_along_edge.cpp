@@ -6,8 +6,8 @@
 //     walk            intersects the contour's edges in turn and classifies each vertex as a crossing or a touch
 //     sort_along      orders the crossings from the start on
 //     remove_pairs    two crossings in one place are a touch
-//     keep_changes    where a vertex was ambiguous, drops the points that have the same side before and after
-//     start_side      derives from the first crossing on which side the start lies
+//     keep_changes    where rounding may have decided, drops the points that have the same side before and after
+//     where_it_starts derives from the first crossing on which side the start lies
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/int/int.h"
 
@@ -16,6 +16,7 @@
 #include "kernel/base/memory.h"
 #include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
+#include "kernel/query/query_inside.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/query.h"
@@ -132,8 +133,7 @@ double rise_at_start(const mat__cont_rec_t &edge, const mat__point_t &q) {
 struct vertex_t {
     bool crosses = true;
     bool touches = false;
-    bool at_end = false;        // near the end of the edge at all
-    bool is_ambiguous = false;  // an edge leaves the segment at so flat an angle that the shift test is unreliable
+    bool at_end = false;  // near the end of the edge at all
 };
 
 int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__cont_rec_t &next, const mat__point_t &q,
@@ -147,8 +147,6 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
         vertex->crosses = same_point(ps, pe);
         const double len = biased_dist(s.ps, s.pe);
         CHECK(len >= 1 && len < 0x7fffffff);
-        for (const mat__point_t &end : {ps, next.e.seg.pe})
-            vertex->is_ambiguous |= std::fabs(cross(s, {pe, end})) < 12 * len;
 
         //      \ /      Moved a little to the left or right, the segment misses an edge pair that turns back.
         //    ---V---
@@ -177,14 +175,23 @@ int32_t class_of(const mat__seg_t &s, const mat__cont_rec_t &cur, const mat__con
 
 // ---- The walk ----
 
+// The direction of an edge at one of its points, and how much it turns there, in radians a unit.
+mat__dpoint_t direction_at(const mat__cont_rec_t &edge, const mat__point_t &p) {
+    return is_seg(edge) ? between(edge.e.seg.ps, edge.e.seg.pe) : left_normal(between(edge.e.curve.pc, p));
+}
+
+double curvature_of(const mat__cont_rec_t &edge) {
+    return is_seg(edge) ? 0 : 1 / point_dist(edge.e.curve.ps, edge.e.curve.pc);
+}
+
 class walk_t {
 public:
-    walk_t(const mat__cont_rec_t &of, bool keep, mat__ip_t *points) : edge(of), keep_tangent(keep), ip(points) {}
+    walk_t(const mat__cont_rec_t &of, bool keep, mat__ip_t *points) : edge(of), keep_touches(keep), ip(points) {}
 
     const mat__cont_rec_t *first_crossed = nullptr;  // the contour edge that is crossed closest to the start
     bool hit_vertex = false;
-    bool hit_start = false;     // the edge's own
-    bool is_ambiguous = false;  // a vertex was met with one of its edges only, or the segment runs along an edge
+    bool hit_start = false;             // the edge's own
+    mat_vector<mat__point_t> doubtful;  // points at which rounding may decide whether the contour is crossed
 
     int32_t visit(const mat__cont_rec_t *of_poly, int32_t edge_id) {
         const mat__cont_rec_t &other = of_poly[2 + edge_id];
@@ -192,23 +199,20 @@ public:
             TRY(end_poly());
             poly = of_poly;
             first_edge = &other;
-            opening_hit = false;
             start_count = ip->num;
         }
         if (!at_end && !boxes_meet(box, rough_box(other))) return pass_over();
         const int32_t n_pt_prev = ip->num;
-        TRY(edge2edge(&edge, &other, ip, 1, keep_tangent, false));
-        const bool hit_its_start = is_found(other.e.seg.ps, n_pt_prev);
-        if (&other == first_edge) {
-            opening_hit = hit_its_start;
-        } else {
-            is_ambiguous |= hit_its_start != at_end;
+        TRY(edge2edge(&edge, &other, ip, 1, true, false));
+        int32_t meets_start = at_end;
+        if (!keep_touches) {
+            if (is_doubtful(other, n_pt_prev)) doubtful.insert(doubtful.end(), ip->pt + n_pt_prev, ip->pt + ip->num);
+            // An arc can pass between two edges whose ends were rounded off their circles, and meet neither.
+            if (!at_end && is_arc(edge) && passes(start_of(other)))
+                TRY(mat_query_on_curve(&start_of(other), &edge.e.curve, &meets_start));
         }
-        const bool hit_twice = ip->num - n_pt_prev == 2;
-        if (at_end) TRY(add_vertex(other, n_pt_prev));
-        TRY(keep_own_points(edge_id, n_pt_prev));
-        is_ambiguous |= hit_twice && (hit_its_start || at_end) && (is_straight(other) || !is_level);
-        return 0;
+        if (meets_start) TRY(add_vertex(other, n_pt_prev));
+        return keep_own_points(edge_id, n_pt_prev);
     }
 
     // Skips an edge that is too far away. It still clears the tangent flag, which describes the last edge tested.
@@ -219,8 +223,6 @@ public:
 
     // The last edge of a polygon ends where its first one starts.
     int32_t end_poly() {
-        is_ambiguous |= at_end != opening_hit;
-        opening_hit = false;
         if (at_end && first_edge) TRY(add_vertex(*first_edge, start_count));
         at_end = false;
         return 0;
@@ -228,21 +230,35 @@ public:
 
 private:
     const mat__cont_rec_t &edge;
-    const bool keep_tangent;
+    const bool keep_touches;
     mat__ip_t *const ip;
     const mat__limits_t box = rough_box(edge);
-    const bool is_level = is_straight(edge) && std::abs(int64_t{edge.e.seg.pe.y} - edge.e.seg.ps.y) <= 2;
     const mat__cont_rec_t *poly = nullptr, *first_edge = nullptr;
     int32_t start_count = 0;
-    bool opening_hit = false;  // at its start
-    bool at_end = false;       // the edge before ended on the segment or arc
+    bool at_end = false;  // the edge before ended on the segment or arc
     double min_key = MAT_FAR;
 
-    static bool is_straight(const mat__cont_rec_t &rec) { return is_seg(rec); }
+    // Whether the edge, prolonged, passes a vertex so closely that rounding decides on which side.
+    bool passes(const mat__point_t &vertex) const {
+        if (is_arc(edge)) {
+            const mat__curve_t &arc = edge.e.curve;
+            return std::fabs(point_dist(vertex, arc.pc) - point_dist(arc.ps, arc.pc)) <= SAME_POINT;
+        }
+        const mat__seg_t &seg = edge.e.seg;
+        return std::fabs(cross(seg, {seg.ps, vertex})) <= SAME_POINT * point_dist(seg.ps, seg.pe);
+    }
 
-    bool is_found(const mat__point_t &vertex, int32_t from) const {
-        return std::any_of(ip->pt + from, ip->pt + ip->num,
-                           [&](const mat__point_t &p) { return biased_dist(vertex, p) <= SAME_POINT; });
+    // Whether rounding may decide if, or how often, a contour edge is crossed: it is only touched, or met at one of its
+    // ends, or crossed at a flat angle. Two arcs that cross at a small angle a meet again after they were a²/2k apart, or
+    // more, where k is the sum of their curvatures.
+    bool is_doubtful(const mat__cont_rec_t &other, int32_t from) const {
+        if (ip->num == from) return false;
+        if (ip->tangent || passes(start_of(other)) || passes(end_of(other))) return true;
+        return std::any_of(ip->pt + from, ip->pt + ip->num, [&](const mat__point_t &q) {
+            const mat__dpoint_t along = direction_at(edge, q), along_other = direction_at(other, q);
+            const double sine = ::cross(along, along_other) / (length(along) * length(along_other));
+            return sine * sine < 2 * (curvature_of(edge) + curvature_of(other)) * SAME_POINT;
+        });
     }
 
     // The start of a contour edge counts as a crossing even when the intersection with that edge missed it.
@@ -253,7 +269,9 @@ private:
             d = biased_dist(vertex, ip->pt[i]);
             if (d <= SAME_POINT) return 0;
         }
-        return d > 5.0 ? mat_int_add_point(ip, vertex) : 0;
+        if (d <= 5.0) return 0;
+        doubtful.push_back(vertex);
+        return mat_int_add_point(ip, vertex);
     }
 
     double key_of(const mat__point_t &p) const {
@@ -281,8 +299,6 @@ private:
             TRY(class_of(local, cur, next, q, &vertex));
             hit_vertex |= vertex.at_end;
             hit_start |= coincide(q, edge.e.seg.ps);
-            is_ambiguous |= vertex.is_ambiguous;
-            is_ambiguous |= !straight && vertex.at_end && !(is_straight(cur) && is_straight(next));
             if (!vertex.crosses) at_end = true;
             if (!vertex.crosses && !vertex.touches) continue;
             ip->pt[kept] = q;
@@ -477,39 +493,70 @@ int32_t forget_if_on_boundary(const mat__cont_rec_t *cont, piece_side_t *side) {
     return 0;
 }
 
-// Single points are crossings and pairs are touches, unless the pieces between them surely say otherwise.
+// Calls visit(first, end) for each group of points whose number of crossings contradicts the sides before and behind it.
+// sides[i] lies before point i.
 //
-//     out  p0  in  p1  ?  p2  out      p1 and p2 have a piece along the boundary between them: they count together
-int32_t keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t from,
-                     const mat_vector<uint8_t> &in_pair) {
-    const size_t n = in_pair.size();
-    if (n == 0) return 0;
-    const mat__point_t *const pt = ip->pt + from;
-    mat_vector<piece_side_t> sides(n + 1);  // sides[i] lies before point i
-    for (size_t i = 0; i <= n; ++i)
-        TRY(side_of_piece(edge, cont, i ? pt[i - 1] : edge.e.seg.ps, i < n ? pt[i] : edge.e.seg.pe, &sides[i]));
+//     out  p0  in  p1  ?  p2  out      p1 and p2 have an undecided piece between them: they count together
+template <class Visit>
+void each_misfit(const mat_vector<piece_side_t> &sides, const mat_vector<uint8_t> &crosses, Visit &&visit) {
+    const size_t n = crosses.size();
+    for (size_t i = 0, next; i < n; i = next) {
+        int32_t changes = crosses[i];
+        for (next = i + 1; next < n && sides[next].inside == -1; ++next)
+            changes += crosses[next];
+        const int32_t before = sides[i].inside, after = sides[next].inside;
+        if (before != -1 && after != -1 && (before != after) != (changes % 2 == 1)) visit(i, next);
+    }
+}
 
-    mat_vector<uint8_t> crosses(n);
-    bool agree = true;
+// Corrects which points are crossings where the sides of the pieces between them surely say otherwise. At first only the
+// pieces beside doubtful points are asked for their side, since each question costs as much as the walk.
+int32_t correct_crossings(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat__point_t *pt,
+                          const mat_vector<uint8_t> &in_doubt, mat_vector<uint8_t> &crosses) {
+    const size_t n = crosses.size();
+    mat_vector<piece_side_t> sides(n + 1, {{}, -1});
+    auto find_sides = [&](bool beside_doubt) {
+        for (size_t i = 0; i <= n; ++i) {
+            const bool is_beside = (i > 0 && in_doubt[i - 1]) || (i < n && in_doubt[i]);
+            if (is_beside != beside_doubt) continue;
+            TRY(side_of_piece(edge, cont, i ? pt[i - 1] : edge.e.seg.ps, i < n ? pt[i] : edge.e.seg.pe, &sides[i]));
+        }
+        return 0;
+    };
+    TRY(find_sides(true));
+    bool fits = true;
+    each_misfit(sides, crosses, [&](size_t, size_t) { fits = false; });
+    if (fits) return 0;
+
+    TRY(find_sides(false));
+    const mat_vector<piece_side_t> seen = sides;
+    for (piece_side_t &side : sides)
+        TRY(forget_if_on_boundary(cont, &side));
+    each_misfit(sides, crosses, [&](size_t first, size_t end) {
+        int32_t before = sides[first].inside;
+        for (size_t k = first; k < end; ++k) {
+            const int32_t after = k + 1 < end ? seen[k + 1].inside : sides[end].inside;
+            crosses[k] = after != -1 && after != before;
+            if (after != -1) before = after;
+        }
+    });
+    return 0;
+}
+
+// Keeps the crossings. Single points are crossings and pairs are touches, as long as nothing speaks against it.
+int32_t keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, mat__ip_t *ip, int32_t from,
+                     mat_vector<mat__point_t> &doubtful, const mat_vector<uint8_t> &in_pair) {
+    const size_t n = in_pair.size();
+    const mat__point_t *const pt = ip->pt + from;
+    auto key = [](const mat__point_t &p) { return std::pair(p.x, p.y); };
+    std::ranges::sort(doubtful, {}, key);
+    mat_vector<uint8_t> crosses(n), in_doubt(n);
     for (size_t i = 0; i < n; ++i) {
         crosses[i] = !in_pair[i];
-        const int32_t before = sides[i].inside, after = sides[i + 1].inside;
-        agree &= before == -1 || after == -1 || (before != after) == crosses[i];
+        in_doubt[i] = in_pair[i] || std::ranges::binary_search(doubtful, key(pt[i]), {}, key);
     }
-    if (!agree) {
-        const mat_vector<piece_side_t> seen = sides;
-        for (piece_side_t &side : sides)
-            TRY(forget_if_on_boundary(cont, &side));
-        for (size_t i = 0, next; i < n; i = next) {
-            int32_t changes = crosses[i];
-            for (next = i + 1; next < n && sides[next].inside == -1; ++next)
-                changes += crosses[next];
-            const int32_t before = sides[i].inside, after = sides[next].inside;
-            if (before == -1 || after == -1 || (before != after) == (changes % 2 == 1)) continue;
-            for (size_t k = i; k < next; ++k)
-                crosses[k] = seen[k].inside != seen[k + 1].inside;
-        }
-    }
+    TRY(correct_crossings(edge, cont, pt, in_doubt, crosses));
+
     int32_t out = from;
     for (size_t i = 0; i < n; ++i) {
         if (!crosses[i]) continue;
@@ -518,23 +565,6 @@ int32_t keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, m
         ++out;
     }
     ip->num = out;
-    return 0;
-}
-
-// Whether p lies on the material's side of a contour edge that is crossed in q.
-int32_t start_side(const mat__point_t &p, const mat__cont_rec_t &edge, const mat__point_t &q, bool *inside) {
-    if (is_seg(edge)) {
-        *inside = cross(edge.e.seg, {edge.e.seg.ps, p}) <= 0;
-        return 0;
-    }
-    mat__dcurve_t arc = to_dcurve(edge.e.curve);
-    double r;
-    TRY(mat__trans_dcurve_round(&arc, &r));
-    mat__dpoint_t t = to_dpoint(p);  // close to the crossing, where the arc is the boundary
-    const double d = point_dist(p, q);
-    if (d >= SAME_POINT) t = {q.x + 4 * (t.x - q.x) / d, q.y + 4 * (t.y - q.y) / d};
-    const double dist = point_dist(arc.pc, t);
-    *inside = edge.e.curve.flags.cw ? dist <= r : dist >= r;
     return 0;
 }
 
@@ -555,15 +585,18 @@ int32_t where_it_starts(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont
     const mat__seg_t &seg = edge.e.seg;
     if (is_seg(*first) && std::fabs(cross(first->e.seg, seg)) < 4.0) return 0;
 
-    bool inside = false;
-    TRY(start_side(seg.ps, *first, ip->pt[from], &inside));
-    if (walk.hit_vertex) {  // the first crossing may have been a touch
+    // Where nothing else decides, a start on the boundary counts as inside.
+    bool inside = is_arc(*first) || cross(first->e.seg, {first->e.seg.ps, seg.ps}) <= 0;
+    if (walk.hit_vertex || walk.hit_start || is_arc(*first)) {  // the first crossing may have been a touch
         piece_side_t start = {seg.ps, 0};
         TRY(mat__query_point_in_cont(cont, &seg.ps, &start.inside));
         if (walk.hit_start) TRY(forget_if_on_boundary(cont, &start));
-        if (start.inside == -1 && !coincide(seg.ps, ip->pt[from])) {  // The first piece decides then.
-            TRY(side_of_piece(edge, cont, seg.ps, ip->pt[from], &start));
+        if (start.inside == -1) {  // The first piece decides then. It lies behind a crossing in the start itself.
+            const int32_t behind = coincide(seg.ps, ip->pt[from]);
+            const mat__point_t end = from + behind < ip->num ? ip->pt[from + behind] : seg.pe;
+            TRY(side_of_piece(edge, cont, seg.ps, end, &start));
             TRY(forget_if_on_boundary(cont, &start));
+            if (start.inside != -1) start.inside ^= behind;
         }
         if (start.inside != -1) inside = start.inside;
     }
@@ -591,9 +624,9 @@ int32_t edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, int3
     TRY(walk.end_poly());
     TRY(sort_along(edge, ip, from));
     mat_vector<uint8_t> in_pair;
-    const bool ask = walk.is_ambiguous && !keep_touches;
+    const bool ask = !walk.doubtful.empty() && !keep_touches;
     TRY(remove_pairs(ip, from, keep_touches, ask ? &in_pair : nullptr));
-    if (ask) TRY(keep_changes(edge, cont, ip, from, in_pair));
+    if (ask) TRY(keep_changes(edge, cont, ip, from, walk.doubtful, in_pair));
     if (flags & FIND_START_SIDE) TRY(where_it_starts(edge, cont, walk, ip, from, inout_p));
     return 0;
 }
