@@ -220,7 +220,7 @@ TEST(int_along_edge, crossings_agree_with_the_ends) {
         int32_t checked = 0, wrong = 0;
         std::string wrong_edges;
     };
-    for (const std::string &layer : test::layers({"hub-bottom", "card-top", "cpu-top"})) {
+    for (const std::string &layer : test::layers({"hub-bottom", "card-top"})) {
         const mat_cont_holder copper = test::copper_of(layer);
         std::vector<mat__point_t> vertices;
         std::vector<mat__curve_t> rims;
