@@ -11,6 +11,7 @@
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "kernel/int/int.h"
+#include "mat/query.h"
 #include "mat/trans.h"
 #include "vez/midlevel.h"
 
@@ -19,6 +20,7 @@ namespace {
 constexpr int32_t FEW_EDGES = 10;    // are searched one by one
 constexpr double END_REACH = 10.0;   // a point this close to an edge's end is that end
 constexpr int64_t KERNEL_REACH = 4;  // how far off their boxes edges may be found to meet
+constexpr double ON_ARC = 0.001;     // units; more than the rounding error of the point where two arcs meet
 
 const mat__dcurve_t *arc_of(const mat__dedge_t *de) {
     return reinterpret_cast<const mat__dcurve_t *>(&de->ps);
@@ -87,6 +89,25 @@ int32_t fill_edge(const mat__cont_rec_t &rec, mat__dedge_t *de) {
     de->u.arc = {arc.pc, arc.flags};
     de->len = trunc_i32(std::fabs(sweep) * diameter * 0.5);
     return 0;
+}
+
+// Adds the end of an edge when it lies on an arc and is not in the list.
+int32_t add_end_on_arc(const mat__dedge_t &edge, const mat__dedge_t &arc, mat__ip_t *ip) {
+    const mat__point_t end = round_point(edge.pe);
+    const auto is_end = [&](const mat__dpoint_t &p) { return point_dist(p, edge.pe) < 1; };
+    if (!box_holds(arc.lim, end) || std::any_of(ip->dpt, ip->dpt + ip->num, is_end)) return 0;
+    int32_t on = 0;
+    TRY(mat__query_dpt_in_dcurve_acc(&edge.pe, arc_of(&arc), ON_ARC, &on));
+    return on ? mat_int_add_both(ip, end, edge.pe) : 0;
+}
+
+// Where an arc passes through the vertex between two others, rounding may put the points in which it meets them beyond
+// the ends of both.
+int32_t meet(const mat__dedge_t &a, const mat__dedge_t &b, mat__ip_t *ip) {
+    TRY(mat_dipoly_int_edges(&a, &b, ip, 0));
+    if (a.type != MAT_SHAPE_CURVE || b.type != MAT_SHAPE_CURVE) return 0;
+    TRY(add_end_on_arc(a, b, ip));
+    return add_end_on_arc(b, a, ip);
 }
 
 int32_t build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly, bool has_index) {
@@ -226,7 +247,7 @@ int32_t mat_dipoly_self_int(mat__dipoly_t *dpoly, uint8_t first_only, mat__ip_t 
         std::span<const int32_t> partners;
         TRY(finder.find_after(cur, partners));
         for (const int32_t j : partners) {
-            TRY(mat_dipoly_int_edges(&dpoly->edge[cur], &dpoly->edge[j], common, 0));
+            TRY(meet(dpoly->edge[cur], dpoly->edge[j], common));
             for (int32_t i = 0; i < common->num; ++i) {
                 // Neighbours meet in the vertex between them.
                 uint8_t is_end = 0;

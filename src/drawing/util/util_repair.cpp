@@ -1,7 +1,11 @@
 // Contours freed of self-intersections, and rebuilt from their polygons.
 #define MAT_MODULE "mat/mat_util"
+#include <tuple>
+
+#include "drawing/box_index.h"
 #include "drawing/util/util_internal.h"
 #include "mat/blaze.h"
+#include "mat/query.h"
 #include "mat/sip.h"
 
 namespace {
@@ -20,14 +24,43 @@ int32_t fix_by_shrinking(mat__cont_rec_t *&cont, uint8_t &fixed) {
     return 0;
 }
 
+// Polygons in record order, but those that lie in a later one come behind it, the larger ones first. A hole is thus cut
+// before the islands in it are added.
+int32_t outer_first(const mat_vector<mat__cont_rec_t *> &polys, mat_vector<const mat__cont_rec_t *> &sorted) {
+    mat_vector<mat__limits_t> boxes;
+    for (const mat__cont_rec_t *poly : polys)
+        boxes.push_back(box_of(poly));
+    mat_box_index index;
+    TRY(index.build(boxes));
+
+    mat_vector<std::tuple<int32_t, double, int32_t>> order;  // the last polygon around each, minus its size, its number
+    mat_vector<int32_t> nearby;
+    for (int32_t i = 0; i < std::ssize(polys); ++i) {
+        int32_t last_around = i;
+        TRY(index.find(boxes[i], nearby));
+        for (auto j = std::upper_bound(nearby.begin(), nearby.end(), i); j != nearby.end(); ++j) {
+            if (!box_holds(boxes[*j], boxes[i]) || box_holds(boxes[i], boxes[*j])) continue;
+            int32_t inside = 0;
+            TRY(mat__query_point_in_cont_poly(polys[*j], &start_of(polys[i][2]), &inside));
+            if (inside) last_around = *j;
+        }
+        order.emplace_back(last_around, -area_of(boxes[i]), i);
+    }
+    std::sort(order.begin(), order.end());
+    for (const auto &[last_around, size, i] : order)
+        sorted.push_back(polys[i]);
+    return 0;
+}
+
 // The holes are turned only after the operation, which gets turned copies, so that a failure changes nothing.
 int32_t rebuild(mat__cont_rec_t *&cont) {
-    mat_vector<mat__cont_rec_t *> polys;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
+    const mat_vector<mat__cont_rec_t *> polys = polys_of(cont);
     mat_cont_holder result;
     if (polys.size() >= 2) {
+        mat_vector<const mat__cont_rec_t *> sorted;
         mat_operands operands;
-        for (const mat__cont_rec_t *poly : polys) {
+        TRY(outer_first(polys, sorted));
+        for (const mat__cont_rec_t *poly : sorted) {
             mat_cont_holder copy;
             TRY(mat__cont_dup_fn(poly, &copy, MAT_MODULE, __LINE__));
             if (!is_island(poly)) TRY(mat__poly_change_dir(copy));
