@@ -61,30 +61,32 @@ MAT_API int32_t mat__sip_fix_simple(mat__cont_rec_t **poly_p, uint8_t *found, ui
  * intersects itself it is discarded and *sip_found is 1. */
 MAT_API int32_t mat__sip_fix_tol(mat__cont_rec_t **poly, int32_t tol, uint8_t *sip_found);
 
-/* Shrinks a contour by `tol`, where 0 means 100, and grows it back, both with mat__cont_enlarge. `ok` may be null; it
- * gets 0 when nothing would be left, and the contour then stays. */
+/* Shrinks a contour by `tol`, where 0 means 100, and grows it back, both with mat__cont_enlarge. One that intersects
+ * itself first passes through mat__sip_clean_self_inter. `ok` may be null; it gets 0 when nothing would be left or the
+ * result would intersect itself, and the contour then stays. */
 MAT_API int32_t mat__sip_fix_by_enlarge(mat__cont_rec_t **cont_p, int32_t tol, uint8_t *ok);
 
 /* mat__sip_fix_by_enlarge with mat__util_thick_cont, so that the outline moves by tol / 2 and convex corners are
  * rounded. A failure of that function gives status 0 with *ok 0. */
 MAT_API int32_t mat__sip_fix_by_enlarge2(mat__cont_rec_t **cont_p, int32_t tol, uint8_t *ok);
 
-/* Tries four repairs until one succeeds: 0, mat__sip_fix; 1, mat__sip_fix_tol with 500; 2, the same with the
- * configuration key "sip_repair_tolerance" (mils, by default 0.25); 3, mat__sip_fix_by_enlarge with that tolerance.
- * A sound contour is thus traced anew by repair 1. *steps is the number of the successful repair, or 4. *found and
- * *fixed are those of the last repair that wrote them. All three may be null. Failed repairs give no status, and
- * a stop by the host ends only the repair that is running. */
+/* Tries four repairs until one succeeds: 0, mat__sip_fix, unless a polygon still intersects itself afterwards; 1,
+ * mat__sip_fix_tol with 500; 2, the same with the configuration key "sip_repair_tolerance" (mils, by default 0.25); 3,
+ * mat__sip_fix_by_enlarge with that tolerance. A sound contour is thus traced anew by repair 1. *steps is the number of
+ * the successful repair, or 4. *found and *fixed are those of the last repair that wrote them. All three may be null.
+ * Failed repairs give no status, and a stop by the host ends only the repair that is running. */
 MAT_API int32_t mat__sip_fix_suit(mat__cont_rec_t **cont_p, uint8_t *found, uint8_t *fixed, int32_t *steps);
 
 #define MAT_SIP_FIXED_CROSSING 1 /* a polygon intersected itself, and the contour was traced anew */
 #define MAT_SIP_FIXED_NESTING 2  /* the number of holes or of islands changed */
 
 /* Rebuilds a contour of several holes or several islands with mat__cont_make_inh_by_nesting, and then traces it anew
- * with the raster engine if a polygon intersects itself. *fix_mask is a sum of the two values above. A failure of the
- * second stage does not undo the first. */
+ * with the raster engine, by the even-odd rule, if a polygon intersects itself. *fix_mask is a sum of the two values
+ * above. A failure of the second stage does not undo the first. */
 MAT_API int32_t mat__sip_check(mat__cont_rec_t **cont_p, uint32_t *fix_mask);
 
-/* Cuts each polygon into loops at its self-crossings, and gives each loop the direction of its polygon. Loops that
+/* Replaces each polygon that intersects itself by the loops around all that it encloses: a bow tie becomes two islands,
+ * and a plate whose boundary runs along a slit to a hole and back becomes an island with a hole. Loops that
  * mat__poly_invisible reports for `tol`, which must be above 0, are left out. The result is a new contour in inherited
  * order, which the caller frees with mat__cont_free; it is null after a failure. `cont` is not changed. */
 MAT_API int32_t mat__sip_clean_self_inter(const mat__cont_rec_t *cont, int32_t tol, mat__cont_rec_t **clean_cont_p);

@@ -73,7 +73,8 @@ MAT_API int32_t mat__util_check_inclusion(const mat__shape_t *shape1, const mat_
                                           uint8_t *match);
 
 /* *match is 1 when the boxes of two shapes agree within `tol`, 0 or more, and each passes mat__util_check_inclusion
- * for the other. Shapes of type 0 match each other only. */
+ * for the other. Shapes of type 0 match each other only. Equal shapes match from a `tol` of 2 on, and equal contours
+ * from 200 on, since smaller ones move no outline. */
 MAT_API int32_t mat__util_compare_tol(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t tol,
                                       uint8_t *match);
 
@@ -98,14 +99,13 @@ MAT_API int32_t mat__util_add_shape(mat__shape_t **array_p, int32_t *num_p, int3
 
 /* Repairs a contour that intersects itself with mat__sip_fix_by_enlarge, or else with mat__sip_fix; *cont_p may be
  * freed and replaced. *found tells whether a self-intersection REMAINS. When `found` is null and neither repair has
- * worked, the contour is traced anew by the raster engine.
- *
- * A loop that runs the wrong way round, such as one half of a bow tie, is LOST. mat__sip_clean_self_inter keeps it. */
+ * worked, the contour is traced anew by the raster engine. */
 MAT_API int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found);
 
-/* Stores in *cont_p a new contour made by adding the islands and subtracting the holes in record order. The old contour
- * is NOT freed, and its holes are left reversed; the caller frees both. With fewer than two polygons the pointer stays,
- * and a single hole becomes an island. A failure changes nothing. */
+/* Stores in *cont_p a new contour made by adding the islands and subtracting the holes in record order, except that a
+ * polygon inside a later one follows it, so that islands in a hole stay. The old contour is NOT freed, and its holes
+ * are left reversed; the caller frees both. With fewer than two polygons the pointer stays, and a single hole becomes
+ * an island. A failure changes nothing. */
 MAT_API int32_t mat__util_rebuild_cont(mat__cont_rec_t **cont_p);
 
 /* ---- Dashes and hatches ----
@@ -179,8 +179,9 @@ MAT_API int32_t mat__util_hatch_shape(const mat__shape_t *shape, int32_t snap, u
  * it at shapes[num]. *result is overwritten; the caller frees a contour in it with mat__cont_free. Its type is 0 for
  * `num` 0, after a failure, and when MAT_OUTLINE_LARGEST finds none. A negative `num` does nothing.
  *
- * For a board with cut-outs pass `rounds` 1: higher values give the outer boundary alone. Look at the type of *result,
- * since the box of method 6 comes with status 0 too. */
+ * For a board with cut-outs pass `rounds` 1: higher values give the outer boundary alone. Pass round cut-outs as
+ * full-circle CURVEs, since a CIRCLE leads to the box. Look at the type of *result, since the box of method 6 comes
+ * with status 0 too. */
 MAT_API int32_t mat__util_shapes_to_outline(mat__shape_t *shapes, int32_t num, int32_t tol, uint8_t closed,
                                             int32_t rounds, int32_t mode, mat__shape_t *result);
 

@@ -13,19 +13,8 @@ namespace {
 constexpr int32_t SHRINK = 100;        // units; the least distance by which an enlargement moves an outline
 constexpr int32_t FINE_ACCURACY = 40;  // units; it selects the finest pixel of the raster engine
 
-int32_t fix_by_shrinking(mat__cont_rec_t *&cont, uint8_t &fixed) {
-    mat_cont_holder copy;
-    uint8_t has_result = 0, crosses = 1;
-    TRY(mat__cont_dup_fn(cont, &copy, MAT_MODULE, __LINE__));
-    TRY(mat__sip_fix_by_enlarge(&copy, SHRINK, &has_result));
-    if (has_result) TRY(mat__sip_find_self_inter(copy, &crosses));
-    fixed = !crosses;
-    if (fixed) mat__cont_free(std::exchange(cont, copy.release()));
-    return 0;
-}
-
-// Polygons in record order, but those that lie in a later one come behind it, the larger ones first. A hole is thus cut
-// before the islands in it are added.
+// Sorts polygons so that what lies in a later one follows it, the larger polygons first. A hole is thus cut before the
+// islands in it are added. The others keep their order.
 int32_t outer_first(const mat_vector<mat__cont_rec_t *> &polys, mat_vector<const mat__cont_rec_t *> &sorted) {
     mat_vector<mat__limits_t> boxes;
     for (const mat__cont_rec_t *poly : polys)
@@ -85,7 +74,7 @@ int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found) {
     if (IS_PTR(found)) *found = crosses;
     if (!crosses) return 0;
 
-    TRY(fix_by_shrinking(*cont_p, fixed));
+    TRY(mat__sip_fix_by_enlarge(cont_p, SHRINK, &fixed));
     if (!fixed) TRY(mat__sip_fix(cont_p, nullptr, &fixed));
     if (IS_PTR(found)) return mat__sip_find_self_inter(*cont_p, found);
     return fixed ? 0 : mat__blaze_clean(cont_p, FINE_ACCURACY);
