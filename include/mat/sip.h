@@ -62,8 +62,8 @@ MAT_API int32_t mat__sip_fix_simple(mat__cont_rec_t **poly_p, uint8_t *found, ui
 MAT_API int32_t mat__sip_fix_tol(mat__cont_rec_t **poly, int32_t tol, uint8_t *sip_found);
 
 /* Shrinks a contour by `tol`, where 0 means 100, and grows it back, both with mat__cont_enlarge. One that intersects
- * itself first passes through mat__sip_clean_self_inter. `ok` may be null; it gets 0 when nothing would be left or the
- * result would intersect itself, and the contour then stays. */
+ * itself first passes through mat__sip_clean_self_inter. `ok` may be null; it gets 0 when nothing would be left or when
+ * it would still intersect itself, and the contour then stays. */
 MAT_API int32_t mat__sip_fix_by_enlarge(mat__cont_rec_t **cont_p, int32_t tol, uint8_t *ok);
 
 /* mat__sip_fix_by_enlarge with mat__util_thick_cont, so that the outline moves by tol / 2 and convex corners are

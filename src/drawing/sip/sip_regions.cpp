@@ -37,7 +37,7 @@ int32_t shrink_and_grow(mat__cont_rec_t *&cont, int32_t tol, uint8_t *ok, Offset
         TRY(offset(&copy, d, &has_result));
         if (!has_result || is_void(copy)) return 0;
     }
-    TRY(mat__sip_find_self_inter(copy, &crosses));
+    if (crosses) TRY(mat__sip_find_self_inter(copy, &crosses));
     if (crosses) return 0;
     mat__cont_free(std::exchange(cont, copy.release()));
     if (ok) *ok = 1;
