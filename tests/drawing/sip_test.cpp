@@ -51,11 +51,10 @@ TEST(sip, ListsCrossings) {
 }
 
 TEST(sip, FindsAnArcThroughTheVertexBetweenTwoOthers) {
-    // The third arc is nearly a full circle, which passes through the start of the last one.
-    EXPECT_TRUE(crosses(test::polygon("129550889,115346480<129621280,115387120 129667132,115320007<129621280,115387119 "
-                                      "129684729,115437920<129621280,115451359 129676971,115418119<129609658,115387120 "
-                                      "129567518,115448080<129621280,115387123 "
-                                      "129557831,115437920<129621280,115387120")));
+    // The fourth edge passes through the second vertex.
+    EXPECT_TRUE(crosses(test::polygon("129484396,116744563>129469952,116731942 129488636,116736281>129453598,116694833 "
+                                      "129495013,116729910 129488636,116680007>129513797,116708144 "
+                                      "129538958,116736281 129518961,116758643")));
 }
 
 TEST(sip, CancelsWhatIsTravelledBothWays) {
