@@ -359,7 +359,8 @@ struct Tracing {
     Array<uint32_t> place_in_path;  // vertex -> where the path passes it
     Array<Piece> pieces;
     Array<Ring> rings;
-    Array<uint32_t> island;  // region -> its ring
+    Array<uint32_t> island;   // region -> its ring
+    Array<uint32_t> by_area;  // the islands' rings, the largest first
     Array<mat__qcont_rec_t> records;
 };
 

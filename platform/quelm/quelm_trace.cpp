@@ -439,15 +439,22 @@ mat__qcont_rec_t *write_result(Work &w) {
         }
     }
     uint64_t count = 2;
-    uint32_t largest = none;  // comes first: it lies in no other
+    Array<uint32_t> &by_area = w.trace.by_area;
+    by_area.clear();
     for (uint32_t k = 0; k < w.trace.rings.size(); k++) {
         if (island[w.trace.rings[k].region] != k) continue;
-        if (largest == none || w.trace.rings[largest].area < w.trace.rings[k].area) largest = k;
+        by_area.push(k);
         for (const Ring *r = &w.trace.rings[k];; r = &w.trace.rings[r->next]) {
             count += r->count + 2;
             if (r->next == none) break;
         }
     }
+    // The largest island comes first. So a region that lies in a hole of another one comes after it, and whoever adds the
+    // islands and subtracts the holes in this order gets the same area again.
+    std::sort(by_area.begin(), by_area.end(), [&](uint32_t a, uint32_t b) {
+        double area_a = w.trace.rings[a].area, area_b = w.trace.rings[b].area;
+        return area_a != area_b ? area_a > area_b : a < b;
+    });
     auto *out = static_cast<mat__qcont_rec_t *>(
         vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 0, __FILE__, __LINE__));
     if (!out) return nullptr;
@@ -457,9 +464,7 @@ mat__qcont_rec_t *write_result(Work &w) {
     out[0].e.hdr.h_ind_id = -1;
     Box all{INT32_MAX, INT32_MAX, -INT32_MAX, -INT32_MAX};
     mat__qcont_rec_t *at = out + 2;
-    for (uint32_t i = 0; i <= w.trace.rings.size() && largest != none; i++) {
-        uint32_t k = i == 0 ? largest : i - 1;
-        if (island[w.trace.rings[k].region] != k || (i > 0 && k == largest)) continue;
+    for (uint32_t k : by_area) {
         for (const Ring *r = &w.trace.rings[k];; r = &w.trace.rings[r->next]) {
             all.widen(r->box);  // a hole too: where it touches its island its arcs may reach a unit further
             memset(static_cast<void *>(at), 0, 2 * sizeof *at);

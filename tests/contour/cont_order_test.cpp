@@ -34,6 +34,10 @@ TEST(cont_order, holes_find_their_islands) {
     const std::string in_a = hole(100, 100, 600), in_b = hole(300, 300, 50), in_c = hole(2100, 100, 50);
     const std::string also_in_c = hole(2500, 100, 50), corner = hole(0, 0, 50), over_edge = hole(-1, 500, 50);
     const std::string beside = hole(5000, 5000, 50), far = hole(90000000, 0, 50);
+    const std::string left = "-200,-200 -200,600 400,600 0,0", right = "0,0 1000,1000 1000,-1000";
+    const std::string in_right = "0,0 300,-100 300,100";
+    const std::string notched = "200,500 500,200 800,200 800,800 200,800";
+    const std::string inscribed = "200,500 500,800 800,500 500,200", over_b = "199,400 300,300 300,500";
     const struct {
         const char *name;
         std::string before, after;
@@ -51,6 +55,9 @@ TEST(cont_order, holes_find_their_islands) {
         {"hole left of its only island", all({a, hole(-500, 100, 50)}), a},
         {"hole between two islands, near the first", all({c, a, hole(1100, 0, 50)}), all({a, hole(1100, 0, 50), c})},
         {"holes only", all({in_a, in_b}), ""},
+        {"islands touch where a hole begins", all({right, left, in_right}), all({left, right, in_right})},
+        {"an island touches its hole's edge all around", all({inscribed, notched, a}), all({a, notched, inscribed})},
+        {"a hole a unit over the edge of an island in a hole", all({a, in_a, b, over_b}), all({a, in_a, b, over_b})},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);

@@ -114,9 +114,9 @@ TEST(trans_point_list, lists_read_as_edges) {
         EXPECT_EQ(edges_of_list(c.list, c.flags), c.edges) << c.name;
 }
 
-// A half disc, a square with a round hole, a disc.
+// A disc, a half disc, a square with a round hole: the largest first, as they are written.
 constexpr const char *shapes =
-    "-1000,0>0,0 1000,0 | 5000,0 5000,900 5900,900 5900,0 | 5600,500<5500,500 | 9000,0>8000,0";
+    "9000,0>8000,0 | -1000,0>0,0 1000,0 | 5000,0 5000,900 5900,900 5900,0 | 5600,500<5500,500";
 
 TEST(trans_point_list, contours_written) {
     const struct {
@@ -132,6 +132,7 @@ TEST(trans_point_list, contours_written) {
         {"9000,0>8000,0", 0, "9000,0 8000,0 9000,0"},
         {"9000,0>8000,0", CENTRE, "9000,0 8000,0 C,1 9000,0"},
         {"9000,0<8000,0", CW, "9000,0 8000,0 CCW,0 9000,0"},
+        {"4,4 4,5 5,4 | 0,0 0,9 9,9 9,0 | 2,2 7,2 7,7 2,7", 0, "0,0 0,9 9,9 9,0 0,0 2,2 7,2 7,7 2,7 2,2 4,4 4,5 5,4 4,4"},
     };
     for (const auto &c : cases) {
         list_t list;

@@ -470,6 +470,7 @@ inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair) {
     std::vector<int> owner;
     std::vector<Edge> all;
     int polygon = 0;
+    double area_before = INFINITY;  // of the last island
     while (i < n) {
         const mat__qcont_rec_t &p = cont[i], &lim = cont[i + 1];
         if (p.type != 1 || lim.type != 2) return format("record %d is no polygon", i);
@@ -505,7 +506,10 @@ inline std::string illegal(const mat__qcont_rec_t *cont, double slack = hair) {
                 std::min(e.ay, e.by) < lim.e.lim.y_min || std::max(e.ay, e.by) > lim.e.lim.y_max)
                 return format("record %d lies outside the limits", k);
         }
-        if ((area_of(edges) > 0) != (p.e.poly.is_island != 0)) return format("polygon %d runs the wrong way", i);
+        double area = area_of(edges);
+        if ((area > 0) != (p.e.poly.is_island != 0)) return format("polygon %d runs the wrong way", i);
+        if (area > area_before * (1 + 1e-9)) return format("island %d is larger than the one before it", i);
+        if (area > 0) area_before = area;
         all.insert(all.end(), edges.begin(), edges.end());
         i += p.e.poly.nedge + 2;
         polygon++;

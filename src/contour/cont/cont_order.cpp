@@ -10,9 +10,8 @@
 
 #include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_point_index.h"
+#include "kernel/base/arc.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/records.h"
-#include "kernel/base/vec2.h"
 #include "mat/poly.h"
 #include "mat/query.h"
 #include "vez/midlevel.h"
@@ -129,8 +128,9 @@ namespace {
 struct entry_t {
     const mat__cont_rec_t *poly;
     mat__point_t low;  // the lower left corner of its box: what entries are sorted by lies side by side
-    int32_t next;      // the next hole of the same island, -1 ends
-    int32_t island;    // its place among the islands, -1 for a hole
+    double area;
+    int32_t next;    // the next hole of the same island, -1 ends
+    int32_t island;  // its place among the islands, -1 for a hole
     bool is_island() const { return poly->e.poly.flags.is_island; }
     const mat__limits_t &box() const { return box_of(poly); }
 };
@@ -141,112 +141,105 @@ mat__point_t start_of(const mat__cont_rec_t *poly) {
     return poly->e.poly.nedge > 0 ? poly[2].e.seg.ps : mat__point_t{box.x_min, box.y_min};
 }
 
+// The part of a polygon's vertices and middles of edges that lie in an outline, 0 to 1. The polygons of a contour touch
+// but don't cross, so all of them lie in an outline that holds the polygon, but for some that rounding has put beside it;
+// and few in an outline that only touches the polygon.
+int32_t part_inside(mat_poly_bands &outline, const mat__cont_rec_t *poly, double *part) {
+    int32_t tested = 0, held = 0;
+    const auto test = [&](const mat__point_t &point) {
+        int32_t inside = 0;
+        TRY(outline.holds(point, &inside));
+        ++tested;
+        held += inside;
+        return 0;
+    };
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        TRY(test(edge.e.seg.ps));
+        TRY(test(middle_of(edge)));
+    }
+    if (poly->e.poly.nedge == 1) TRY(test(centre_of(box_of(poly))));  // of a circle that touches with one of the two
+    *part = tested > 0 ? static_cast<double>(held) / tested : 0;
+    return 0;
+}
+
 // Sorts polygons into runs of an island and its holes.
 struct sorter_t {
     mat_vector<entry_t> entries;
     mat_vector<mat_poly_bands> islands;
-    mat_cell_table table;  // the islands passed so far, under their boxes
+    mat_cell_table table;  // the islands under their boxes
     mat_ind_list near;
 
     int32_t sort(const mat__cont_rec_t *cont);
     int32_t write(mat__cont_rec_t **cont_p) const;
 
 private:
-    int32_t place(int32_t hole, int32_t *container);
-    int32_t place_at_edge(int32_t hole, int32_t *container);
-    int32_t innermost(const mat__point_t &point, const mat__limits_t &box, int32_t slack, int32_t *container);
-    void link(int32_t hole, int32_t container) { entries[hole].next = std::exchange(entries[container].next, hole); }
+    int32_t load(const mat__cont_rec_t *cont);
+    int32_t find_island(int32_t hole, int32_t *island);
 };
 
-// From the left to the right: what holds a hole begins left of it and has been passed. Holes come out backwards.
-int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
+// From the left to the right.
+int32_t sorter_t::load(const mat__cont_rec_t *cont) {
+    int32_t status = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         const mat__limits_t &box = box_of(poly);
-        entries.push_back({poly, {box.x_min, box.y_min}, -1, -1});
+        entries.push_back({poly, {box.x_min, box.y_min}, 0, -1, -1});
+        status = mat__poly_calc_area(poly, &entries.back().area);
+        entries.back().area = std::fabs(entries.back().area);
+        return status == 0;
     });
+    TRY(status);
     std::sort(entries.begin(), entries.end(), [](const entry_t &a, const entry_t &b) {
         if (a.low.x != b.low.x) return a.low.x < b.low.x;
         if (a.low.y != b.low.y) return a.low.y < b.low.y;
         return a.is_island() != b.is_island() ? a.is_island() : a.poly < b.poly;
     });
+    return 0;
+}
+
+// Holes come out backwards.
+int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
+    TRY(load(cont));
     const int32_t n = static_cast<int32_t>(entries.size());
     TRY(table.create(n));
     TRY(near.empty(1000, 1000));
-    mat_vector<int32_t> left_over;
-    int32_t container;
     for (int32_t i = 0; i < n; ++i) {
-        if (entries[i].is_island()) {
-            TRY(mat_cont_enter_poly(table.id, entries[i].poly, i));
-            entries[i].island = static_cast<int32_t>(islands.size());
-            islands.emplace_back(entries[i].poly);
-            continue;
-        }
-        TRY(place(i, &container));
-        if (container == -1) {
-            left_over.push_back(i);
-        } else {
-            link(i, container);
-        }
+        if (!entries[i].is_island()) continue;
+        TRY(mat_cont_enter_poly(table.id, entries[i].poly, i));
+        entries[i].island = static_cast<int32_t>(islands.size());
+        islands.emplace_back(entries[i].poly);
     }
-    for (const int32_t i : left_over) {
-        TRY(place_at_edge(i, &container));
-        if (container != -1) link(i, container);
+    for (int32_t i = 0; i < n; ++i) {
+        int32_t island = -1;
+        if (!entries[i].is_island()) TRY(find_island(i, &island));
+        if (island != -1) entries[i].next = std::exchange(entries[island].next, i);
     }
     return 0;
 }
 
-// The innermost of the near islands that hold a point, and a box with some slack; -1 when none does.
-int32_t sorter_t::innermost(const mat__point_t &point, const mat__limits_t &box, int32_t slack, int32_t *container) {
-    *container = -1;
-    for (int32_t n = near.num; n-- > 0;) {
-        const int32_t i = near.ind[n];
-        if (!box_holds(grown_box(entries[i].box(), slack), box)) continue;
-        if (*container != -1 && box_holds(entries[i].box(), entries[*container].box())) continue;
-        int32_t inside = 0;
-        TRY(islands[entries[i].island].holds(point, &inside));
-        if (inside) *container = i;
-    }
-    return 0;
-}
+constexpr int32_t SLACK = 100;  // units by which the box of a hole may reach beyond that of its island, its arcs being rounded
 
-constexpr int32_t SLACK = 100;  // units from a hole's edge to where it surely lies in its island
-
-// The only island near a hole is its own. Of several it is the innermost that holds the hole's first vertex, or a point
-// further inside the hole.
-int32_t sorter_t::place(int32_t hole, int32_t *container) {
-    const mat__limits_t &box = entries[hole].box();
-    *container = -1;
-    TRY(find_near(table.id, box, &near));
-    if (near.num == 1) *container = near.ind[0];
-    if (near.num < 2) return 0;
-    TRY(innermost(start_of(entries[hole].poly), box, 0, container));
-    if (*container != -1) return 0;
-
-    mat_cont_holder shrunk;
-    const int32_t status = mat__poly_shrink(const_cast<mat__cont_rec_t *>(entries[hole].poly), -SLACK, &shrunk);
-    if (status || !IS_PTR(shrunk.cont) || !IS_CHECKED_POLY(shrunk.cont)) return 0;
-    return innermost(start_of(shrunk), box, 0, container);
-}
-
-// Where rounding has put a hole's first vertex or a side of its box beyond its island, any other point of it will do: a
-// hole is left out only when it lies beside all islands.
-int32_t sorter_t::place_at_edge(int32_t hole, int32_t *container) {
-    const mat__limits_t &box = entries[hole].box();
-    *container = -1;
-    TRY(find_near(table.id, box, &near));
+// The smallest island that is larger than a hole and holds it. An island that lies in the hole may touch its edge all
+// around, but is smaller. A hole that crosses outlines belongs to the island that holds most of it. One beside all islands
+// cuts nothing: it goes to the only island near it that begins further left, or nowhere.
+int32_t sorter_t::find_island(int32_t hole, int32_t *island) {
+    const entry_t &entry = entries[hole];
+    *island = -1;
+    TRY(find_near(table.id, entry.box(), &near));
     if (!SOFT_CHECK(near.num > 0)) return 0;
-    for (const int32_t slack : {0, SLACK}) {
-        for (const mat__cont_rec_t &edge : edges_of(entries[hole].poly)) {
-            const auto [ps, pe] = edge.e.seg;
-            const bool full = is_arc(edge) && same_point(ps, pe);
-            const mat__point_t middle = full ? edge.e.curve.pc : int_midpoint(ps, pe);
-            for (const mat__point_t &point : {ps, middle}) {
-                TRY(innermost(point, box, slack, container));
-                if (*container != -1) return 0;
-            }
-        }
+    double most = 0;
+    for (int32_t n = 0; n < near.num; ++n) {
+        const int32_t i = near.ind[n];
+        if (entries[i].area <= entry.area || !box_holds(grown_box(entries[i].box(), SLACK), entry.box())) continue;
+        if (most > 0.5 && entries[i].area >= entries[*island].area) continue;
+        double part;
+        TRY(part_inside(islands[entries[i].island], entry.poly, &part));
+        if (part <= std::min(most, 0.5)) continue;
+        most = part;
+        *island = i;
     }
-    SOFT_CHECK(*container >= 0);
+    const auto passed = std::lower_bound(near.ind, near.ind + near.num, hole) - near.ind;
+    if (*island == -1 && passed == 1) *island = near.ind[0];
+    SOFT_CHECK(*island != -1);
     return 0;
 }
 

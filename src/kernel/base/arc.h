@@ -36,6 +36,11 @@ inline mat__dpoint_t midpoint(const mat__dcurve_t &arc) {
     return point_after(arc, sweep_of(arc) / 2);
 }
 
+// The point halfway along an edge of a polygon, rounded.
+inline mat__point_t middle_of(const mat__cont_rec_t &edge) {
+    return is_arc(edge) ? round_point(midpoint(to_dcurve(edge.e.curve))) : int_midpoint(edge.e.seg.ps, edge.e.seg.pe);
+}
+
 // The direction of travel at a point of the arc; its length is the radius.
 inline mat__dpoint_t tangent_at(const mat__dcurve_t &arc, const mat__dpoint_t &p) {
     return left_normal(arc.flags.cw ? arc.pc - p : p - arc.pc);
