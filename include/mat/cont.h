@@ -156,7 +156,7 @@ MAT_API int32_t mat__cont_compare(const mat__cont_rec_t *cont1, const mat__cont_
                                   uint8_t *equal_p);
 
 /* *equal_p is 1 when two contours cover the same region within `tol` units: each lies inside the other one enlarged
- * by that. */
+ * by that. Below 100 units, the least enlargement, only contours with the same records count as equal. */
 MAT_API int32_t mat__cont_compare_tol(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t tol,
                                       uint8_t *equal_p);
 
@@ -168,8 +168,8 @@ MAT_API int32_t mat__cont_check_inclusion(const mat__cont_rec_t *cont1, const ma
 /* ---- Inherited order: each island followed by its holes ---- */
 
 /* Puts a contour into inherited order, with a hole index when its first island has more than 10 holes. Distances,
- * point tests and edits of planes then look only at nearby holes. Holes outside all islands are dropped. *cont_p may
- * be freed and replaced; a bare polygon stays as it is. */
+ * point tests and edits of planes then look only at nearby holes. Holes outside all islands, which cut nothing, may be
+ * dropped. *cont_p may be freed and replaced; a bare polygon stays as it is. */
 MAT_API int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p);
 
 /* Rebuilds a contour from how its polygons nest, whatever their directions were: one inside an odd number of others
@@ -210,8 +210,8 @@ MAT_API int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t 
 /* Marks the polygon at a record index as deleted, in a contour in inherited order. Other record indices stay valid. */
 MAT_API int32_t mat__cont_del_hole(mat__cont_rec_t *cont, int32_t h_ind);
 
-/* Removes small holes in place from a contour in inherited order. Mode 0: width or height is at most min_size; 1:
- * both are; 2: the area is below min_size squared. */
+/* Removes small holes, with all that lies in them, in place from a contour in inherited order. Mode 0: width or height
+ * is at most min_size; 1: both are; 2: the area is below min_size squared. */
 MAT_API int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_t mode);
 
 /* Removes small islands and holes, by the modes of mat__cont_clean_holes. When any goes, *cont_p is freed and
@@ -236,7 +236,8 @@ MAT_API int32_t mat__cont_create_from_npoly_int(mat__cont_rec_t **poly_list, uin
                                                 mat__cont_rec_t **cont_p);
 
 /* A new contour from n closed clockwise polygons, which stay the caller's: what lies inside another one is cut out
- * of it, level by level, and what crosses is united. One polygon gives a bare copy; for none *cont is not written. */
+ * of it, level by level, and what crosses is united. A polygon that touches the one around it must be listed before
+ * that: listed after it, it is united with it. One polygon gives a bare copy; for none *cont is not written. */
 MAT_API int32_t mat__cont_order_poly_to_cont(mat__cont_rec_t **polys, int32_t n, mat__cont_rec_t **cont);
 
 /* The innermost hole at a point, or within `tol` units of it: a pointer into the contour and its record index, or
@@ -260,8 +261,8 @@ MAT_API int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p
 
 /* ---- Contours from shapes ---- */
 
-/* A bare clockwise polygon through at least 3 points, given in either direction. With `shrink` it is shrunk by 10
- * units, and may then be null. */
+/* A bare clockwise polygon through at least 3 points, given in either direction. `shrink` asks mat__poly_shrink for 10
+ * units, too few to move anything, so the result is the same. */
 MAT_API int32_t mat__cont_create_simple(const mat__point_t *points, int32_t n, int8_t shrink, mat__cont_rec_t **result);
 
 /* The outline of a line, arc, circle, square or rectangle as a bare polygon; of an arc that closes into a ring, as a

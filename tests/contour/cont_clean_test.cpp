@@ -59,6 +59,19 @@ TEST(cont_clean, a_small_island_leaves_its_hole) {
     EXPECT_EQ(text_of(kept), DOT);
 }
 
+TEST(cont_clean, a_hole_goes_with_what_lies_in_it) {
+    const std::string ring = "1000,1000 3000,1000 3000,3000 1000,3000", pad = "1000,2000 2000,3000 3000,2000 2000,1000";
+    const std::string drill = "1900,1900 2100,1900 2100,2100 1900,2100",
+                      dot = "1950,1950 1950,2050 2050,2050 2050,1950";
+    const std::string large = "4000,4000 8000,4000 8000,8000 4000,8000",
+                      kept = "5000,5000 5000,6000 6000,6000 6000,5000";
+    mat_cont_holder cont = test::contour(all({ISLAND, ring, large, pad, drill, dot, kept}));
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    ASSERT_EQ(mat__cont_clean_holes(&cont, 2000, 1), 0);
+    EXPECT_EQ(text_of(cont), all({ISLAND, large, kept}));
+    EXPECT_EQ(faults_of(cont), "");
+}
+
 TEST(cont_clean, a_plane_keeps_its_index) {
     mat_cont_holder cont = test::plane(400, 100000, 20000);
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
@@ -92,6 +105,8 @@ TEST(cont_clean, failing_allocations) {
         mat_cont_holder copy;
         int32_t status = mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__);
         if (!status) status = mat__cont_clean_islands_holes(&copy, 100, 1);
+        if (!status) status = mat__cont_make_inh(&copy);
+        if (!status) status = mat__cont_clean_holes(&copy, 100, 0);
         return status;
     });
 }

@@ -169,6 +169,8 @@ TEST(cont_from_shape, boxes_with_cut_corners) {
          "0,99 0,501 99,600 901,600 1000,501 1000,99 901,0 99,0"},
         {"cut as far as the box inside allows", 400, 300, &inside, true, false,
          "0,250 0,350>250,350 250,600 750,600>750,350 1000,350 1000,250>750,250 750,0 250,0>250,250"},
+        {"chamfered as far as it allows", 400, 300, &inside, false, false,
+         "0,150 0,450 150,600 850,600 1000,450 1000,150 850,0 150,0"},
         {"cut through the box inside", 300, 300, &inside, true, true,
          "0,300>300,300 300,600 700,600>700,300 1000,300>700,300 700,0 300,0>300,300"},
         {"no cut", 9, 100, nullptr, false, false, "none"},

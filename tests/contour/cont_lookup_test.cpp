@@ -48,23 +48,34 @@ TEST(cont_lookup, polygon_at_a_point) {
     }
 }
 
-// In a plane the cells answer, not the shapes.
-TEST(cont_lookup, hole_under_a_cell_of_a_plane) {
-    mat_cont_holder cont = test::plane(100, 400000, 20000);
-    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
-    mat__shape_t second = {MAT_SHAPE_CIRCLE, {}};
-    second.s.circle = {{845000, 400000}, 20000};
-    ASSERT_EQ(mat__cont_add_hole(&cont, &second), 0);
+// The index of a plane finds what the walk over all its polygons finds, also where holes share a cell.
+TEST(cont_lookup, a_plane_answers_with_and_without_index) {
+    const mat_cont_holder loose = test::plane(100, 30000, 10000);
+    mat_cont_holder plane = test::copy_of(loose);
+    ASSERT_EQ(mat__cont_make_inh(&plane), 0);
+    ASSERT_NE(plane->e.hdr.h_ind_id, -1);
     const struct {
         mat__point_t at;
-        int32_t ind;
-    } cases[] = {{{400000, 400000}, 8}, {{421000, 421000}, 8}, {{600000, 600000}, -1}, {{820000, 400000}, -1}};
+        int32_t tol, hole, poly;
+    } cases[] = {
+        {{30000, 30000}, 0, 8, 8},                                       // the middle of the first hole
+        {{60000, 30000}, 0, 12, 12},                                     // of the next one
+        {{45000, 30000}, 0, -1, 2},                                      // copper between them
+        {{41000, 30000}, 1001, 8, 8},                                    // near the first one
+        {{-500, 30000}, 0, -1, -1},        {{-500, 30000}, 501, -1, 2},  // near the plane's edge
+        {{-120000, 30000}, 130001, -1, 2},
+    };
     for (const auto &one : cases) {
-        mat__cont_rec_t *poly;
-        int32_t ind;
-        uint8_t inner;
-        ASSERT_EQ(mat__cont_get_poly_tol(cont, 0, &one.at, &poly, &ind, &inner), 0);
-        EXPECT_EQ(ind, one.ind) << one.at.x;
+        for (mat__cont_rec_t *cont : {loose.cont, plane.cont}) {
+            SCOPED_TRACE(testing::Message() << one.at.x << ',' << one.at.y << (cont == loose ? "" : " with an index"));
+            mat__cont_rec_t *poly;
+            int32_t ind;
+            uint8_t inner;
+            ASSERT_EQ(mat__cont_get_hole(cont, one.tol, &one.at, &poly, &ind, &inner), 0);
+            EXPECT_EQ(ind, one.hole);
+            ASSERT_EQ(mat__cont_get_poly_tol(cont, one.tol, &one.at, &poly, &ind, &inner), 0);
+            EXPECT_EQ(ind, one.poly);
+        }
     }
 }
 

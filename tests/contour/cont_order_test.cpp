@@ -189,13 +189,13 @@ TEST(cont_order, the_first_island_takes_the_index_along) {
 
 TEST(cont_order, main_islands) {
     const std::string a = square(0, 0, 1000), in_a = hole(100, 100, 600), b = square(200, 200, 400);
-    const std::string c = square(2000, 0, 10), corner = square(1000, 1000, 100);
+    const std::string c = square(2000, 0, 10), corner = square(1000, 1000, 100);  // it touches a
     mat_cont_holder cont = test::contour(all({a, in_a, b, hole(300, 300, 50), c, corner})), main;
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     uint32_t n = 0;
     ASSERT_EQ(mat__cont_get_main_islands(cont, &n, &main), 0);
-    EXPECT_EQ(n, 2u);  // the one at a's corner starts on a's edge
-    EXPECT_EQ(text_of(main), all({a, c}));
+    EXPECT_EQ(n, 3u);
+    EXPECT_EQ(text_of(main), all({a, corner, c}));
     EXPECT_EQ(faults_of(main), "");
     EXPECT_TRUE(main->e.hdr.flags.is_inh);
 }

@@ -90,11 +90,8 @@ TEST(cont_plates, islands_in_holes_survive) {
         mat_cont_holder (*make)(const mat__cont_rec_t *plate);
         int32_t thickness;
     } ways[] = {
-        {"put in order", ordered, 100},
-        {"rebuilt", rebuilt, 100},
-        {"edges and back", from_edges, 100},
-        {"point list and back", from_list, 100},
-        {"shrunk", shrunk, 1000},  // a thin neck beside a tangent may go
+        {"put in order", ordered, 100},          {"rebuilt", rebuilt, 100}, {"edges and back", from_edges, 100},
+        {"point list and back", from_list, 100}, {"shrunk", shrunk, 1000},  // a thin neck beside a tangent may go
     };
     for (uint32_t seed = 0; seed < 100 && !testing::Test::HasFailure(); ++seed) {
         plate_maker maker = {std::mt19937(seed)};

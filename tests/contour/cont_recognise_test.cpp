@@ -75,8 +75,16 @@ TEST(cont_recognise, circles) {
         double tolerance;
         bool is_circle;
     } cases[] = {
-        {"1000,0>0,0 -1000,0>0,0", -1.0, true}, {ring.str(), -1.0, true}, {ring.str(), 1e-4, false},
-        {box(0, 0, 1000, 1000), -1.0, false},   {STADIUM, -1.0, false},   {TINY, -1.0, false},
+        {"1000,0>0,0 -1000,0>0,0", -1.0, true},
+        {ring.str(), -1.0, true},
+        {ring.str(), 1e-4, false},
+        {box(0, 0, 1000, 1000), -1.0, false},
+        {STADIUM, -1.0, false},
+        {TINY, -1.0, false},
+        {"1000,0>0,0 | 100,0<0,0", -1.0, true},                           // a disc with a tiny hole
+        {box(0, 0, 2000, 2000) + " | 1520,1000<1000,1000", -1.0, false},  // as much area as a disc
+        {"0,0 0,100000 53700,100000 53700,53700 100000,53700 100000,0", -1.0, false},
+        {"-112700,-84900 -84900,112700 112700,84900 84900,-112700", -1.0, false},  // a square, turned
     };
     for (const auto &one : cases) {
         uint8_t is_circle = 9;

@@ -213,9 +213,9 @@ int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, i
                                     "rectangle to be rounded.");
             return 0;
         }
-        // The largest cut that leaves the box alone.
+        // The largest cut that leaves the box alone: a chamfer comes closer to it than a round corner.
         const double mx = double(std::min(left, right)), my = double(std::min(below, above));
-        const auto largest = static_cast<int64_t>(std::sqrt(2 * mx * my) + mx + my);
+        const auto largest = static_cast<int64_t>((round ? std::sqrt(2 * mx * my) : 0) + mx + my);
         rx = std::min(rx, largest);
         ry = std::min(ry, largest);
     }

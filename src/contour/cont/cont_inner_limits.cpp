@@ -5,7 +5,7 @@
 //     fit_side     each side is drawn in until it is free, or pushed out as far as it goes
 //
 // A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or over a
-// hole, a careful fit begins anew beside the holes.
+// hole, a careful fit begins anew beside the holes. Where that ends outside as well, a square at the seed point grows.
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/base/holders.h"
 #include "kernel/base/rough_box.h"
@@ -101,13 +101,17 @@ struct rect_fitter_t {
 
     // A side is identified by its coordinate in `rect`.
     using side_t = int32_t mat__limits_t::*;
+    static constexpr side_t SIDES[] = {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max,
+                                       &mat__limits_t::y_min};
     int32_t fit_sides(mat__ip_t *ip);
-    int32_t relate(mat__dist_t *d) const;
+    int32_t grow_from_seed(bool *found);
+    int32_t is_inside(bool *inside) const;
 
 private:
     int32_t draw_in(side_t side, mat__ip_t *ip, bool *moved);
     double crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const;
     int32_t push_out(side_t side);
+    int32_t relate(mat__dist_t *d) const;
     static bool is_upper(side_t side) { return side == &mat__limits_t::x_max || side == &mat__limits_t::y_max; }
     static bool is_upright(side_t side) { return side == &mat__limits_t::x_min || side == &mat__limits_t::x_max; }
 };
@@ -174,8 +178,7 @@ void rect_fitter_t::cut_by_holes() {
 }
 
 int32_t rect_fitter_t::fit_sides(mat__ip_t *ip) {
-    for (const side_t side :
-         {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max, &mat__limits_t::y_min}) {
+    for (const side_t side : SIDES) {
         bool moved = false;
         TRY(draw_in(side, ip, &moved));
         if (!moved) TRY(push_out(side));
@@ -188,6 +191,31 @@ int32_t rect_fitter_t::relate(mat__dist_t *d) const {
     mat__shape_t shape;
     TRY(mat__trans_limits2rect(&rect, &shape));
     TRY(mat__dist(&shape, &region, d, DIST_MODE_FULL));
+    return 0;
+}
+
+int32_t rect_fitter_t::is_inside(bool *inside) const {
+    mat__dist_t d = {};
+    TRY(relate(&d));
+    *inside = d.inclusion == MAT_DIST_INC_1_IN_2;
+    return 0;
+}
+
+// Halves a square until it lies inside, around the seed or with a corner beside it, and pushes its sides out. The seed may
+// lie on an edge.
+int32_t rect_fitter_t::grow_from_seed(bool *found) {
+    constexpr int32_t PLACES[][2] = {{0, 0}, {-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
+    *found = false;
+    for (int64_t reach = smaller_side(limits) / 2; reach >= GAP && !*found; reach /= 2) {
+        for (const auto &[dx, dy] : PLACES) {
+            rect = box_around(moved_point(seed, dx * (reach + GAP), dy * (reach + GAP)), reach);
+            TRY(is_inside(found));
+            if (*found) break;
+        }
+    }
+    for (const side_t side : SIDES) {
+        if (*found) TRY(push_out(side));
+    }
     return 0;
 }
 
@@ -322,17 +350,17 @@ int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &li
     fitter.rect = grown_box(fitter.rect, -GAP);
     if (has_no_area(fitter.rect)) return 0;
     const mat__limits_t start = fitter.rect = centred(fitter.rect);
-    mat__dist_t d = {};
     TRY(fitter.fit_sides(ip));
-    TRY(fitter.relate(&d));
-    if (d.inclusion != MAT_DIST_INC_1_IN_2) {
+    TRY(fitter.is_inside(found));
+    if (!*found) {
         fitter.rect = start;
         fitter.is_careful = true;
         fitter.cut_by_holes();
         TRY(fitter.fit_sides(ip));
+        TRY(fitter.is_inside(found));
     }
+    if (!*found) TRY(fitter.grow_from_seed(found));
     *rect = fitter.rect;
-    *found = true;
     return 0;
 }
 

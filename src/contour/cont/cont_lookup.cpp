@@ -35,11 +35,15 @@ static bool has_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t 
 
 // ---- The polygon at a point ----
 
+// Where the box of a polygon reaches that comes closer to a point than tol.
+static mat__limits_t reach_around(const mat__point_t &pt, int32_t tol) {
+    return box_around(pt, std::max(tol, 0) + int64_t{2});  // distances are rounded
+}
+
 // In the polygon, on its edge, or closer to it than tol.
 static int32_t is_at(mat__cont_rec_t *poly, const mat__point_t *pt, int32_t tol, bool *at) {
     *at = false;
-    const int64_t reach = std::max(tol, 0) + int64_t{2};  // distances are rounded
-    if (!boxes_meet(grown_box(box_of(poly), reach), {pt->x, pt->y, pt->x, pt->y})) return 0;
+    if (!boxes_meet(box_of(poly), reach_around(*pt, tol))) return 0;
 
     int32_t inside;
     TRY(mat__query_point_in_cont_poly(poly, pt, &inside));
@@ -53,19 +57,6 @@ static int32_t is_at(mat__cont_rec_t *poly, const mat__point_t *pt, int32_t tol,
     return 0;
 }
 
-// In a plane the hole index alone answers: the only hole under the point's cell, wherever it lies there, or nothing.
-static int32_t find_in_plane(const mat__cont_rec_t *cont_p, const mat__point_t *pt, int32_t *poly_ind) {
-    static mat_ind_list near;
-    TRY(near.empty(10, 100));
-    const mat__limits_t box = {sat_i32(int64_t{pt->x} - 1), sat_i32(int64_t{pt->y} - 1), pt->x, pt->y};
-    TRY(mat__cont_get_touching_rough(cont_p, &box, &near));
-    if (near.num != 1) return 0;
-    const int32_t h_ind = near.ind[0];
-    CHECK(h_ind > 2 && h_ind < ((cont_p)->e.hdr.nrec));
-    *poly_ind = h_ind;
-    return 0;
-}
-
 static int32_t find_poly_at(bool holes_only, mat__cont_rec_t *cont_p, int32_t tol, const mat__point_t *pt_p,
                             mat__cont_rec_t **poly_p, int32_t *poly_ind_p, uint8_t *inner_isls_p) {
     CHECK(IS_PTR(cont_p) && IS_PTR(pt_p) && IS_PTR(poly_p) && IS_PTR(poly_ind_p) && IS_PTR(inner_isls_p));
@@ -76,25 +67,35 @@ static int32_t find_poly_at(bool holes_only, mat__cont_rec_t *cont_p, int32_t to
     *inner_isls_p = 0;
     uint32_t kind;
     TRY(mat__cont_get_type(cont_p, &kind));
-    if (kind == MAT_CONT_KIND_IND_ONE) {
-        TRY(find_in_plane(cont_p, pt_p, poly_ind_p));
-        if (*poly_ind_p != -1) *poly_p = cont_p + *poly_ind_p;
-        return 0;
-    }
-    int32_t closest = -1, status = 0;
-    each_poly(cont_p, [&](mat__cont_rec_t *poly, int32_t i) {
-        if (holes_only && poly->e.poly.flags.is_island) return true;
-        if (closest != -1 && !box_holds(cont_p[closest + 1].e.lim.limits, box_of(poly))) return true;
+    int32_t closest = -1;
+    const auto look_at = [&](int32_t i) {
+        mat__cont_rec_t *poly = cont_p + i;
+        if (holes_only && is_island(poly)) return 0;
+        if (closest != -1 && !box_holds(box_of(cont_p + closest), box_of(poly))) return 0;
         bool at;
-        status = is_at(poly, pt_p, tol, &at);
-        if (status == 0 && at) closest = i;
-        return status == 0;
-    });
-    TRY(status);
+        TRY(is_at(poly, pt_p, tol, &at));
+        if (at) closest = i;
+        return 0;
+    };
+    if (kind == MAT_CONT_KIND_IND_ONE) {  // the index knows the few holes that can be there
+        static mat_ind_list near;
+        const mat__limits_t box = reach_around(*pt_p, tol);
+        TRY(near.empty(10, 100));
+        TRY(mat__cont_get_touching_rough(cont_p, &box, &near));
+        for (int32_t n = 0; n < near.num; ++n) {
+            CHECK(has_poly_at(cont_p, near.ind[n]));
+            TRY(look_at(near.ind[n]));
+        }
+        TRY(look_at(2));
+    } else {
+        int32_t status = 0;
+        each_poly(cont_p, [&](const mat__cont_rec_t *, int32_t i) { return (status = look_at(i)) == 0; });
+        TRY(status);
+    }
     if (closest == -1) return 0;
     *poly_p = cont_p + closest;
     *poly_ind_p = closest;
-    *inner_isls_p = has_inner_island(cont_p, *poly_p);
+    *inner_isls_p = kind != MAT_CONT_KIND_IND_ONE && has_inner_island(cont_p, *poly_p);
     return 0;
 }
 

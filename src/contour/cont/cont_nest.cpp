@@ -1,8 +1,9 @@
 // Nesting: closed polygons are classified as islands and holes and become a contour. All come as islands; one that lies
 // in an odd number of others becomes a hole.
 //
-//     load       an entry for each polygon, from the smallest box to the largest
-//     find_depths  counts for each polygon those that hold it; the smallest of them is its parent
+//     load         an entry for each polygon
+//     find_depths  sorts the entries from the smallest box to the largest, and counts for each polygon those that hold it;
+//                  the smallest of them is its parent
 //     part         separates two that touch or cross: the smaller one is shrunk
 //     order        each island, its holes, then the islands in these
 //     build        the contour

@@ -10,8 +10,8 @@
 
 #include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_point_index.h"
-#include "kernel/base/arc.h"
 #include "kernel/base/holders.h"
+#include "kernel/base/records.h"
 #include "mat/poly.h"
 #include "mat/query.h"
 #include "vez/midlevel.h"
@@ -128,9 +128,9 @@ namespace {
 struct entry_t {
     const mat__cont_rec_t *poly;
     mat__point_t low;  // the lower left corner of its box: what entries are sorted by lies side by side
-    double area;
-    int32_t next;    // the next hole of the same island, -1 ends
-    int32_t island;  // its place among the islands, -1 for a hole
+    int32_t next;      // the next hole of the same island, -1 ends
+    int32_t island;    // its place among the islands, -1 for a hole
+    double area;       // of an island; 0 until it is needed
     bool is_island() const { return poly->e.poly.flags.is_island; }
     const mat__limits_t &box() const { return box_of(poly); }
 };
@@ -139,27 +139,6 @@ struct entry_t {
 mat__point_t start_of(const mat__cont_rec_t *poly) {
     const mat__limits_t &box = box_of(poly);
     return poly->e.poly.nedge > 0 ? poly[2].e.seg.ps : mat__point_t{box.x_min, box.y_min};
-}
-
-// The part of a polygon's vertices and middles of edges that lie in an outline, 0 to 1. The polygons of a contour touch
-// but don't cross, so all of them lie in an outline that holds the polygon, but for some that rounding has put beside it;
-// and few in an outline that only touches the polygon.
-int32_t part_inside(mat_poly_bands &outline, const mat__cont_rec_t *poly, double *part) {
-    int32_t tested = 0, held = 0;
-    const auto test = [&](const mat__point_t &point) {
-        int32_t inside = 0;
-        TRY(outline.holds(point, &inside));
-        ++tested;
-        held += inside;
-        return 0;
-    };
-    for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        TRY(test(edge.e.seg.ps));
-        TRY(test(middle_of(edge)));
-    }
-    if (poly->e.poly.nedge == 1) TRY(test(centre_of(box_of(poly))));  // of a circle that touches with one of the two
-    *part = tested > 0 ? static_cast<double>(held) / tested : 0;
-    return 0;
 }
 
 // Sorts polygons into runs of an island and its holes.
@@ -173,32 +152,21 @@ struct sorter_t {
     int32_t write(mat__cont_rec_t **cont_p) const;
 
 private:
-    int32_t load(const mat__cont_rec_t *cont);
     int32_t find_island(int32_t hole, int32_t *island);
+    int32_t find_innermost(const mat__cont_rec_t *hole, int32_t *island);
 };
 
-// From the left to the right.
-int32_t sorter_t::load(const mat__cont_rec_t *cont) {
-    int32_t status = 0;
+// From the left to the right. Holes come out backwards.
+int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         const mat__limits_t &box = box_of(poly);
-        entries.push_back({poly, {box.x_min, box.y_min}, 0, -1, -1});
-        status = mat__poly_calc_area(poly, &entries.back().area);
-        entries.back().area = std::fabs(entries.back().area);
-        return status == 0;
+        entries.push_back({poly, {box.x_min, box.y_min}, -1, -1, 0});
     });
-    TRY(status);
     std::sort(entries.begin(), entries.end(), [](const entry_t &a, const entry_t &b) {
         if (a.low.x != b.low.x) return a.low.x < b.low.x;
         if (a.low.y != b.low.y) return a.low.y < b.low.y;
         return a.is_island() != b.is_island() ? a.is_island() : a.poly < b.poly;
     });
-    return 0;
-}
-
-// Holes come out backwards.
-int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
-    TRY(load(cont));
     const int32_t n = static_cast<int32_t>(entries.size());
     TRY(table.create(n));
     TRY(near.empty(1000, 1000));
@@ -216,30 +184,41 @@ int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
     return 0;
 }
 
-constexpr int32_t SLACK = 100;  // units by which the box of a hole may reach beyond that of its island, its arcs being rounded
-
-// The smallest island that is larger than a hole and holds it. An island that lies in the hole may touch its edge all
-// around, but is smaller. A hole that crosses outlines belongs to the island that holds most of it. One beside all islands
-// cuts nothing: it goes to the only island near it that begins further left, or nowhere.
+// A hole belongs to the only island whose box holds its own, or to the innermost that holds it. One beside all islands cuts
+// nothing: it goes to the only island near it that begins further left, or nowhere.
 int32_t sorter_t::find_island(int32_t hole, int32_t *island) {
-    const entry_t &entry = entries[hole];
+    const mat__limits_t &box = entries[hole].box();
     *island = -1;
-    TRY(find_near(table.id, entry.box(), &near));
+    TRY(find_near(table.id, box, &near));
     if (!SOFT_CHECK(near.num > 0)) return 0;
-    double most = 0;
-    for (int32_t n = 0; n < near.num; ++n) {
-        const int32_t i = near.ind[n];
-        if (entries[i].area <= entry.area || !box_holds(grown_box(entries[i].box(), SLACK), entry.box())) continue;
-        if (most > 0.5 && entries[i].area >= entries[*island].area) continue;
-        double part;
-        TRY(part_inside(islands[entries[i].island], entry.poly, &part));
-        if (part <= std::min(most, 0.5)) continue;
-        most = part;
-        *island = i;
-    }
     const auto passed = std::lower_bound(near.ind, near.ind + near.num, hole) - near.ind;
-    if (*island == -1 && passed == 1) *island = near.ind[0];
+    if (passed == 1) *island = near.ind[0];
+    const int32_t *end = std::remove_if(near.ind, near.ind + near.num, [&](int32_t i) {
+        return !box_holds(grown_box(entries[i].box(), MAT_BOX_SLACK), box);
+    });
+    near.num = static_cast<int32_t>(end - near.ind);
+    if (near.num == 1) *island = near.ind[0];
+    if (near.num > 1) TRY(find_innermost(entries[hole].poly, island));
     SOFT_CHECK(*island != -1);
+    return 0;
+}
+
+// The smallest of the near islands that is larger than a hole and holds it. One that lies in the hole may touch its edge
+// all around, but is smaller. A hole that crosses outlines lies in none, and goes to the leftmost.
+int32_t sorter_t::find_innermost(const mat__cont_rec_t *hole, int32_t *island) {
+    double hole_area, smallest = INFINITY;
+    TRY(mat__poly_calc_area(hole, &hole_area));
+    *island = near.ind[0];
+    for (int32_t n = 0; n < near.num; ++n) {
+        entry_t &entry = entries[near.ind[n]];
+        if (entry.area == 0) TRY(mat__poly_calc_area(entry.poly, &entry.area));
+        if (entry.area <= std::fabs(hole_area) || entry.area >= smallest) continue;
+        bool held;
+        TRY(islands[entry.island].holds_poly(hole, &held));
+        if (!held) continue;
+        smallest = entry.area;
+        *island = near.ind[n];
+    }
     return 0;
 }
 
@@ -445,13 +424,11 @@ static int32_t append_main_islands(const mat__cont_rec_t *cont, mat__cont_rec_t 
     TRY(near.empty(10, 100));
     TRY(table.create(0));
     const auto join = [&](const mat__cont_rec_t *island) {
-        const mat__point_t start = start_of(island);
-        const mat__limits_t at = box_around(start);
-        TRY(find_near(table.id, at, &near));
+        TRY(find_near(table.id, box_around(start_of(island)), &near));
         for (int32_t i = 0; i < near.num; ++i) {
-            int32_t inside = 0;
-            TRY(selected[near.ind[i]].holds(start, &inside));
-            if (inside) return 0;
+            bool held;
+            TRY(selected[near.ind[i]].holds_poly(island, &held));
+            if (held) return 0;
         }
         TRY(mat_cont_enter_poly(table.id, island, static_cast<int32_t>(selected.size())));
         selected.emplace_back(island);

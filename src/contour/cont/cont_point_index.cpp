@@ -1,12 +1,12 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_point_index.h"
 
-#include "kernel/base/records.h"
-#include "kernel/base/rough_box.h"
+#include "kernel/base/arc.h"
 #include "mat/query.h"
 
-constexpr int32_t FEW_EDGES = 32;  // a polygon of so many edges is read as fast as a band is found
-constexpr int32_t FEW_POINTS = 8;  // and for so many points no band is made
+constexpr int32_t FEW_EDGES = 32;     // a polygon of so many edges is read as fast as a band is found
+constexpr int32_t FEW_POINTS = 8;     // and for so many points no band is made
+constexpr int32_t SAMPLED_EDGES = 8;  // of a polygon, to tell where it lies; half as many may be taken
 
 namespace {
 
@@ -80,4 +80,26 @@ int32_t mat_poly_bands::holds(const mat__point_t &point, int32_t *inside) {
         edges = &bands[starts[(int64_t{point.y} - box.y_min) / height]];
     }
     return mat__query_point_in_cont_poly(edges, &point, inside);
+}
+
+int32_t mat_poly_bands::holds_poly(const mat__cont_rec_t *other, bool *held) {
+    *held = false;
+    if (!box_holds(grown_box(box_of(poly), MAT_BOX_SLACK), box_of(other))) return 0;
+
+    int32_t majority = 0;  // points inside less points outside
+    const auto test = [&](const mat__point_t &point) {
+        int32_t inside = 0;
+        TRY(holds(point, &inside));
+        majority += inside ? 1 : -1;
+        return 0;
+    };
+    const int32_t nedge = other->e.poly.nedge, step = nedge / SAMPLED_EDGES + 1;
+    for (int32_t i = 0; i < nedge; i += step) {
+        TRY(test(other[2 + i].e.seg.ps));
+        TRY(test(middle_of(other[2 + i])));
+    }
+    if (majority == 0)
+        TRY(test(centre_of(box_of(other))));  // a circle of one edge that touches with one of its two points
+    *held = majority > 0;
+    return 0;
 }

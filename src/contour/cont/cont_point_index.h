@@ -4,12 +4,20 @@
 
 #include "kernel/base/memory.h"
 
+// Units by which the box of a polygon may reach beyond that of one that holds it: both are rounded.
+constexpr int32_t MAT_BOX_SLACK = 100;
+
 struct mat_poly_bands {
     explicit mat_poly_bands(const mat__cont_rec_t *of) : poly(of) {}
     const mat__cont_rec_t *poly;
 
     // The answer of mat__query_point_in_cont_poly. Throws when memory runs out.
     int32_t holds(const mat__point_t &point, int32_t *inside);
+
+    // Whether another polygon of the same contour lies in this one. Both may touch but don't cross. So its vertices and the
+    // middles of its edges lie inside, but for a few that rounding has put outside; or they lie outside, but for a few at
+    // which both touch. The majority of some that are spread over its outline decides.
+    int32_t holds_poly(const mat__cont_rec_t *other, bool *held);
 
 private:
     int32_t asked = 0;

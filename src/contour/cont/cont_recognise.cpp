@@ -7,12 +7,12 @@
 #define MAT_MODULE "mat/mat_cont"
 #include <utility>
 
+#include "kernel/base/arc.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/num.h"
-#include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
+#include "mat/poly.h"
 
 namespace {
 
@@ -20,6 +20,7 @@ constexpr double MIN_AREA = 10.0;                    // of a box that is recogni
 constexpr double CORNER_LOSS = 0.8584073464102069;   // 4 - pi: what four round corners of radius 1 lose
 constexpr double ROUND_DEPTH = 0.41421356237309515;  // root 2 - 1: how far a round corner of radius 1 stays away
 constexpr double DISC_TO_BOX = 0.10730091830127586;  // (4 - pi) / 8: average distance of a disc of radius 1 to its box
+constexpr double MAX_UNEVENNESS = 5;                 // of a circle: times the tolerance that areas keep
 constexpr double ROOT_2 = 1.4142135623730951;
 constexpr double HALF_ROOT_2 = 0.7071067811865476;
 
@@ -111,6 +112,35 @@ int32_t mat__cont_is_oval(const mat__cont_rec_t *cont, double *diff_p, int32_t *
     return 0;
 }
 
+namespace {
+
+// Whether the outline of a contour runs near the circle in its box, and its holes take too little of the box to matter.
+// Areas alone don't tell a disc from a square that is turned a little, or from a larger pad with a hole.
+int32_t is_near_circle(const mat__cont_rec_t *cont, double tol, bool *near) {
+    mat__limits_t box;
+    TRY(mat__cont_get_cont_limits(cont, &box));
+    const double w = static_cast<double>(width_of(box)), h = static_cast<double>(height_of(box)), r = (w + h) / 4;
+    const mat__dpoint_t pc = {box.x_min + w / 2, box.y_min + h / 2};
+    const auto is_on = [&](const mat__point_t &p) {
+        return std::fabs(point_dist(to_dpoint(p), pc) - r) < MAX_UNEVENNESS * tol * r + 1;  // a unit, for p is rounded
+    };
+    double holes = 0;
+    int32_t status = 0;
+    *near = true;
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        double area = 0;
+        if (!is_island(poly)) status = mat__poly_calc_area(poly, &area);
+        holes += std::fabs(area);
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            *near &= !is_island(poly) || (is_on(edge.e.seg.ps) && is_on(middle_of(edge)));
+        return status == 0 && *near;
+    });
+    *near &= holes < tol * w * h;
+    return status;
+}
+
+}  // namespace
+
 int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8_t *result) {
     CHECK(IS_PTR(cont));
     CHECK(IS_PTR(result));
@@ -127,8 +157,11 @@ int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8
     TRY(mat__cont_is_rect(cont, &diff, &avr_dist, &rect));
     const double ratio = 1 - diff;
     const double r = static_cast<double>((int64_t{rect.w} + rect.h) / 4);
-    *result = std::fabs(ratio - MAT_PI / 4) < tol && std::fabs(std::trunc(avr_dist - DISC_TO_BOX * r)) < tol * r &&
-              std::fabs(static_cast<double>(rect.w) - rect.h) < 5 * tol * r;
+    bool is_circle = std::fabs(ratio - MAT_PI / 4) < tol &&
+                     std::fabs(std::trunc(avr_dist - DISC_TO_BOX * r)) < tol * r &&
+                     std::fabs(static_cast<double>(rect.w) - rect.h) < MAX_UNEVENNESS * tol * r;
+    if (is_circle) TRY(is_near_circle(cont, tol, &is_circle));
+    *result = is_circle;
     return 0;
 }
 

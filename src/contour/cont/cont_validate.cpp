@@ -1,5 +1,6 @@
 // What is wrong with a contour: a list of marks, each a point or the rectangle of a polygon.
 #define MAT_MODULE "mat/mat_cont"
+#include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_prepared.h"
 #include "contour/poly/poly_internal.h"
 #include "contour/poly/poly_repair.h"
@@ -119,28 +120,6 @@ int32_t inner_point(const mat__cont_rec_t *poly, mat__point_t *point) {
     return nudge_inside(bands, point, &inside);
 }
 
-int32_t is_small(const mat__cont_rec_t *poly, uint32_t size, uint32_t mode, bool *small) {
-    const mat__limits_t &box = box_of(poly);
-    const bool narrow = width_of(box) <= size;
-    const bool low = height_of(box) <= size;
-    double area = 0;
-    switch (mode) {
-    case 0:
-        *small = narrow || low;
-        return 0;
-    case 1:
-        *small = narrow && low;
-        return 0;
-    case 2:
-        TRY(mat__poly_calc_area(poly, &area));
-        *small = static_cast<double>(size) * size >= std::fabs(area);
-        return 0;
-    default:
-        *small = false;
-        return 0;
-    }
-}
-
 // An island lies inside the contour when an odd number of polygons hold it, itself among them; a hole when it is even.
 int32_t check_place(const mat__cont_rec_t *poly, int32_t polys, mat_region &region, violations_t &found) {
     const mat__limits_t &box = box_of(poly);
@@ -177,7 +156,7 @@ int32_t check_poly(mat__cont_rec_t *poly, int32_t polys, mat_region &region, con
     }
     TRY(check_place(poly, polys, region, found));
     bool small = false;
-    if (limits.size > 0) TRY(is_small(poly, limits.size, limits.size_mode, &small));
+    if (limits.size > 0) TRY(mat_cont_is_small(poly, limits.size, limits.size_mode, true, &small));
     return small ? found.add(SMALL_POLY, box_of(poly)) : 0;
 }
 
