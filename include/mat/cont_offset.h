@@ -16,7 +16,7 @@
  * Beside a corner the result may come nearer to the source than the distance. From 1000 units on it keeps at least 9/10
  * of the distance where a polygon becomes larger and 3/4 where it becomes smaller, less 100 units; a corner factor below
  * 1 lowers both in proportion, at most by half. That is measured after the source has been cleaned: barbs and notches
- * narrower than a fifth of the distance may be ignored, and a shrink may close such a slit if it ends in a sharp point.
+ * narrower than a fifth of the distance may be ignored.
  *
  * True round corners come from mat__cont_offset_poly and mat__cont_enlarge_by_expand_edges, which are slower.
  */

@@ -14,6 +14,9 @@ namespace {
 constexpr char PAD_BEHIND_NECK[] = "1635,364520>10000,370000 18365,375480 101445,248673 86458,241180 99392,215311 "
                                    "90000,229647 90000,130000 10000,130000 10000,250000 76665,250000";
 
+constexpr char NARROW_BAY[] = "0,0 0,1000000 1000000,1000000 1000000,500100 800000,500100 300000,700000 299950,699950 "
+                              "200000,100000 800000,500000 1000000,500000 1000000,0";
+
 double area_beyond(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
     return test::area_of(test::combined(a, MAT_COP_OP_DIFF, b));
 }
@@ -69,6 +72,59 @@ TEST(vec_resize, no_piece_is_lost_and_none_made_up) {
             expect_like_the_pen(test::contour(c.source), c.d, ok ? result.cont : nullptr);
         }
     }
+}
+
+// A lost piece, a filled pocket or a closed slit changes the area by more than mitres do.
+TEST(vec_resize, no_pocket_is_filled_and_no_pad_lost) {
+    const struct {
+        const char *name;
+        int32_t d;
+        const char *source;
+    } cases[] = {
+        {"pocket with one corner that comes too near", 40640,
+         "-9200000,-9100000 200000,600000 150000,110000 100000,100000 0,200000 200000,-700000 178000,34000 "
+         "180000,35000 200000,100000 1200000,100000"},
+        {"pad in a hole of that shape", -40640,
+         "-9900000,-9900000 -9900000,1900000 1900000,1900000 1900000,-9900000 | 1200000,100000 200000,100000 "
+         "180000,35000 178000,34000 200000,-700000 0,200000 100000,100000 150000,110000 200000,600000 "
+         "-9200000,-9100000"},
+        {"bay with a tiny edge behind a narrow mouth", 100, NARROW_BAY},
+        {"pointed slit", -50000, "0,0 0,400000 400000,400000 400000,204000 100000,200000 400000,200000 400000,0"},
+        {"round pad among traces, with a corner factor", -60960,
+         "37246559,46400720>37368480,46400720 37400036,46518486 37426975,46545425>37470080,46502320 37470080,46563280 "
+         "38425120,46563280>38425120,46502320 38425120,46441360 37495330,46441360 37486246,46432276>37368480,46400720 "
+         "37486246,46369164 37495330,46360080 38425120,46360080>38425120,46299120 38425120,46238160 "
+         "37470080,46238160>37470080,46299120 37426975,46256015 37400036,46282954>37368480,46400720"},
+        {"round pad at a trace", -60960,
+         "26394447,22139873 27032334,22777760>27137360,22839680 27019311,22809200 25628600,22966680 26156920,22966680 "
+         "27019311,22870160>27137360,22839680 27075440,22734654 25735280,19253200>25633680,19253200"},
+        {"sliver", 30000, "200000,200000 205000,200020 202000,200000"},
+        {"sliver of a hole", -30000, "0,0 0,400000 400000,400000 400000,0 | 200000,200000 202000,200000 205000,200020"},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder source = test::contour(c.source), pen = test::pen_offset(source, c.d);
+        const double tolerance = 1e8 + 2.0 * c.d * c.d;
+        for (const uint8_t round : {1, 0}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", round " << int{round});
+            mat_cont_holder result = test::copy_of(source);
+            uint8_t ok = 0;
+            ASSERT_EQ(mat__cont_enlarge_2(&result, c.d, c.d, nullptr, round, &ok), 0);
+            ASSERT_EQ(ok, 1);
+            EXPECT_EQ(test::faults_of(result), "");
+            EXPECT_NEAR(test::area_of(result), test::area_of(pen), tolerance) << test::picture_of({pen, result});
+        }
+    }
+}
+
+TEST(vec_resize, a_growth_that_succeeds_at_last_logs_nothing) {
+    std::string log;
+    vez__log_set_output([](void *to, const char *, const char *text) { *static_cast<std::string *>(to) += text; },
+                        &log);
+    mat_cont_holder grown;
+    EXPECT_EQ(mat__vec_resize_island(test::polygon(NARROW_BAY), 100, &grown), 0);
+    vez__log_set_output(nullptr, nullptr);
+    EXPECT_TRUE(grown);
+    EXPECT_EQ(log, "");
 }
 
 // A result must cover a somewhat smaller pen when growing, and stay within it when shrinking.

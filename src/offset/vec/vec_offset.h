@@ -47,8 +47,11 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
     mat__limits_t expected = {};  // the box that the result must lie in
     mat_cont_holder poly = {};    // the working copy of the source
     mat_vec_indexed_line line = {};
-    mat__vec_loops_t loops = {};                // the loops that were cut off the line and kept
-    mat_vector<mat_vec_sample_t> samples = {};  // what the result should hold, noted when a large loop is dropped
+    mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
+
+    // Noted when a large loop is dropped.
+    mat_vector<mat_vec_sample_t> required = {};  // what the result should hold
+    mat_vector<mat_vec_sample_t> open = {};      // what it should neither hold nor cover
 
     // Cut loops are measured against the working copy through these, which are made at their first use.
     mat_box_tree source_edges = {};
@@ -89,7 +92,8 @@ int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset);
 // The loops are polygons (vec_offset_loops.cpp).
 int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result);
 
-// `is_lost` tells whether the result, which may be null, lacks material that it must have (vec_offset_loss.cpp).
+// `is_lost` tells whether the result, which may be null, lacks material or a pocket that it must have
+// (vec_offset_loss.cpp).
 int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &is_lost);
 
 // `intrudes` tells whether the result, which may be null, comes too near to the source or lies on its wrong side

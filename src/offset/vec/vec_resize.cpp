@@ -50,7 +50,9 @@ int32_t nudge_of(double dist) {
     return std::min(std::abs(round_i32(dist / 10)), MAX_NUDGE);
 }
 
+// Written with the debug switch "mat_vec" alone.
 void log_retry(int32_t message, double dist, double new_dist) {
+    if (!vez__log_print_debug("mat_vec")) return;
     vez__log_write("NONE", "@$@#mat_vec@$@#GENERAL@$@#%d@$@#Offset params: %d %d RO", message, round_i32(dist),
                    round_i32(new_dist));
 }
