@@ -132,8 +132,9 @@ typedef enum mat__cont_hole_mode_t {
 } mat__cont_hole_mode_t;
 
 /* Changes one hole of a contour by a mat__cont_hole_mode_t. hole_p points into the contour and hole_ind is its record
- * index, as mat__cont_get_hole gives them. The hole is filled and then cut anew, so islands inside it are LOST. When
- * *changed_p is 1, *cont_p was freed and replaced; an amount of 0 and a failure leave it as it was. */
+ * index, as mat__cont_get_hole gives them. What lies in the hole stays where it is, and merges with the material that it
+ * then meets; with a removed hole all of it merges. When *changed_p is 1, *cont_p was freed and replaced; an amount of 0
+ * and a failure leave it as it was. */
 MAT_API int32_t mat__cont_hole_op(mat__cont_rec_t **cont_p, const mat__cont_rec_t *hole_p, int32_t hole_ind,
                                   int32_t mode, int32_t dx, int32_t dy, int32_t d, uint8_t *changed_p);
 

@@ -201,11 +201,27 @@ TEST(cont_hole_op, changes_one_hole_with_or_without_an_index) {
     }
 }
 
-TEST(cont_hole_op, an_island_in_a_removed_hole_merges) {
-    mat_cont_holder cont = test::contour(FRAME + " | " + square(120000, 120000, 50000));
-    uint8_t changed;
-    ASSERT_EQ(mat__cont_hole_op(&cont, cont.cont + 8, 8, MAT_CONT_HOLE_SHIFT, 0, 0, 0, &changed), 0);
-    EXPECT_EQ(test::text_of(cont), PLATE);
+// A ring and a pad within it lie in the hole.
+TEST(cont_hole_op, what_lies_in_the_hole_stays) {
+    const std::string ring = " | " + square(110000, 110000, 70000) + " | " + hole(120000, 120000, 50000),
+                      pad = " | " + square(130000, 130000, 30000);
+    const struct {
+        int32_t mode, dx, d;
+        std::string expected;
+    } cases[] = {
+        {MAT_CONT_HOLE_RESIZE, 0, 10000, PLATE + " | " + hole(95000, 95000, 110000) + ring + pad},
+        {MAT_CONT_HOLE_RESIZE, 0, -200000, PLATE + " | " + hole(120000, 120000, 50000) + pad},
+        {MAT_CONT_HOLE_MOVE, 5000, 0, PLATE + " | " + hole(105000, 100000, 100000) + ring + pad},
+        {MAT_CONT_HOLE_SHIFT, 0, 0, PLATE},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(testing::Message() << c.mode << " " << c.dx << " " << c.d);
+        mat_cont_holder cont = test::contour(FRAME + ring + pad);
+        uint8_t changed;
+        ASSERT_EQ(mat__cont_hole_op(&cont, cont.cont + 8, 8, c.mode, c.dx, 0, c.d, &changed), 0);
+        EXPECT_EQ(test::mismatch(cont, test::contour(c.expected), 20), "") << test::text_of(cont);
+        EXPECT_EQ(test::faults_of(cont), "");
+    }
 }
 
 std::string take_points(mat__point_t *points, int32_t n) {
