@@ -157,8 +157,8 @@ MAT_API int32_t mat__cont_splitted_perimiter(const mat__shape_t *shape, double s
  * MAT_CONT_ERR_ARGUMENT. An accepted edit frees and replaces *cont_p, and record indices must then be found again. After
  * any other status the contour is as it was:
  *
- *   MAT_CONT_ERR_REFUSED         A polygon would cross itself or change its direction, or the edited island would meet
- *                                another polygon, cover another island or leave a hole outside.
+ *   MAT_CONT_ERR_REFUSED         A polygon would cross itself, lose its area or change its direction, or the edited
+ *                                island would meet another polygon, cover another island or leave a hole outside.
  *   MAT_CONT_ERR_HOLE_CROSSES    The edited hole would cross a hole within its box. It merges with any other hole.
  *   MAT_CONT_ERR_TOO_MANY_POLYS  More than 1024 polygons lie near the change or within the box of the edited hole.
  */

@@ -154,6 +154,31 @@ TEST(cont_edit, change_edge_of_a_bare_polygon) {
     EXPECT_EQ(test::text_of(poly), PLATE);
 }
 
+TEST(cont_edit, a_polygon_without_area_is_refused) {
+    const struct {
+        const char *name, *source;
+        int32_t type;
+        mat__point_t pc;
+    } cases[] = {
+        {"half of a disc turned over", "-50000,0>0,0 50000,0>0,0", MAT_CONT_TYPE_CURVE, {0, 0}},
+        {"the same, slanted",
+         "960001,1970003>1000000,2000000 1039999,2029997>1000000,2000000",
+         MAT_CONT_TYPE_CURVE,
+         {1000000, 2000000}},
+        {"flattened half disc", "-50000,0>0,0 50000,0", MAT_CONT_TYPE_SEG, {}},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder cont = test::contour(c.source);
+        const std::string before = test::text_of(cont);
+        uint8_t changed = 1;
+        const int32_t nr = is_arc(cont[4]) ? 4 : 5;
+        EXPECT_EQ(mat__cont_change_edge(&cont, nr, c.type, 0, c.pc.x, c.pc.y, &changed), MAT_CONT_ERR_REFUSED)
+            << c.name;
+        EXPECT_EQ(changed, 0) << c.name;
+        EXPECT_EQ(test::text_of(cont), before) << c.name;
+    }
+}
+
 TEST(cont_edit, split_edge) {
     mat_cont_holder cont = test::contour("-500,0>0,0 500,0 | " + square(900, 0, 100)), split;
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);

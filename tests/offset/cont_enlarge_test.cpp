@@ -82,6 +82,18 @@ TEST(cont_enlarge, known_shapes_in_any_direction) {
     }
 }
 
+TEST(cont_enlarge, a_trace_between_pads_comes_back_when_shrunk_and_grown) {
+    const mat__point_t pivot = {7000000, -3000000};
+    for (const double angle : {0.0, 0.3, 2.5}) {
+        mat_cont_holder source =
+            test::contour("-304800,0>0,0 287368,101600 9872632,101600>10160000,0 10464800,0>10160000,0 "
+                          "9872632,-101600 287368,-101600>0,0");
+        ASSERT_EQ(mat__cont_rotate_fi(source, &pivot, angle), 0);
+        const mat_cont_holder result = enlarged(enlarged(test::copy_of(source), -20320), 20320);
+        EXPECT_EQ(test::mismatch(source, result, 10), "") << angle << test::picture_of({source, result});
+    }
+}
+
 TEST(cont_enlarge, what_is_left_and_the_ok_flag) {
     const std::string box = square(0, 0, 100000);
     const struct {

@@ -60,12 +60,12 @@ int32_t prolonged_crossing(const edge_t &last, const edge_t &next, double reach,
 int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner, mat_vec_join_t &join) {
     if (!is_shorter_than_joint(end_of(next), corner)) return meet_at(last, next, corner, join);
 
-    // The corner would swallow the new edge. A short piece about its end keeps its direction for the next corner.
+    // The corner would swallow the new edge. A short piece behind the corner keeps its direction for the next corner.
     CHECK_AS(!is_shorter_than_joint(start_of(next), end_of(next)) || !mat_vec_tol_on, "dist >= 10 || !allow_side_skip");
-    const mat__dpoint_t chord = chord_of(next), end = to_dpoint(end_of(next));
+    const mat__dpoint_t chord = chord_of(next);
     const mat__dpoint_t half = unit_dir(chord.x, chord.y) * (0.5 * mat_vec_tol_reach + 1);
-    join.second = seg_rec(round_point(end - half), round_point(end + half));
-    join.first = seg_rec(start_of(last), start_of(join.second));
+    join.first = seg_rec(start_of(last), corner);
+    join.second = seg_rec(corner, round_point(to_dpoint(end_of(next)) + half));
     return 0;
 }
 
