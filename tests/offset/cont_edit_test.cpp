@@ -154,6 +154,21 @@ TEST(cont_edit, change_edge_of_a_bare_polygon) {
     EXPECT_EQ(test::text_of(poly), PLATE);
 }
 
+// The arc before the moved corner gets a centre from which it passes through another vertex, on its way round.
+TEST(cont_edit, an_arc_through_a_vertex_is_refused) {
+    const char outline[] =
+        "129550889,115346480<129621280,115387120 129667132,115320007<129621280,115387120 "
+        "129684729,115437920<129621280,115387120 129675042,115448080<129621280,115387120 "
+        "129567518,115448080<129621280,115387120 129557831,115437920<129621280,115387120";
+    for (const int32_t y : {115418119, 115419119, 115420119, 115422119}) {
+        mat_cont_holder poly = test::polygon(outline);
+        const std::string before = test::text_of(poly);
+        const mat__cont_corner_t corner = corner_at(poly, {129675042, 115448080});
+        EXPECT_EQ(move_corner(&poly, corner, {129676971, y}), MAT_CONT_ERR_REFUSED) << y;
+        EXPECT_EQ(test::text_of(poly), before) << y;
+    }
+}
+
 TEST(cont_edit, a_polygon_without_area_is_refused) {
     const struct {
         const char *name, *source;

@@ -169,6 +169,18 @@ TEST(vec_resize, a_sharp_tip_is_covered) {
     EXPECT_EQ(test::text_of(grown).find_first_of("<>"), std::string::npos);
 }
 
+// The hole has a corner of 12 degrees, but is a hundredth of the distance wide.
+TEST(vec_resize, a_speck_of_a_hole_does_not_cut_far_into_the_copper) {
+    const mat_cont_holder source =
+        test::contour("0,0 0,400000 400000,400000 400000,0 | 200000,200000 200000,200202 199957,200202");
+    for (const uint8_t round : {1, 0}) {
+        mat_cont_holder result = test::copy_of(source);
+        uint8_t ok = 0;
+        ASSERT_EQ(mat__cont_enlarge_2(&result, -20320, -20320, nullptr, round, &ok), 0);
+        EXPECT_EQ(test::excess(test::pen_offset(source, -65000), result, 100), "") << int{round};
+    }
+}
+
 TEST(vec_resize, a_growing_hole_is_not_replaced_by_a_scrap) {
     const std::pair<int32_t, const char *> cases[] = {
         {30000, "50000,60000>130000,60000 110000,137460 110000,120000 130000,120000 130000,140000>130000,60000 "

@@ -16,14 +16,42 @@
 namespace {
 
 constexpr size_t MAX_POLYS = 1024;   // that one edit may involve
+constexpr int32_t MAX_MISS = 1;      // units by which rounding may move an arc off a vertex
 constexpr double MIN_THICKNESS = 1;  // units, on average; a thinner polygon has no area but for rounding
 
 // ---- Any polygon ----
+
+// Whether an arc passes a point other than its ends.
+int32_t arc_passes(const mat__cont_rec_t &edge, const mat__point_t &point, bool &passes) {
+    passes = false;
+    if (!is_arc(edge) || !box_holds(grown_box(close_box(edge), ARC_SLACK), box_around(point))) return 0;
+    if (chebyshev_dist(point, start_of(edge)) < MAT_VEC_JOINT_TOL) return 0;
+    if (chebyshev_dist(point, end_of(edge)) < MAT_VEC_JOINT_TOL) return 0;
+    mat__point_t nearest;
+    int32_t dist;
+    TRY(mat__dist_pt2curve(&point, &edge.e.curve, &nearest, &dist));
+    passes = std::abs(dist) <= MAX_MISS;
+    return 0;
+}
+
+// The search for crossings can miss an arc that passes through a vertex, between the two edges that meet there.
+int32_t check_vertices(const mat_cont_edit_t &edit) {
+    for (const mat__cont_rec_t &changed : edit.new_edges) {
+        for (const mat__cont_rec_t &edge : edges_of(edit.poly)) {
+            bool passes_vertex, is_passed;
+            TRY(arc_passes(changed, start_of(edge), passes_vertex));
+            TRY(arc_passes(edge, start_of(changed), is_passed));
+            if (passes_vertex || is_passed) return MAT_CONT_ERR_REFUSED;
+        }
+    }
+    return 0;
+}
 
 int32_t check_own_shape(const mat_cont_edit_t &edit) {
     uint8_t crosses_itself;
     TRY(mat__sip_find_self_inter(edit.copy, &crosses_itself));
     if (crosses_itself) return MAT_CONT_ERR_REFUSED;
+    if (const int32_t status = check_vertices(edit)) return status;
 
     // The outline may also run back along itself, such as that of a half disc whose arc becomes its chord.
     double area, length;

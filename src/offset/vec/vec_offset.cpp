@@ -36,7 +36,8 @@ bool is_point_like(const mat__cont_rec_t &edge) {
 
 // ---- Bounds ----
 
-// The reach, in multiples of the distance, that the sharpest corner between two segments needs for a full mitre.
+// The reach, in multiples of the distance, that the sharpest corner between two segments needs for a full mitre. An edge
+// that is shorter than the distance counts for its share of it, so that the corners of a speck do not reach far.
 double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
     double ratio = std::sqrt(8.0);
     const mat__cont_rec_t *previous = edges_of(poly).end() - 1;
@@ -46,7 +47,9 @@ double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
         const mat__dpoint_t a = chord_of(before), b = chord_of(edge);
         if (dot(a, b) >= 0) continue;  // Only acute corners need more.
         const double angle = std::atan2(dist < 0 ? cross(a, b) : cross(b, a), -dot(a, b));
-        if (angle >= SHARPEST_MITRE) ratio = std::max(ratio, 1 / std::tan(angle / 2));
+        if (angle < SHARPEST_MITRE) continue;
+        const double share = std::min({1.0, length(a) / std::fabs(dist), length(b) / std::fabs(dist)});
+        ratio = std::max(ratio, share / std::tan(angle / 2));
     }
     return ratio;
 }
