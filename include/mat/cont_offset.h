@@ -18,7 +18,13 @@
  * 1 lowers both in proportion, at most by half. That is measured after the source has been cleaned: barbs and notches
  * narrower than a fifth of the distance may be ignored.
  *
- * True round corners come from mat__cont_offset_poly and mat__cont_enlarge_by_expand_edges, which are slower.
+ * True round corners come from mat__cont_offset_poly and mat__cont_enlarge_by_expand_edges, which are slower. Use the
+ * former to close gaps by an enlargement and a shrink by as much, or to remove thin parts by the opposite: then a closing
+ * loses no copper and an opening adds none, but for rounding. Mitres that were cut off can do both.
+ *
+ * Every edge is offset. The holes of a pour may hang on slits, where its outline runs there and back on one line, and a
+ * shrink opens each slit to a gap. Unite such a pour by mat__cop_do first, with an empty contour as the second operand,
+ * since a single one is only copied.
  */
 #ifndef MAT_CONT_OFFSET_H
 #define MAT_CONT_OFFSET_H
@@ -73,8 +79,8 @@ MAT_API int32_t mat__cont_enlarge_with_corner_ctrl(mat__cont_rec_t **cont_p, int
                                                    uint8_t *ok_p);
 
 /* Offsets each polygon on its own, as mat__poly_enlarge and mat__poly_shrink do. Nothing is united, so the results may
- * overlap, and of a polygon that falls apart one piece remains. *cont_p is freed and replaced when *ok_p is 1; it
- * stays, with *ok_p 0, when d is 0 or nothing is left. */
+ * overlap, and of a polygon that falls apart the largest piece remains. *cont_p is freed and replaced when *ok_p is 1;
+ * it stays, with *ok_p 0, when d is 0 or nothing is left. */
 MAT_API int32_t mat__cont_enlarge_old(mat__cont_rec_t **cont_p, int32_t d, uint8_t *ok_p);
 
 /* Unites a contour or bare polygon with its edges, drawn with a round pen of radius d_isl on islands and d_hole on

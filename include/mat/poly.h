@@ -142,7 +142,7 @@ MAT_API int32_t mat__poly_round_coord(mat__cont_rec_t *poly, double tol);
 MAT_API int32_t mat__poly_enlarge(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
 
 /* The same as mat__poly_enlarge for a `dist` below 0: an island shrinks and a hole grows. Of a polygon that falls apart
- * only one piece is returned; mat__vec_resize_island returns all. */
+ * only the largest piece is returned; mat__vec_resize_island returns all. */
 MAT_API int32_t mat__poly_shrink(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
 
 /* ---- Polygons as points ---- */

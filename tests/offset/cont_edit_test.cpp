@@ -156,10 +156,9 @@ TEST(cont_edit, change_edge_of_a_bare_polygon) {
 
 // The arc before the moved corner gets a centre from which it passes through another vertex, on its way round.
 TEST(cont_edit, an_arc_through_a_vertex_is_refused) {
-    const char outline[] =
-        "129550889,115346480<129621280,115387120 129667132,115320007<129621280,115387120 "
-        "129684729,115437920<129621280,115387120 129675042,115448080<129621280,115387120 "
-        "129567518,115448080<129621280,115387120 129557831,115437920<129621280,115387120";
+    const char outline[] = "129550889,115346480<129621280,115387120 129667132,115320007<129621280,115387120 "
+                           "129684729,115437920<129621280,115387120 129675042,115448080<129621280,115387120 "
+                           "129567518,115448080<129621280,115387120 129557831,115437920<129621280,115387120";
     for (const int32_t y : {115418119, 115419119, 115420119, 115422119}) {
         mat_cont_holder poly = test::polygon(outline);
         const std::string before = test::text_of(poly);

@@ -119,14 +119,21 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
 
 // ---- The result ----
 
-// An outline that moved outward must span the source: a scrap that was cut off after it must not take its place.
-int32_t last_loop_like_source(const mat_vec_offset_t &offset, mat_cont_holder &result) {
+// The largest of the loops that run like the source. One that moved outward must span the source as well: a scrap that was
+// cut off after it must not take its place.
+int32_t largest_loop_like_source(const mat_vec_offset_t &offset, mat_cont_holder &result) {
     const mat__limits_t allowed = grown_box(offset.expected, 2 * mat_vec_tol_short);
-    for (auto loop = offset.loops.rbegin(); loop != offset.loops.rend() && !result; ++loop) {
+    double largest_area = 0;
+    for (const mat__vec_offset_line_t &loop : offset.loops) {
         mat_cont_holder poly;
-        TRY(mat_vec_loop_to_poly(*loop, poly));
+        TRY(mat_vec_loop_to_poly(loop, poly));
         if (!poly || is_island(poly) != offset.source_is_island || !box_holds(allowed, box_of(poly))) continue;
-        if (!offset.moves_outward() || box_holds(box_of(poly), box_of(offset.poly))) result = std::move(poly);
+        if (offset.moves_outward() && !box_holds(box_of(poly), box_of(offset.poly))) continue;
+        double area;
+        TRY(mat__poly_calc_area(poly, &area));
+        if (std::fabs(area) <= largest_area) continue;
+        largest_area = std::fabs(area);
+        result = std::move(poly);
     }
     return 0;
 }
@@ -248,7 +255,7 @@ int32_t mat_vec_loops_add_closed(mat_vec_offset_t &offset, const mat__vec_offset
 int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result) {
     result.reset();
     if (std::ranges::all_of(offset.loops, &mat__vec_offset_line_t::empty)) return 0;
-    return offset.single_loop ? last_loop_like_source(offset, result) : all_loops(offset, result);
+    return offset.single_loop ? largest_loop_like_source(offset, result) : all_loops(offset, result);
 }
 
 int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const edge_t *result, bool &intrudes) {
