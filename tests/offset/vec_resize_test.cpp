@@ -177,7 +177,7 @@ TEST(vec_resize, a_speck_of_a_hole_does_not_cut_far_into_the_copper) {
         mat_cont_holder result = test::copy_of(source);
         uint8_t ok = 0;
         ASSERT_EQ(mat__cont_enlarge_2(&result, -20320, -20320, nullptr, round, &ok), 0);
-        EXPECT_EQ(test::excess(test::pen_offset(source, -65000), result, 100), "") << int{round};
+        EXPECT_EQ(test::excess(test::pen_offset(source, -30500), result, 100), "") << int{round};
     }
 }
 

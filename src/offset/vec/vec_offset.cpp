@@ -36,8 +36,7 @@ bool is_point_like(const mat__cont_rec_t &edge) {
 
 // ---- Bounds ----
 
-// The reach, in multiples of the distance, that the sharpest corner between two segments needs for a full mitre. An edge
-// that is shorter than the distance counts for its share of it, so that the corners of a speck do not reach far.
+// The reach, in multiples of the distance, that the sharpest corner between two segments needs for a full mitre.
 double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
     double ratio = std::sqrt(8.0);
     const mat__cont_rec_t *previous = edges_of(poly).end() - 1;
@@ -47,11 +46,18 @@ double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
         const mat__dpoint_t a = chord_of(before), b = chord_of(edge);
         if (dot(a, b) >= 0) continue;  // Only acute corners need more.
         const double angle = std::atan2(dist < 0 ? cross(a, b) : cross(b, a), -dot(a, b));
-        if (angle < SHARPEST_MITRE) continue;
-        const double share = std::min({1.0, length(a) / std::fabs(dist), length(b) / std::fabs(dist)});
-        ratio = std::max(ratio, share / std::tan(angle / 2));
+        if (angle >= SHARPEST_MITRE) ratio = std::max(ratio, 1 / std::tan(angle / 2));
     }
     return ratio;
+}
+
+// How far an offset edge may be prolonged at a corner. The corners of a polygon that is smaller than the distance are mere
+// details, whose mitres must not stick out far.
+double corner_reach(const mat_vec_offset_t &offset, const mat__cont_rec_t *poly) {
+    const double size = std::fabs(offset.dist);
+    if (!offset.is_round()) return (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
+    const bool is_speck = static_cast<double>(larger_side(box_of(poly))) < size;
+    return is_speck ? size + BOUNDS_SLACK : size * mitre_ratio(poly, offset.dist);
 }
 
 // How far the box of the result may stand out from the box of the source; negative when it must stand back.
@@ -71,10 +77,7 @@ int32_t mat_vec_offset_bounds(mat_vec_offset_t &offset, const mat__cont_rec_t *p
     vanishes = static_cast<double>(smaller_side(box)) + 2 * outward * offset.dist < 0;
     if (vanishes) return 0;
 
-    const double size = std::fabs(offset.dist);
-    offset.reach = offset.is_round()
-                       ? size * mitre_ratio(poly, offset.dist)
-                       : (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
+    offset.reach = corner_reach(offset, poly);
     const double highest = std::max(box.x_max, box.y_max) + outward * offset.reach;
     const double lowest = std::min(box.x_min, box.y_min) - outward * offset.reach;
     CHECK_AS(highest < MAT_FAR || lowest > -MAT_FAR, "0x7fffffff!=0x7fffffff");
