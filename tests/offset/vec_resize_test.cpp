@@ -98,12 +98,16 @@ TEST(vec_resize, no_pocket_is_filled_and_no_pad_lost) {
         {"round pad at a trace", -60960,
          "26394447,22139873 27032334,22777760>27137360,22839680 27019311,22809200 25628600,22966680 26156920,22966680 "
          "27019311,22870160>27137360,22839680 27075440,22734654 25735280,19253200>25633680,19253200"},
+        {"piece whose last corner is the top of an arc", -5080,
+         "25171400,28229560 25171400,28239720 25242520,28239720 25242520,28219169<25206960,28163520 "
+         "25206960,28229560"},
         {"sliver", 30000, "200000,200000 205000,200020 202000,200000"},
         {"sliver of a hole", -30000, "0,0 0,400000 400000,400000 400000,0 | 200000,200000 202000,200000 205000,200020"},
     };
     for (const auto &c : cases) {
         const mat_cont_holder source = test::contour(c.source), pen = test::pen_offset(source, c.d);
-        const double tolerance = 1e8 + 2.0 * c.d * c.d;
+        const double outline = 2.0 * static_cast<double>(width_of(box_of(source)) + height_of(box_of(source)));
+        const double tolerance = 2.0 * c.d * c.d + 20 * outline;  // Simplifying moves the outline by up to 20 units.
         for (const uint8_t round : {1, 0}) {
             SCOPED_TRACE(testing::Message() << c.name << ", round " << int{round});
             mat_cont_holder result = test::copy_of(source);

@@ -32,11 +32,14 @@ int32_t mat_vec_edge_cross_points(const mat__cont_rec_t &edge1, const mat__cont_
         points.count = n_found;
         return 0;
     }
+    if (n_found == 0) return 0;
+
+    // Of two crossings one is the joint. The other one may be the joint as well, where the edges are tangent.
     const mat__point_t joint = points.at[0];
-    if (n_found == 2) {
-        points.at[points.count++] = point_dist(joint, found[0]) > point_dist(joint, found[1]) ? found[0] : found[1];
-    } else if (n_found == 1 && rounded_dist(joint, found[0]) >= JOINT_BLUR) {
-        points.at[points.count++] = found[0];
+    const bool takes_second = n_found == 2 && point_dist(joint, found[0]) <= point_dist(joint, found[1]);
+    const mat__point_t &farther = found[takes_second ? 1 : 0];
+    if (rounded_dist(joint, farther) >= (n_found == 2 ? MAT_VEC_JOINT_TOL : JOINT_BLUR)) {
+        points.at[points.count++] = farther;
     }
     return 0;
 }
