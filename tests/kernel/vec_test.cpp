@@ -23,15 +23,13 @@ TEST(vec, tolerances_follow_the_last_offset) {
     const mat__cont_rec_t edge = seg_rec({0, 0}, {1000, 0});
     mat__cont_rec_t out = {};
     for (const auto &c : cases) {
-        mat_vec_tol_reach = 0;
         mat__vec_offset_edge(&edge, c.dist, &out);
-        EXPECT_EQ(mat_vec_tol_short, c.tol) << c.dist;
-        EXPECT_EQ(mat_vec_tol_short2, c.tol) << c.dist;
-        EXPECT_EQ(mat_vec_tol_reach, 400.0) << c.dist;
+        EXPECT_EQ(mat_vec_short_edge, c.tol) << c.dist;
+        EXPECT_EQ(mat_vec_initial_short_edge, c.tol) << c.dist;
     }
     EXPECT_EQ(mat__vec_trim_edge(&edge, &edge.e.seg.pe, 1, &out), 0);
-    EXPECT_EQ(mat_vec_tol_short, 400);
-    EXPECT_EQ(mat_vec_tol_short2, 400);
+    EXPECT_EQ(mat_vec_short_edge, 400);
+    EXPECT_EQ(mat_vec_initial_short_edge, 400);
 }
 
 TEST(vec, offsets) {

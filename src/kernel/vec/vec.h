@@ -4,11 +4,12 @@
 #include "mat/cont.h"
 #include "mat/vec.h"
 
-// Tolerances that follow an offset's distance; the offset engine reads them.
-extern double mat_vec_tol_reach;
-extern int32_t mat_vec_tol_short;
-extern int32_t mat_vec_tol_short2;
-extern uint8_t mat_vec_tol_on;
+// An edge shorter than this many units counts as a point. An offset sets it by its distance, and may lower it afterwards.
+extern int32_t mat_vec_short_edge;
+// The value that the offset has set.
+extern int32_t mat_vec_initial_short_edge;
+// Whether an offset leaves such edges out.
+extern uint8_t mat_vec_skips_short_edges;
 
 int32_t mat_vec_set_offset_tol(double dist);
 int32_t mat_vec_reset_offset_tol(void);

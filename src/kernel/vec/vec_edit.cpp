@@ -3,7 +3,7 @@
 //        ps'-------->pe'    ^ distance: an edge moves to its left; a negative distance moves it to its right
 //        ps--------->pe     |
 //
-// An arc that comes out shorter than mat_vec_tol_short is kept as its chord.
+// An arc that comes out shorter than mat_vec_short_edge is kept as its chord.
 #define MAT_MODULE "mat/mat_vec"
 #include "kernel/vec/vec.h"
 
@@ -19,10 +19,9 @@
 constexpr int32_t DEFAULT_TOL = 400;  // units (1 micrometre); shorter edges count as points outside an offset
 constexpr int32_t MIN_SHORT_TOL = 10, MAX_SHORT_TOL = 100;  // units; in an offset it is half the distance, within these
 
-double mat_vec_tol_reach = DEFAULT_TOL;
-int32_t mat_vec_tol_short = DEFAULT_TOL;
-int32_t mat_vec_tol_short2 = DEFAULT_TOL;
-uint8_t mat_vec_tol_on = 1;
+int32_t mat_vec_short_edge = DEFAULT_TOL;
+int32_t mat_vec_initial_short_edge = DEFAULT_TOL;
+uint8_t mat_vec_skips_short_edges = 1;
 
 namespace {
 
@@ -46,18 +45,16 @@ int32_t mat_vec_recentre_curve(mat__curve_t &curve) {
 }  // namespace
 
 int32_t mat_vec_set_offset_tol(double dist) {
-    mat_vec_tol_short = std::clamp(round_i32(std::fabs(dist / 2)), MIN_SHORT_TOL, MAX_SHORT_TOL);
-    mat_vec_tol_short2 = mat_vec_tol_short;
-    mat_vec_tol_reach = DEFAULT_TOL;
-    mat_vec_tol_on = 1;
+    mat_vec_short_edge = std::clamp(round_i32(std::fabs(dist / 2)), MIN_SHORT_TOL, MAX_SHORT_TOL);
+    mat_vec_initial_short_edge = mat_vec_short_edge;
+    mat_vec_skips_short_edges = 1;
     return 0;
 }
 
 int32_t mat_vec_reset_offset_tol(void) {
-    mat_vec_tol_reach = DEFAULT_TOL;
-    mat_vec_tol_short = DEFAULT_TOL;
-    mat_vec_tol_short2 = DEFAULT_TOL;
-    mat_vec_tol_on = 1;
+    mat_vec_short_edge = DEFAULT_TOL;
+    mat_vec_initial_short_edge = DEFAULT_TOL;
+    mat_vec_skips_short_edges = 1;
     return 0;
 }
 
@@ -116,12 +113,12 @@ int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__
     }
     mat__curve_t &arc = edge_p->e.curve;
     TRY(mat__vec_offset_curve(&edge->e.curve, dist, 0, &arc));
-    if (point_dist(arc.ps, arc.pe) + 0.5 >= mat_vec_tol_short) return 0;
+    if (point_dist(arc.ps, arc.pe) + 0.5 >= mat_vec_short_edge) return 0;
 
     // A short chord: the arc is small or flat, or nearly a full circle.
     const int64_t out_x = std::abs(int64_t{arc.pe.x} - arc.pc.x);
     const int64_t out_y = std::abs(int64_t{arc.pe.y} - arc.pc.y);
-    if (std::max(out_x, out_y) > mat_vec_tol_short) {
+    if (std::max(out_x, out_y) > mat_vec_short_edge) {
         double w, ang, sweep;
         TRY(mat__trans_curve_representation(0, &arc, &w, &ang, &sweep));
         if (std::fabs(sweep) >= MAT_PI) return 0;
@@ -139,8 +136,8 @@ int32_t mat__vec_offset_edge(const mat__cont_rec_t *edge, double dist, mat__cont
 
 int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge) {
     mat__curve_t &arc = edge->e.curve;
-    if (point_dist(arc.ps, arc.pe) + 0.5 <= mat_vec_tol_short ||
-        point_dist(arc.pe, arc.pc) + 0.5 <= mat_vec_tol_short) {
+    if (point_dist(arc.ps, arc.pe) + 0.5 <= mat_vec_short_edge ||
+        point_dist(arc.pe, arc.pc) + 0.5 <= mat_vec_short_edge) {
         edge->flags.type = MAT_CONT_TYPE_SEG;
         return 0;
     }

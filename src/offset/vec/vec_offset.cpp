@@ -55,7 +55,8 @@ double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
 // details, whose mitres must not stick out far.
 double corner_reach(const mat_vec_offset_t &offset, const mat__cont_rec_t *poly) {
     const double size = std::fabs(offset.dist);
-    if (!offset.is_round()) return (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
+    if (!offset.has_long_mitres())
+        return (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
     const bool is_speck = static_cast<double>(larger_side(box_of(poly))) < size;
     return is_speck ? size + BOUNDS_SLACK : size * mitre_ratio(poly, offset.dist);
 }
@@ -89,7 +90,7 @@ int32_t mat_vec_offset_bounds(mat_vec_offset_t &offset, const mat__cont_rec_t *p
 
 int32_t mat_vec_offset_circle(const mat__cont_rec_t &circle, double dist, mat_cont_holder &result) {
     const mat__curve_t &arc = circle.e.curve;
-    if (biased_dist(arc.pe, arc.pc) + (arc.flags.cw ? dist : -dist) <= mat_vec_tol_short) return 0;
+    if (biased_dist(arc.pe, arc.pc) + (arc.flags.cw ? dist : -dist) <= mat_vec_short_edge) return 0;
 
     mat__cont_rec_t moved = circle;
     TRY(mat__vec_offset_curve(&arc, dist, 0, &moved.e.curve));
@@ -98,11 +99,11 @@ int32_t mat_vec_offset_circle(const mat__cont_rec_t &circle, double dist, mat_co
 
 // With a corner factor the closing corner gets a little more reach, the more the shorter its edges are.
 double closing_reach(const mat_vec_offset_t &offset) {
-    if (offset.is_round() || offset.line.size() < 2) return offset.reach;
+    if (offset.has_long_mitres() || offset.line.size() < 2) return offset.reach;
     const auto size = [](const mat__cont_rec_t &edge) { return biased_dist(size_origin(edge), end_of(edge)); };
     const double shorter = std::min(size(edges_of(offset.poly.cont).end()[-1]), size(offset.line.back()));
     const double len = std::max<double>(MAT_VEC_JOINT_TOL, shorter);
-    return offset.reach * ((2 * mat_vec_tol_short > len ? 3.0 : 1.0) / len + 1.0);
+    return offset.reach * ((2 * mat_vec_short_edge > len ? 3.0 : 1.0) / len + 1.0);
 }
 
 // The working copy has at least three edges.

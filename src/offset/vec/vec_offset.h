@@ -1,7 +1,7 @@
 // The offset of one closed polygon: what passes between its stages. vec_offset.cpp explains the method.
 //
 // Every edge moves to its left by the distance, so a positive one grows an island and shrinks a hole. The tolerances
-// mat_vec_tol_short and its kin (kernel/vec/vec.h) follow the distance. They are process-wide because the edge
+// mat_vec_short_edge and its kin (kernel/vec/vec.h) follow the distance. They are process-wide because the edge
 // primitives read them; the exported primitives reset them, so only the _impl forms may be called here.
 //
 // Everything declared here throws std::bad_alloc when a container cannot grow.
@@ -14,7 +14,7 @@
 #include "offset/vec/vec_offset_line.h"
 
 // Any negative corner factor selects the default corners: mitres that reach about three times the distance.
-constexpr double MAT_VEC_ROUND_CORNERS = -1.0;
+constexpr double MAT_VEC_LONG_MITRES = -1.0;
 
 // A corner factor from 0 up to this one acts like it.
 constexpr double MAT_VEC_MIN_CORNER_FACTOR = 0.5;
@@ -24,14 +24,14 @@ constexpr int32_t MAT_VEC_SIMPLIFY_DEV = 20;
 
 struct mat_vec_offset_params_t {
     double dist;
-    double corner_factor = MAT_VEC_ROUND_CORNERS;
+    double corner_factor = MAT_VEC_LONG_MITRES;
     bool single_loop = false;  // The result is one bare polygon that runs in the direction of the source.
     bool simplify = true;      // Folds and nearly collinear vertices are removed first.
     bool choose_start = true;  // The start edge is searched for; otherwise the line starts at the top of the source.
     bool trusts_start = true;  // The loop that holds the start of the line is kept without the usual check.
 
     bool grows() const { return dist > 0; }
-    bool is_round() const { return corner_factor < 0; }
+    bool has_long_mitres() const { return corner_factor < 0; }
 };
 
 // A point of the exact offset that stands for a stretch of outline.
@@ -143,7 +143,7 @@ struct mat_vec_fold_rule_t {
 
 // The fold size at the joints of the line, where only rounding is to be removed.
 inline int32_t mat_vec_joint_fold_size() {
-    return mat_vec_tol_short2 / 4;
+    return mat_vec_initial_short_edge / 4;
 }
 
 // Tests whether e2 runs back against its neighbours. If so, `cut` is set and e3 starts on e1, so that e2 can go.

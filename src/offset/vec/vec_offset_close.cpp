@@ -47,9 +47,9 @@ int32_t accepts_closed_line(const mat_vec_offset_t &offset, bool &accepts) {
     const mat__limits_t &box = box_of(loop.poly);
     if (is_island(loop.poly) == offset.source_is_island) {
         // An offset as small as the tolerance may leave E on either side.
-        accepts = 2 * mat_vec_tol_short >= std::fabs(offset.dist) && smaller_side(box) > mat_vec_tol_short;
+        accepts = 2 * mat_vec_short_edge >= std::fabs(offset.dist) && smaller_side(box) > mat_vec_short_edge;
     } else {
-        accepts = !offset.single_loop && int64_t{box.y_min} + mat_vec_tol_short < offset.expected.y_max;
+        accepts = !offset.single_loop && int64_t{box.y_min} + mat_vec_short_edge < offset.expected.y_max;
     }
     return 0;
 }
@@ -101,7 +101,7 @@ int32_t close_by_bridge(mat_vec_offset_t &offset, double &side) {
     }
 
     bool is_fold = false;
-    if (sagitta < mat_vec_tol_short) {
+    if (sagitta < mat_vec_short_edge) {
         TRY(mat_vec_fold_three_edges(line.back(), bridge, first, {mat_vec_joint_fold_size()}, is_fold));
     }
     if (!is_fold) return mat_vec_offset_line_push(offset, bridge, true);
@@ -148,7 +148,7 @@ int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset) {
     const mat_vec_indexed_line &line = offset.line;
     if (line.size() < 2) return 0;
 
-    const bool ends_meet = chebyshev_dist(start_of(line.front()), end_of(line.back())) < 2 * mat_vec_tol_short - 1;
+    const bool ends_meet = chebyshev_dist(start_of(line.front()), end_of(line.back())) < 2 * mat_vec_short_edge - 1;
     bool accepts = false;
     TRY(ends_meet ? accepts_closed_line(offset, accepts) : close_gap(offset, accepts));
     return accepts ? mat_vec_loops_add_closed(offset, line.records(), true)

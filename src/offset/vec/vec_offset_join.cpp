@@ -16,6 +16,7 @@ namespace {
 
 using edge_t = mat__cont_rec_t;
 
+constexpr double MIN_EXTENSION = 400;          // units by which an edge is prolonged even at a smooth joint
 constexpr double MITRE_SLACK = 2;              // units; a mitre of exactly the reach is not lost to rounding
 constexpr double BEVEL_REACH = 10;             // multiples of the reach; lines that meet farther away count as parallel
 constexpr double FLAT_CORNER = 0.99 * MAT_PI;  // radians; a wider corner is a smooth joint
@@ -61,9 +62,9 @@ int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner
     if (!is_shorter_than_joint(end_of(next), corner)) return meet_at(last, next, corner, join);
 
     // The corner would swallow the new edge. A short piece behind the corner keeps its direction for the next corner.
-    CHECK_AS(!is_shorter_than_joint(start_of(next), end_of(next)) || !mat_vec_tol_on, "dist >= 10 || !allow_side_skip");
+    CHECK_AS(!is_shorter_than_joint(start_of(next), end_of(next)) || !mat_vec_skips_short_edges, "dist >= 10 || !allow_side_skip");
     const mat__dpoint_t chord = chord_of(next);
-    const mat__dpoint_t half = unit_dir(chord.x, chord.y) * (0.5 * mat_vec_tol_reach + 1);
+    const mat__dpoint_t half = unit_dir(chord.x, chord.y) * (0.5 * MIN_EXTENSION + 1);
     join.first = seg_rec(start_of(last), corner);
     join.second = seg_rec(corner, round_point(to_dpoint(end_of(next)) + half));
     return 0;
@@ -170,14 +171,14 @@ int32_t mat_vec_join_segs(const mat_vec_offset_t &offset, std::span<const edge_t
 // How far one offset edge must be prolonged to meet the tangent of the other.
 double mat_vec_corner_extension(const mat_vec_offset_t &offset, const edge_t &e1, const edge_t &e2) {
     mat__dpoint_t t1, t2;
-    if (!mat_vec_edge_direction(e1, false, t1) || !mat_vec_edge_direction(e2, true, t2)) return mat_vec_tol_reach;
+    if (!mat_vec_edge_direction(e1, false, t1) || !mat_vec_edge_direction(e2, true, t2)) return MIN_EXTENSION;
 
     double angle = std::atan2(cross(t2, t1), -dot(t1, t2));
     if (std::fabs(angle) < MAT_SAME) return offset.reach;
     if (angle < 0) angle += MAT_FULL_TURN;
     if (offset.dist < 0) angle = MAT_FULL_TURN - angle;
-    if (angle >= FLAT_CORNER) return mat_vec_tol_reach;
-    return std::min(std::fabs(offset.dist) / std::tan(angle / 2) + mat_vec_tol_reach, offset.reach);
+    if (angle >= FLAT_CORNER) return MIN_EXTENSION;
+    return std::min(std::fabs(offset.dist) / std::tan(angle / 2) + MIN_EXTENSION, offset.reach);
 }
 
 // Each of the following ways to join sets join.connected when it applies.

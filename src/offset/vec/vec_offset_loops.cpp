@@ -48,10 +48,10 @@ int32_t mat_vec_loop_close_at_crossing(mat__vec_offset_line_t &loop, mat__ip_t &
 bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop) {
     if (loop.size() != 2) return loop.size() > 2 || (loop.size() == 1 && is_arc(loop[0]));
     if (is_seg(loop[0]) != is_seg(loop[1])) return true;
-    if (is_seg(loop[0])) return std::fabs(cross(chord_of(loop[0]), chord_of(loop[1]))) > mat_vec_tol_short;
+    if (is_seg(loop[0])) return std::fabs(cross(chord_of(loop[0]), chord_of(loop[1]))) > mat_vec_short_edge;
 
     const mat__curve_t &a = loop[0].e.curve, &b = loop[1].e.curve;
-    const bool on_one_circle = std::fabs(point_dist(a.pe, a.pc) - point_dist(b.pe, b.pc)) <= mat_vec_tol_short &&
+    const bool on_one_circle = std::fabs(point_dist(a.pe, a.pc) - point_dist(b.pe, b.pc)) <= mat_vec_short_edge &&
                                chebyshev_dist(a.pc, b.pc) < MAT_VEC_JOINT_TOL;
     return !on_one_circle || a.flags.cw == b.flags.cw;
 }
@@ -61,7 +61,8 @@ bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop) {
 // How near a loop may come to the source. A corner factor below 1 brings the bevels nearer.
 int32_t clearance_of(const mat_vec_offset_t &offset) {
     const double share = offset.grows() ? GROWN_CLEARANCE : SHRUNK_CLEARANCE;
-    const double bevel = offset.is_round() ? 1 : std::clamp(offset.corner_factor, MAT_VEC_MIN_CORNER_FACTOR, 1.0);
+    const double bevel =
+        offset.has_long_mitres() ? 1 : std::clamp(offset.corner_factor, MAT_VEC_MIN_CORNER_FACTOR, 1.0);
     return trunc_i32(share * bevel * std::fabs(offset.dist));
 }
 
@@ -108,8 +109,8 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
     if (wanted == MAT_DIST_INC_1_IN_2 && !box_holds(box_of(poly), box_of(offset.poly))) return 0;
 
     bool is_clear;
-    TRY(poly_keeps_clear(offset, poly, offset.is_round() ? clearance_of(offset) : 1, is_clear));
-    if (!is_clear && offset.is_round()) return 0;
+    TRY(poly_keeps_clear(offset, poly, offset.has_long_mitres() ? clearance_of(offset) : 1, is_clear));
+    if (!is_clear && offset.has_long_mitres()) return 0;
 
     int32_t inclusion = MAT_DIST_INC_NONE;
     if (is_clear) TRY(inclusion_of(offset, poly, inclusion));
@@ -122,7 +123,7 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
 // The largest of the loops that run like the source. One that moved outward must span the source as well: a scrap that was
 // cut off after it must not take its place.
 int32_t largest_loop_like_source(const mat_vec_offset_t &offset, mat_cont_holder &result) {
-    const mat__limits_t allowed = grown_box(offset.expected, 2 * mat_vec_tol_short);
+    const mat__limits_t allowed = grown_box(offset.expected, 2 * mat_vec_short_edge);
     double largest_area = 0;
     for (const mat__vec_offset_line_t &loop : offset.loops) {
         mat_cont_holder poly;
@@ -175,7 +176,7 @@ private:
 };
 
 int32_t all_loops(mat_vec_offset_t &offset, mat_cont_holder &result) {
-    const mat__limits_t allowed = grown_box(offset.expected, mat_vec_tol_short);
+    const mat__limits_t allowed = grown_box(offset.expected, mat_vec_short_edge);
     collected_polys_t collected;
     bool islands_cross = false;
     for (const mat__vec_offset_line_t &loop : offset.loops) {
@@ -198,7 +199,7 @@ int32_t all_loops(mat_vec_offset_t &offset, mat_cont_holder &result) {
         collected.add(std::move(poly));
     }
     TRY(collected.to_cont(result));
-    return islands_cross ? mat_vec_normalize_offset(result, true, offset.is_round()) : 0;
+    return islands_cross ? mat_vec_normalize_offset(result, true, offset.has_long_mitres()) : 0;
 }
 
 }  // namespace
@@ -233,7 +234,7 @@ int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder
     mat__vec_offset_line_t edges = loop;  // Building a polygon overwrites the ends of the edges.
     TRY(mat_poly_from_edges(edges.data(), static_cast<int32_t>(edges.size()), &poly));
     uint8_t is_invisible;
-    TRY(mat__poly_invisible(poly, mat_vec_tol_short, &is_invisible));
+    TRY(mat__poly_invisible(poly, mat_vec_short_edge, &is_invisible));
     if (is_invisible) poly.reset();
     return 0;
 }
@@ -262,7 +263,7 @@ int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const edge_t *result, b
     intrudes = false;
     if (!result || std::fabs(offset.dist) < MIN_CHECKED_DIST) return 0;
 
-    const int32_t clearance = clearance_of(offset) - mat_vec_tol_short;
+    const int32_t clearance = clearance_of(offset) - mat_vec_short_edge;
     int32_t status = 0;
     each_poly(result, [&](const edge_t *poly, int32_t) {
         // Inside the source, a loop that runs the other way round only takes away.

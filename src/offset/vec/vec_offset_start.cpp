@@ -25,7 +25,7 @@ struct boxed_edge_t {
         TRY(mat_vec_offset_edge_impl(&source, dist, &moved));
         return set(moved);
     }
-    bool is_tiny() const { return larger_side(box) < mat_vec_tol_short; }
+    bool is_tiny() const { return larger_side(box) < mat_vec_short_edge; }
     bool bulges_upward() const { return is_arc(edge) && box.y_max > std::max(start_of(edge).y, end_of(edge).y); }
 };
 
@@ -39,7 +39,7 @@ std::optional<mat__dpoint_t> neighbour_direction(const edge_t *poly, int32_t ind
         const edge_t &edge = poly[2 + (int64_t{index} + step * k + nedge) % nedge];
         const mat__point_t &nearer_end = step < 0 ? end_of(edge) : start_of(edge);
         const mat__dpoint_t v = is_seg(edge) ? chord_of(edge) : left_normal(between(nearer_end, edge.e.curve.pc));
-        if (std::max(std::fabs(v.x), std::fabs(v.y)) > mat_vec_tol_short / 2) return v;
+        if (std::max(std::fabs(v.x), std::fabs(v.y)) > mat_vec_short_edge / 2) return v;
     }
     return std::nullopt;
 }
@@ -51,8 +51,8 @@ bool must_become_chord(const edge_t *poly, int32_t index, double dist) {
     const mat__curve_t &arc = edge.e.curve;
     const bool cw = arc.flags.cw;
     const double radius = biased_dist(arc.ps, arc.pc);
-    if (radius + (cw ? dist : -dist) > mat_vec_tol_short) return false;
-    if (radius < mat_vec_tol_short || chebyshev_dist(arc.ps, arc.pe) <= mat_vec_tol_short / 2) return true;
+    if (radius + (cw ? dist : -dist) > mat_vec_short_edge) return false;
+    if (radius < mat_vec_short_edge || chebyshev_dist(arc.ps, arc.pe) <= mat_vec_short_edge / 2) return true;
 
     const auto chord_is_right_of = [&](const mat__dpoint_t &v) { return cross(v, chord_of(edge)) <= 0; };
     const auto before = neighbour_direction(poly, index, -1), after = neighbour_direction(poly, index, 1);
@@ -154,21 +154,21 @@ int32_t find_small_seed(mat_vec_offset_t &offset, seed_t &seed) {
         if (len <= longest) return true;
         longest = len;
         seed = {i, moved.edge};
-        return len <= mat_vec_tol_short;
+        return len <= mat_vec_short_edge;
     }));
-    if (seed.index < 0 || longest > mat_vec_tol_short) return 0;
+    if (seed.index < 0 || longest > mat_vec_short_edge) return 0;
 
-    mat_vec_tol_short = round_i32(0.5 * longest);
+    mat_vec_short_edge = round_i32(0.5 * longest);
     return rotate_edges(offset.poly, std::exchange(seed.index, 0), false);
 }
 
 // Also decides whether short offset edges may be skipped: not where there are hardly any others.
 int32_t find_seed(mat_vec_offset_t &offset, seed_t &seed) {
     TRY(each_offset_edge_backward(offset, [&](int32_t i, const boxed_edge_t &moved) {
-        if (larger_side(moved.box) > mat_vec_tol_short) seed = {i, moved.edge};
+        if (larger_side(moved.box) > mat_vec_short_edge) seed = {i, moved.edge};
         return seed.index < 0;
     }));
-    if (seed.index <= 0 || offset.poly->e.poly.nedge < 4) mat_vec_tol_on = 0;
+    if (seed.index <= 0 || offset.poly->e.poly.nedge < 4) mat_vec_skips_short_edges = 0;
     return seed.index < 0 ? find_small_seed(offset, seed) : 0;
 }
 
@@ -192,7 +192,7 @@ int32_t mat_vec_offset_start_edge(mat_vec_offset_t &offset, int32_t &start) {
     for (int32_t i = 0; i < nedge; ++i) {
         edge_t &edge = poly[2 + i];
         if (is_arc(edge) && must_become_chord(poly, i, offset.dist)) edge = seg_rec(start_of(edge), end_of(edge));
-        if (is_seg(edge) && mat_vec_edge_length(edge) <= mat_vec_tol_short) continue;
+        if (is_seg(edge) && mat_vec_edge_length(edge) <= mat_vec_short_edge) continue;
         TRY(moved.set_to_offset_of(edge, offset.dist));
         if (moved.box.y_min > offset.expected.y_max || moved.is_tiny()) continue;
         TRY(consider_corner(offset, i, previous, moved, best));

@@ -89,7 +89,7 @@ enum class verdict_t {
 verdict_t judge_by_remnant(const mat_vec_offset_t &offset) {
     const mat__vec_offset_line_t &loop = offset.cut;
     const double remnant = static_cast<double>(size_of_edge(offset.line.front()));
-    if (remnant < mat_vec_tol_short2) return verdict_t::KEEP;
+    if (remnant < mat_vec_initial_short_edge) return verdict_t::KEEP;
     if (loop.size() < 3) return verdict_t::CHECK_FIRST;
 
     mat__dpoint_t leaving, returning;
@@ -99,7 +99,7 @@ verdict_t judge_by_remnant(const mat_vec_offset_t &offset) {
     const bool is_outline =
         std::fabs(sine) < PARALLEL_SINE
             ? remnant < static_cast<double>(size_of_edge(loop.front()))
-            : leaving.x > RIGHTWARD_COSINE && mat_vec_tol_short > remnant * sine && offset.reach > remnant;
+            : leaving.x > RIGHTWARD_COSINE && mat_vec_short_edge > remnant * sine && offset.reach > remnant;
     return is_outline ? verdict_t::KEEP : verdict_t::CHECK_FIRST;
 }
 
@@ -118,7 +118,7 @@ int32_t mat_vec_offset_line_cut_loop(mat_vec_offset_t &offset, const line_crossi
 // An offset edge that is too short to be joined only moves the end of the line, provided that it lies there.
 int32_t absorb_short_edge(mat_vec_offset_t &offset, const edge_t &new_edge, bool is_last) {
     edge_t last = offset.line.back();
-    if (biased_dist(end_of(last), end_of(new_edge)) >= mat_vec_tol_short) return 0;
+    if (biased_dist(end_of(last), end_of(new_edge)) >= mat_vec_short_edge) return 0;
     TRY(trim_end(last, end_of(new_edge)));
     offset.line.pop_back();
     return mat_vec_offset_line_push(offset, last, is_last);
@@ -143,7 +143,7 @@ int32_t mat_vec_seg_between_arcs(const edge_t &seg, const edge_t &arc, const edg
         if (in_sector != 1) return 0;
         edge_t moved = {};
         TRY(mat_vec_offset_edge_impl(&arc, d, &moved));
-        if (mat_vec_edge_length(moved) < mat_vec_tol_short) return 0;
+        if (mat_vec_edge_length(moved) < mat_vec_short_edge) return 0;
     }
     is_between = true;
     return 0;
@@ -175,7 +175,7 @@ int32_t mat_vec_offset_line_add_edge(mat_vec_offset_t &offset, const edge_t &edg
     edge_t new_edge = {};
     TRY(mat_vec_offset_edge_impl(&edge, offset.dist, &new_edge));
     if (offset.line.empty()) return offset.line.append(new_edge);
-    if (mat_vec_tol_on && size_of_edge(new_edge) < mat_vec_tol_short)
+    if (mat_vec_skips_short_edges && size_of_edge(new_edge) < mat_vec_short_edge)
         return absorb_short_edge(offset, new_edge, is_last);
     if (is_arc(new_edge)) TRY(drop_swallowed_segs(offset.line, edge, new_edge));
 

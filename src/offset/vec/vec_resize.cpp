@@ -223,7 +223,7 @@ int32_t robust_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_pa
 int32_t single_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
                             mat_cont_holder &result) {
     TRY(single_offset(poly, params, result));
-    return result ? mat_vec_normalize_offset(result, false, params.is_round()) : 0;
+    return result ? mat_vec_normalize_offset(result, false, params.has_long_mitres()) : 0;
 }
 
 // ---- Entries ----
