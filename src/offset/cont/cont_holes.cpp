@@ -84,10 +84,11 @@ int32_t change_hole(mat__cont_rec_t *&cont, const mat__cont_rec_t *old_hole, con
     mat_vector<const mat__cont_rec_t *> inner;
     TRY(take_out_hole(cont, old_hole, rest, inner));
     TRY(changed_region(hole, change, region));
-
+    // Even an empty region is subtracted, since a single operand would only be copied.
+    if (!region) TRY(mat__cont_create_fn(2, &region, MAT_MODULE, __LINE__));
     mat_operands operands;
     operands.add_borrowed(rest);
-    if (region) operands.add_borrowed(region, MAT_COP_OP_DIFF);
+    operands.add_borrowed(region, MAT_COP_OP_DIFF);
     if (change.mode != MAT_CONT_HOLE_SHIFT) {  // All that lay in a removed hole merges with the material around it.
         for (const mat__cont_rec_t *poly : inner)
             TRY(add_operand_of(poly, operands));

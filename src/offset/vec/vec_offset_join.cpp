@@ -62,11 +62,12 @@ int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner
     if (!is_shorter_than_joint(end_of(next), corner)) return meet_at(last, next, corner, join);
 
     // The corner would swallow the new edge. A short piece behind the corner keeps its direction for the next corner.
-    CHECK_AS(!is_shorter_than_joint(start_of(next), end_of(next)) || !mat_vec_skips_short_edges, "dist >= 10 || !allow_side_skip");
+    const bool is_short = is_shorter_than_joint(start_of(next), end_of(next));
+    CHECK_AS(!is_short || !mat_vec_skips_short_edges, "dist >= 10 || !allow_side_skip");
     const mat__dpoint_t chord = chord_of(next);
-    const mat__dpoint_t half = unit_dir(chord.x, chord.y) * (0.5 * MIN_EXTENSION + 1);
+    const mat__dpoint_t beyond = unit_dir(chord.x, chord.y) * (0.5 * MIN_EXTENSION + 1);
     join.first = seg_rec(start_of(last), corner);
-    join.second = seg_rec(corner, round_point(to_dpoint(end_of(next)) + half));
+    join.second = seg_rec(corner, round_point(to_dpoint(end_of(next)) + beyond));
     return 0;
 }
 
