@@ -23,8 +23,9 @@ MAT_API int32_t mat__trans_curve_limits(const mat__curve_t *curve, mat__limits_t
 /* The bounding box of a SEG or CURVE record of a contour. */
 MAT_API int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limits);
 
-/* The bounding box of any shape, the width of a stroke included. A stroked arc is measured with round caps, and a
- * point polygon by its points alone, without its width or its arcs. */
+/* The bounding box of any shape, the width of a stroke included. A point polygon is measured by its points alone,
+ * without its width or its arcs, and a stroked arc with round caps. One whose ends differ by more than 2 units in their
+ * distance from the centre is the region that mat__cont_arc outlines. */
 MAT_API int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits);
 
 /* The bounding box of n shapes; empty limits when n is below 1. */

@@ -2,8 +2,7 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_internal.h"
 #include "kernel/base/check.h"
-#include "kernel/base/holders.h"
-#include "mat/cont.h"
+#include "kernel/base/uneven_arc.h"
 
 static int32_t run_quelm(const mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                          const mat__cop_setup_t *setup) {
@@ -76,25 +75,11 @@ int32_t mat_cop_quelm_setup(const mat__cop_setup_t *setup, mat__qcop_setup_t *qs
     return 0;
 }
 
-// Quelm strokes an arc along one circle about its centre. In real data the two ends often lie at different distances
-// from the centre, and the caps would leave their end points.
-static bool is_uneven_stroke(const mat__shape_t &shape) {
-    constexpr double MAX_RADIUS_GAP = 4;  // units; rounding the three points explains almost 3
-    if (shape.type != MAT_SHAPE_ARC || shape.s.arc.w.r == 0) return false;
-    const mat__arc_t &arc = shape.s.arc;
-    return std::fabs(point_dist(arc.ps, arc.pc) - point_dist(arc.pe, arc.pc)) > MAX_RADIUS_GAP;
-}
-
-// An uneven arc is handed over as its outline, unless it is so degenerate that it has none.
 static int32_t operand_to_qshape(const mat__shape_t &shape, mat__qshape_t *qshape) {
-    if (!is_uneven_stroke(shape)) return mat_util_shape_to_qshape(&shape, qshape);
-
-    mat_cont_holder outline;
-    const int32_t status = mat__cont_arc(&shape.s.arc, &outline);
-    const bool is_degenerate = status == MAT_CONT_ERR_ARGUMENT || status == MAT_TRANS_ERR_ARGUMENT;
-    if (!is_degenerate) TRY(status);
-    const mat__shape_t handed_over = status == 0 ? cont_shape(outline) : shape;
-    return mat_util_shape_to_qshape(&handed_over, qshape);
+    const mat__shape_t *operand = &shape;
+    mat_uneven_arc arc;
+    TRY(arc.replace_by_outline(operand));
+    return mat_util_shape_to_qshape(operand, qshape);
 }
 
 int32_t mat_cop_quelm_ops(const mat__cop_shape_t *cont_op, int32_t count, mat__qop_t **qops_p) {

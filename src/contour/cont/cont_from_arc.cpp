@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "contour/poly/poly_internal.h"
+#include "kernel/base/arc.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "kernel/base/vec2.h"
@@ -155,36 +156,115 @@ mat__cont_rec_t cap_from(const mat__point_t &ps, const mat__point_t &about, bool
     return edge;
 }
 
-}  // namespace
+// ---- Arcs whose ends lie at different distances from the centre ----
 
-int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
-    CHECK(IS_PTR(arc) && IS_PTR(result));
+// The point nearest to an arc's centre that lies equally far from both ends.
+mat__point_t centre_on_bisector(const mat__curve_t &arc) {
+    const mat__dpoint_t pc = to_dpoint(arc.pc), ps = to_dpoint(arc.ps), pe = to_dpoint(arc.pe), chord = pe - ps;
+    return round_point(pc - chord * (dot(pc - midpoint(ps, pe), chord) / dot(chord, chord)));
+}
 
-    mat__arc_t cw_arc = *arc;
-    if (!arc->flags.cw) {
+// An arc with one radius in the place of an uneven one. Up to half a turn the ends stay and the centre moves. The chord
+// of a longer arc may be short, and its far side would swing out about such a centre: there the ends move to their mean
+// distance from the centre.
+mat__arc_t with_one_radius(const mat__arc_t &arc, bool is_long) {
+    mat__arc_t even = arc;
+    if (!is_long) {
+        even.pc = centre_on_bisector(*arc_curve(&arc));
+        return even;
+    }
+    const mat__dpoint_t pc = to_dpoint(arc.pc), start = to_dpoint(arc.ps) - pc, end = to_dpoint(arc.pe) - pc;
+    const double radius = (length(start) + length(end)) / 2;
+    even.ps = round_point(pc + start * (radius / length(start)));
+    even.pe = round_point(pc + end * (radius / length(end)));
+    return even;
+}
+
+// Closing the outline of an uneven arc gives each side a centre of its own. Where these lie farther apart than the half
+// width, the stroke is much too narrow in places, or its sides cross.
+bool do_sides_part(const mat__cont_rec_t *outline, const mat__arc_t &arc) {
+    constexpr int32_t ROUNDING = 4;  // units; the centre of a cap moves by less
+    const auto is_side = [&](const mat__cont_rec_t &edge) {
+        const mat__point_t &pc = edge.e.curve.pc;
+        return is_arc(edge) && !within(pc, arc.ps, ROUNDING) && !within(pc, arc.pe, ROUNDING);
+    };
+    for (const mat__cont_rec_t &outer : edges_of(outline)) {
+        if (!is_side(outer) || !outer.e.curve.flags.cw) continue;
+        for (const mat__cont_rec_t &inner : edges_of(outline)) {
+            if (!is_side(inner) || inner.e.curve.flags.cw) continue;
+            if (point_dist(outer.e.curve.pc, inner.e.curve.pc) > arc.w.r) return true;
+        }
+    }
+    return false;
+}
+
+// Appends a side of an arc, in halves when they are asked for: each half has a centre of its own between its ends.
+int32_t add_side(const mat__cont_rec_t &side, bool halved, mat__cont_rec_t *edges, int32_t &n) {
+    if (!halved) {
+        edges[n++] = curve_from(side.e.curve.ps, side.e.curve.pc, side.e.curve.flags.cw);
+        return 0;
+    }
+    int32_t count;
+    TRY(mat_poly_split_big_curve(&side, &edges[n], &edges[n + 1], &count));
+    for (const int32_t end = n + count; n < end; ++n)
+        edges[n].e.curve.pc = centre_on_bisector(edges[n].e.curve);
+    return 0;
+}
+
+// Two sides and two caps.
+int32_t capped_outline(const mat__arc_t &arc, const mat__curve_t &c1, const mat__curve_t &c2, double diameter,
+                       bool halved, mat__cont_rec_t **result) {
+    const double width = 2.0 * arc.w.r;
+    const bool is_square = arc.w.cap == MAT_CAP_SQUARE;
+    const bool is_sector = is_square && width >= diameter;  // the stroke covers the centre: its apex lies there
+    const bool has_caps = width > 0;
+    mat__cont_rec_t edges[6];
+    int32_t n = 0;
+    if (has_caps) edges[n++] = cap_from(is_sector ? arc.pc : c1.ps, arc.ps, is_square);
+    if (!within(c1.pe, c2.ps, 1)) TRY(add_side(curve_rec(c1.pe, c2.ps, arc.pc, true), halved, edges, n));
+    if (has_caps) edges[n++] = cap_from(c2.ps, arc.pe, is_square);
+    if (!is_sector && !within(c2.pe, c1.ps, 1)) {
+        const bool is_tight = diameter / 2 - arc.w.r < MIN_INNER_RADIUS;
+        if (is_tight) {
+            edges[n++] = seg_rec(c2.pe, c2.pe);
+        } else {
+            TRY(add_side(curve_rec(c2.pe, c1.ps, arc.pc, false), halved, edges, n));
+        }
+    }
+    return mat_poly_from_edges(edges, n, result);
+}
+
+// `two_radii` says that the ends lie at different distances from the centre.
+int32_t outline_of_arc(const mat__arc_t &arc, bool two_radii, mat__cont_rec_t **result) {
+    mat__arc_t cw_arc = arc;
+    if (!arc.flags.cw) {
         std::swap(cw_arc.ps, cw_arc.pe);
         cw_arc.flags.cw = 1;
     }
     double diameter, ang, sweep;
     TRY(mat__trans_arc_representation(0, arc_curve(&cw_arc), &diameter, &ang, &sweep));
-    const int32_t r = static_cast<int32_t>(arc->w.r);
+    if (two_radii) diameter = point_dist(arc.ps, arc.pc) + point_dist(arc.pe, arc.pc);
+    const int32_t r = static_cast<int32_t>(arc.w.r);
     const double width = 2.0 * r;
-    const double dx = double(arc->pe.x) - arc->ps.x;
-    const double dy = double(arc->pe.y) - arc->ps.y;
-    const bool is_square = arc->w.cap == MAT_CAP_SQUARE;
+    const double dx = double(arc.pe.x) - arc.ps.x;
+    const double dy = double(arc.pe.y) - arc.ps.y;
+    const bool is_square = arc.w.cap == MAT_CAP_SQUARE;
     const bool is_long = std::fabs(sweep) > MAT_PI;
     const bool has_hole = round_i32(diameter / 2) > r + MIN_HOLE_RADIUS;
 
-    if (same_point(arc->ps, arc->pe) || (is_short(dx, dy) && is_long)) {
-        return ring_or_disc(arc->pc, diameter / 2, r, has_hole, result);
+    if (same_point(arc.ps, arc.pe) || (is_short(dx, dy) && is_long)) {
+        return ring_or_disc(arc.pc, diameter / 2, r, has_hole, result);
     }
     if (!is_square && is_short(dx, dy)) {
-        const mat__line_t line = {{arc->ps, arc->pe}, {MAT_CAP_ROUND, arc->w.r}};
+        const mat__line_t line = {{arc.ps, arc.pe}, {MAT_CAP_ROUND, arc.w.r}};
         return mat__cont_line(&line, result);
     }
 
     const bool caps_overlap = !is_square && width * width >= dx * dx + dy * dy;
     const bool covers_centre = width >= diameter;
+    if (two_radii && caps_overlap && (covers_centre || is_long)) {  // the caps may lie in each other
+        return outline_of_arc(with_one_radius(arc, is_long), false, result);
+    }
     static mat_ip_static kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
@@ -197,22 +277,24 @@ int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
     TRY(make_cap(cw_arc.pe, r, end_ang, &c2));
     if (caps_overlap && is_long) return overlapping_caps(&cw_arc, c1, c2, ip, has_hole, result);
 
-    const bool is_sector = is_square && covers_centre;  // the stroke covers the centre: its apex lies there
-    const bool has_caps = width > 0;
-    mat__cont_rec_t edges[4];
-    int32_t n = 0;
-    if (has_caps) edges[n++] = cap_from(is_sector ? cw_arc.pc : c1.ps, cw_arc.ps, is_square);
-    if (!within(c1.pe, c2.ps, 1)) edges[n++] = curve_from(c1.pe, cw_arc.pc);
-    if (has_caps) edges[n++] = cap_from(c2.ps, cw_arc.pe, is_square);
-    if (!is_sector && !within(c2.pe, c1.ps, 1)) {
-        const bool is_tight = diameter / 2 - r < MIN_INNER_RADIUS;
-        edges[n++] = is_tight ? seg_rec(c2.pe, c2.pe) : curve_from(c2.pe, cw_arc.pc, false);
-    }
     mat_cont_holder poly;
-    TRY(mat_poly_from_edges(edges, n, &poly));
+    TRY(capped_outline(cw_arc, c1, c2, diameter, false, &poly));
+    if (two_radii && (!is_island(poly) || do_sides_part(poly, arc))) {
+        if (!is_long) return outline_of_arc(with_one_radius(arc, false), false, result);
+        poly.reset();
+        TRY(capped_outline(cw_arc, c1, c2, diameter, true, &poly));
+    }
     // The sides of a thin stroke may cross, each being an arc of its own through rounded ends.
     if (!is_island(poly) && r <= THIN) TRY(mat__poly_change_dir(poly));
     CHECK(((poly)->e.poly.flags.is_island));
     *result = poly.release();
     return 0;
+}
+
+}  // namespace
+
+int32_t mat__cont_arc(const mat__arc_t *arc, mat__cont_rec_t **result) {
+    CHECK(IS_PTR(arc) && IS_PTR(result));
+
+    return outline_of_arc(*arc, is_uneven(*arc_curve(arc)), result);
 }

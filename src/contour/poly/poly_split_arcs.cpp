@@ -6,6 +6,7 @@
 #include "contour/cont/cont_internal.h"
 #include "contour/poly/poly_internal.h"
 
+#include "kernel/base/arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
@@ -32,6 +33,9 @@ bool mat_poly_is_wide_arc(const mat__curve_t &arc) {
     return mat__trans_curve_representation(0, &copy, &w, &ang, &sweep) == 0 && std::fabs(sweep) > MAT_PI;
 }
 
+// Units by which the radii of a stroke's side differ at most when its arc has one radius: its ends are rounded twice.
+static constexpr double MAX_ROUNDING = 3;
+
 int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e1, mat__cont_rec_t *e2, int32_t *ne) {
     CHECK(IS_PTR(edge) && IS_PTR(e1) && IS_PTR(ne));
     *e1 = *edge;
@@ -41,11 +45,17 @@ int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e
     *ne = 2;
     if (!e2) return 0;
     *e2 = *edge;
+    const mat__curve_t &arc = edge->e.curve;
+    mat__curve_t &half = e1->e.curve;
     double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &e1->e.curve, &w, &ang, &sweep));
+    TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
     sweep /= 2;
-    TRY(mat__trans_curve_representation(1, &e1->e.curve, &w, &ang, &sweep));
-    e2->e.curve.ps = e1->e.curve.pe;
+    // Of two radii the middle takes the mean, so that the reversed arc has the same middle.
+    const bool two_radii = radius_gap(arc) > MAX_ROUNDING;
+    if (two_radii) w = point_dist(arc.ps, arc.pc) + point_dist(arc.pe, arc.pc);
+    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
+    if (two_radii) half.ps = arc.ps;
+    e2->e.curve.ps = half.pe;
     return 0;
 }
 

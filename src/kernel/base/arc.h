@@ -9,6 +9,17 @@ inline double radius_of(const mat__dcurve_t &arc) {
     return length(arc.ps - arc.pc);
 }
 
+// How much farther from the centre one end lies than the other.
+inline double radius_gap(const mat__curve_t &arc) {
+    return std::fabs(point_dist(arc.ps, arc.pc) - point_dist(arc.pe, arc.pc));
+}
+
+// Whether no circle about the centre passes through both ends, as is common in real data.
+inline bool is_uneven(const mat__curve_t &arc) {
+    constexpr double MAX_RADIUS_GAP = 2;  // units; rounding the ends explains up to 1.5
+    return radius_gap(arc) > MAX_RADIUS_GAP;
+}
+
 // The angle in radians that the arc sweeps, above 0 and up to a full turn, whichever its sense.
 inline double sweep_of(const mat__dcurve_t &arc) {
     const mat__dpoint_t start = arc.ps - arc.pc, end = arc.pe - arc.pc;
@@ -74,11 +85,12 @@ inline mat__limits_t close_box(const mat__curve_t &c) {
     const double dx = static_cast<double>(c.pe.x) - c.ps.x, dy = static_cast<double>(c.pe.y) - c.ps.y;
     const double sx = static_cast<double>(c.ps.x) - c.pc.x, sy = static_cast<double>(c.ps.y) - c.pc.y;
     const double ex = static_cast<double>(c.pe.x) - c.pc.x, ey = static_cast<double>(c.pe.y) - c.pc.y;
-    const double manhattan = std::min(std::fabs(sx) + std::fabs(sy), std::fabs(ex) + std::fabs(ey));
+    const auto [manhattan, farther] = std::minmax({std::fabs(sx) + std::fabs(sy), std::fabs(ex) + std::fabs(ey)});
     const double side = dy * sx - dx * sy;  // above 0 with the centre on the left of the chord
     const bool up_to_half_turn = c.flags.cw ? side < 0 : side > 0;
     const bool one_radius = std::fabs(sx * sx + sy * sy - ex * ex - ey * ey) <= 2 * ARC_SLACK * manhattan;
-    if (!up_to_half_turn || !one_radius) return circle;
+    if (!one_radius) return box_around(c.pc, trunc_i32(farther) + int64_t{ARC_SLACK});
+    if (!up_to_half_turn) return circle;
 
     const mat__limits_t arc = grown_box(ends, int64_t{trunc_i32(0.36 * (dx * dx + dy * dy) / manhattan)} + ARC_SLACK);
     return {std::max(arc.x_min, circle.x_min), std::max(arc.y_min, circle.y_min), std::min(arc.x_max, circle.x_max),

@@ -8,6 +8,7 @@
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/num.h"
+#include "kernel/base/uneven_arc.h"
 #include "mat/cont.h"
 #include "mat/int.h"
 
@@ -194,6 +195,9 @@ int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__d
     mat_dist->dist = MAT_FAR;
     CHECK_AS(std::has_single_bit(shape1->type) && std::has_single_bit(shape2->type), "0", MAT_DIST_ERR_MEMORY);
 
+    mat_uneven_arc arc1, arc2;
+    TRY(arc1.replace_by_outline(shape1));
+    TRY(arc2.replace_by_outline(shape2));
     bool exchanged = place_of(shape1->type) > place_of(shape2->type);
     if (exchanged) std::swap(shape1, shape2);
     mat__point_t *on_a = &mat_dist->ps, *on_b = &mat_dist->pe;
@@ -489,6 +493,9 @@ int32_t mat__dist_interlace(const mat__shape_t *shape1, const mat__shape_t *shap
     TRY(mat_dist_init_statics());
 
     *interlace = 0;
+    mat_uneven_arc arc1, arc2;
+    TRY(arc1.replace_by_outline(shape1));
+    TRY(arc2.replace_by_outline(shape2));
     mat_dist_scratch_t &scratch = mat_dist_scratch;
     if (test_int) {
         TRY(mat__int(shape1, shape2, &scratch.ip, 0));

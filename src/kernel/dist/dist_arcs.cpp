@@ -9,6 +9,7 @@
 // No boundary crosses another when the first step of a kernel found nothing. Then point tests decide which shape holds which, but
 // a ring can overlap a shape all the same: one that covers its hole and ends in its band.
 #define MAT_MODULE "mat/mat_dist"
+#include "kernel/base/arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
@@ -21,17 +22,10 @@
 
 namespace {
 
-// Whether the ends of an arc lie at different distances from its centre, as they often do in real data.
-template <class Arc>
-bool is_uneven(const Arc &arc) {
-    return std::fabs(point_dist(arc.ps, arc.pc) - point_dist(arc.pe, arc.pc)) > MAT_DIST_ROUNDING;
-}
-
 // Strokes whose centre lines are farther apart than their half widths and the rounding of their boundaries don't cross;
-// there is no need to look. But the boundary of an uneven arc does not follow the circle that its centre line is measured on.
-template <class... Arcs>
-bool may_meet(int32_t centre_dist, int64_t half_widths, const Arcs &...arcs) {
-    return centre_dist <= half_widths + 2 * MAT_DIST_ROUNDING || (is_uneven(arcs) || ...);
+// there is no need to look.
+bool may_meet(int32_t centre_dist, int64_t half_widths) {
+    return centre_dist <= half_widths + 2 * MAT_DIST_ROUNDING;
 }
 
 void meet_at(const mat__point_t &p, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect,
@@ -265,7 +259,7 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
     int32_t d, unused;
     mat__point_t on_seg, on_line;
     TRY(mat_dist_seg2curve(seg, arc_curve(arc), DIST_MODE_FULL, &on_seg, &on_line, &d, &unused));
-    if (may_meet(d, half_width(*arc), *arc)) {
+    if (may_meet(d, half_width(*arc))) {
         TRY(mat_int_seg2arc(seg, arc, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_seg, p_on_arc, dist, intersect)) return 0;
     }
@@ -318,7 +312,7 @@ int32_t mat_dist_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat
     int32_t d, unused;
     TRY(mat_dist_curve2curve(arc_curve(arc), curve, DIST_MODE_FULL, &on_line, &on_curve, &d, &unused));
     const int32_t hw = half_width(*arc);
-    if (may_meet(d, hw, *arc, *curve)) {
+    if (may_meet(d, hw) || is_uneven(*curve)) {
         TRY(mat_int_arc2curve(arc, curve, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_arc, p_on_curve, dist, intersect)) return 0;
     }
@@ -351,7 +345,7 @@ int32_t mat_dist_arc2arc(const mat__arc_t *arc1, const mat__arc_t *arc2, mat__po
     TRY(mat_dist_curve2curve(arc_curve(arc1), arc_curve(arc2), DIST_MODE_FULL, &q1, &q2, &d, &unused));
     const int32_t hw1 = half_width(*arc1), hw2 = half_width(*arc2);
     const int64_t both = int64_t{hw1} + hw2;
-    if (may_meet(d, both, *arc1, *arc2)) {
+    if (may_meet(d, both)) {
         TRY(mat_int_arc2arc(arc1, arc2, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_arc1, p_on_arc2, dist, intersect)) return 0;
     }
@@ -383,7 +377,7 @@ int32_t mat_dist_arc2circle(const mat__arc_t *arc, const mat__circle_t *circle, 
     mat__point_t q, on_arc;
     int32_t d, unused, do_cross, inc;
     TRY(mat_dist_pt2arc(&circle->pc, arc, &on_arc, &d, &unused));
-    if (may_meet(d, circle->r, *arc)) {
+    if (may_meet(d, circle->r)) {
         TRY(mat_int_circle2arc(circle, arc, &mat_dist_scratch.ip, 0));
         if (mat_dist_met(p_on_arc, p_on_circle, dist, intersect)) return 0;
     }

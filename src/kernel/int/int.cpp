@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/base/check.h"
+#include "kernel/base/uneven_arc.h"
 
 // `a` is the shape with the smaller type; of two with one type, the caller's first.
 static int32_t intersect_pair(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t *ip, int32_t append) {
@@ -64,6 +65,9 @@ int32_t mat__int(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__ip
     mat_int_reset(ip, append);
     CHECK_AS(one_bit(shape1->type) && one_bit(shape2->type), "0", MAT_INT_ERR_PAIR);
 
+    mat_uneven_arc arc1, arc2;
+    TRY(arc1.replace_by_outline(shape1));
+    TRY(arc2.replace_by_outline(shape2));
     if (shape1->type > shape2->type) std::swap(shape1, shape2);
     TRY(intersect_pair(*shape1, *shape2, ip, append));
     return 0;

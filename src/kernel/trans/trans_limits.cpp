@@ -2,6 +2,7 @@
 #define MAT_MODULE "mat/mat_trans"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
+#include "kernel/base/uneven_arc.h"
 #include "kernel/trans/trans_arc.h"
 #include "kernel/trans/trans_point_list.h"
 #include "mat/cont.h"
@@ -62,10 +63,8 @@ static mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius) {
     const int qa = quadrant(dxa, dya);
     const int qb = quadrant(dxb, dyb);
     if (qa == qb) {
-        const bool b_right = b.x > a.x, b_left = b.x < a.x;
-        const bool b_above = b.y > a.y, b_below = b.y < a.y;
-        const bool is_short = (qa < 2 ? b_right : b_left) || (qa == 0 || qa == 3 ? b_below : b_above);
-        return is_short ? ends : circle;
+        const bool b_lies_clockwise = dxa * dyb < dya * dxb;
+        return b_lies_clockwise ? ends : circle;
     }
     mat__dlimits_t box = ends;
     for (int q = qa; q != qb; q = (q + 3) % 4) {
@@ -137,6 +136,8 @@ static mat__limits_t points_limits(const mat__points_t &points) {
 int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits) {
     CHECK(IS_PTR(shape) && IS_PTR(limits));
 
+    mat_uneven_arc arc;
+    TRY(arc.replace_by_outline(shape));
     switch (shape->type) {
     case MAT_SHAPE_POINT:
         return mat__trans_pt_limits(&shape->s.point, 0, 0, limits);
