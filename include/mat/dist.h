@@ -24,8 +24,8 @@ typedef enum mat__dist_mode_t {
 typedef struct mat__dist_t {
     mat__point_t ps; /* the closest point on shape 1 */
     mat__point_t pe; /* and on shape 2 */
-    /* Positive apart, 0 touching or crossing, negative when one shape lies in the other: then it is minus the gap
-     * between their boundaries, not a depth of overlap. 2147483647: nothing measured. */
+    /* Test `intersect` first. Without it: positive apart, negative when one shape lies in the other, and then minus the
+     * gap between their boundaries, not a depth of overlap. 2147483647: nothing measured. */
     int32_t dist;
     int32_t intersect; /* 1 when the boundaries touch or cross, or a shape covers a hole and material around it */
     int32_t inclusion; /* mat__dist_inc_t */
@@ -88,8 +88,7 @@ MAT_API int32_t mat__dist_pt2circle(const mat__point_t *point, const mat__circle
                                     int32_t *dist, int32_t *inclusion);
 
 /* How far the first contour can move in a direction, in whole degrees clockwise from the x axis, before it touches
- * the second. A direction of -1 gives the plain distance. With a `bound` above 0, edges farther apart than that are
- * not measured. */
+ * the second. With a `bound` above 0, edges farther apart than that are not measured. */
 MAT_API int32_t mat__dist_cont2cont_direction(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2,
                                               mat__dist_t *mat_dist, int32_t dist_mode, int32_t direction,
                                               int32_t bound);

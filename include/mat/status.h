@@ -15,8 +15,9 @@
 
 /* ---- Distances ---- */
 #define MAT_DIST_ERR_ARGUMENT 15001 /* A bad argument, or an internal check failed. */
-#define MAT_DIST_ERR_MEMORY 15002   /* Out of memory. */
-#define MAT_DIST_ERR_SHAPE 15003 /* A shape is illegal: a size is negative, or an edge is not of the kind required. */
+#define MAT_DIST_ERR_PAIR 15002     /* This pair of shape types cannot be measured. */
+#define MAT_DIST_ERR_SHAPE 15003  /* A shape is illegal: a size is negative, or an edge is not of the kind required. */
+#define MAT_DIST_ERR_MEMORY 15004 /* Out of memory. */
 
 /* ---- Intersections ---- */
 #define MAT_INT_ERR_ARGUMENT 16001      /* A bad argument, or an internal check failed. */

@@ -387,6 +387,14 @@ TEST(dist_rings, overlapping_rings_meet_in_the_leftmost_point_of_the_smaller) {
     }
 }
 
+TEST(dist_rings, segment_that_touches_the_inner_side) {
+    const mat__shape_t ring = test::arc({62781, 0}, {62781, 0}, {0, 0}, false, 11823),
+                       inside = test::seg({-47744, -18111}, {-51035, -7412});
+    mat__dist_t d = {};
+    ASSERT_EQ(mat__dist(&inside, &ring, &d, DIST_MODE_FULL), 0);
+    EXPECT_TRUE(d.dist == 0 && d.intersect == 1 && d.inclusion == MAT_DIST_INC_NONE) << d.dist;
+}
+
 // Along a tangent the point of contact is only known to some units.
 TEST(dist_arcs, strokes_meet_where_their_boundaries_do) {
     const mat__shape_t uneven = test::arc({52011, -57291}, {-80645, -4166}, {-2208, -71}, true, 1049);

@@ -135,6 +135,13 @@ TEST(dist, height_makes_the_distance_longer) {
     mat__dist_t d = {};
     EXPECT_EQ(mat__dist_3d(&cases[0].a, &cases[0].b, -1, &d, DIST_MODE_FULL), 15001);
 
+    // One contour covers a hole of the other: they overlap, however far their boundaries are apart.
+    const mat_cont_holder plate = test::contour("0,0 0,500 500,500 500,0 | 200,200 210,200 210,210 200,210");
+    const mat_cont_holder cover = test::contour("100,100 100,400 400,400 400,100");
+    const mat__shape_t below = cont(plate), above = cont(cover);
+    EXPECT_EQ(mat__dist_3d(&above, &below, 10, &d, DIST_MODE_FULL), 0);
+    EXPECT_TRUE(d.dist == 10 && d.intersect == 1) << d;
+
     const mat_cont_holder empty = test::contour("");
     const mat__shape_t nothing = cont(empty), p = point({0, 0});
     EXPECT_EQ(mat__dist_3d(&nothing, &p, 40, &d, DIST_MODE_FULL), 0);
@@ -254,12 +261,14 @@ TEST(dist, interlaced_shapes) {
     const mat_cont_holder two = test::contour("0,0 0,90 90,90 90,0 | 500,0 500,90 590,90 590,0");
     const mat_cont_holder plate = test::contour("-10,-10 -10,100 100,100 100,-10");
     const mat__shape_t conts = cont(two), about_one = circle({45, 45}, 200), about_both = circle({300, 45}, 900),
-                       across = seg({45, 45}, {45, 200}), other = cont(plate);
+                       across = seg({45, 45}, {45, 200}), other = cont(plate), aslant = seg({-50, -400}, {700, 276}),
+                       thin = line({-50, -400}, {700, 276}, 0);
     const struct {
         mat__shape_t a, b;
         uint8_t test_int, interlace;
-    } cases[] = {{conts, about_one, 0, 1}, {about_one, conts, 0, 1}, {conts, about_both, 0, 0}, {conts, other, 0, 1},
-                 {other, conts, 0, 1},     {other, across, 0, 0},    {other, across, 1, 1}};
+    } cases[] = {{conts, about_one, 0, 1}, {about_one, conts, 0, 1}, {conts, about_both, 0, 0},
+                 {conts, other, 0, 1},     {other, conts, 0, 1},     {other, across, 0, 0},
+                 {other, across, 1, 1},    {conts, aslant, 0, 0},    {thin, conts, 0, 0}};
     for (const auto &c : cases) {
         uint8_t interlace = 7;
         EXPECT_EQ(mat__dist_interlace(&c.a, &c.b, c.test_int, &interlace), 0);

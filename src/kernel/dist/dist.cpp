@@ -149,7 +149,7 @@ int32_t measure_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode,
         return measure_cont(a, t.cont, mode, bound, d);
     }
     // clang-format on
-    CHECK_ALLOC(0);
+    CHECK(0, MAT_DIST_ERR_PAIR);
 }
 
 // Brings what a routine found into the caller's order.
@@ -193,7 +193,7 @@ int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__d
     mat_dist->intersect = 0;
     mat_dist->inclusion = MAT_DIST_INC_NONE;
     mat_dist->dist = MAT_FAR;
-    CHECK_AS(std::has_single_bit(shape1->type) && std::has_single_bit(shape2->type), "0", MAT_DIST_ERR_MEMORY);
+    CHECK_AS(std::has_single_bit(shape1->type) && std::has_single_bit(shape2->type), "0", MAT_DIST_ERR_PAIR);
 
     mat_uneven_arc arc1, arc2;
     TRY(arc1.replace_by_outline(shape1));
@@ -214,7 +214,8 @@ int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *shape2, int
     CHECK(z_dim_dist >= 0);
 
     TRY(mat__dist(shape1, shape2, mat_dist, dist_mode));
-    const double d = mat_dist->dist, z = z_dim_dist;
+    const double d = mat_dist->intersect ? 0 : mat_dist->dist;  // interlaced contours keep that of their boundaries
+    const double z = z_dim_dist;
     if (z_dim_dist < 1 || dist_mode == DIST_MODE_INT_ONLY || mat_dist->dist == MAT_FAR) return 0;
     const double len = std::sqrt(d * d + z * z);
     mat_dist->dist = round_i32(d < 0 ? -len : len);
@@ -386,7 +387,7 @@ int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, m
         *pe = shape2->s.point;
         TRY(mat_dist_pt2seg_virt(pe, &shape1->s.seg, ps, &mat_dist->dist, &beyond1));
     } else {
-        CHECK_ALLOC(0);
+        CHECK(0, MAT_DIST_ERR_PAIR);
     }
     if (IS_PTR(virt1)) *virt1 = beyond1;
     if (IS_PTR(virt2)) *virt2 = beyond2;
@@ -511,6 +512,7 @@ int32_t mat__dist_interlace(const mat__shape_t *shape1, const mat__shape_t *shap
         TRY(mat_dist_shape_outline(shape2, &scratch.outline1));
         TRY(mat_dist_count_polys(shape1->s.cont, &n_poly));
         TRY(mat_dist_polys_vs_outline(shape1->s.cont, &scratch.outline1, n_poly, &inter, &in));
+        inter = inter && has_area(*shape2);  // nothing lies inside a line
     }
     if (inter) *interlace = 1;
     return 0;

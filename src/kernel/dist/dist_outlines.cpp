@@ -240,6 +240,10 @@ int32_t find_covered_hole(const question_t &q, const mat_polys_t &polys, found_t
 int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t *result) {
     TRY(measure_edges(q, polys, result));
     if (result->intersect || rec_count(polys.cont) == 2) return 0;
+    if (result->dist < 0 && !box_holds(q.outline.limits, box_of(polys.cont))) {
+        *result = crossing(result->pe, result->edge);  // a bound left out the edges outside the disc
+        return 0;
+    }
 
     // For a disc, each edge measurement includes containment, unless only intersection is tested.
     const bool decided_by_edges = result->dist < 0 || (q.outline.s[0].type == MAT_SHAPE_CIRCLE && !q.meets_only());
@@ -350,7 +354,7 @@ int32_t mat_dist_outline2cont(const mat__outline_t *outline, uint8_t has_area, c
         return 0;
     }
     found_t result;
-    TRY(mat_no_throw(MAT_DIST_ERR_ARGUMENT, [&] {
+    TRY(mat_no_throw(MAT_DIST_ERR_MEMORY, [&] {
         static mat_vector<piece_t> pieces;
         pieces.clear();
         for (int32_t i = 0; i < outline->num; ++i)
@@ -403,7 +407,7 @@ static int32_t measure_pieces(const mat__shape_t &a, const mat__shape_t &b, mat_
     case CIRCLE:
         return mat_dist_circle2circle(&s.circle, &t.circle, MODE, on_s, on_t, dist, meets, inc);
     }
-    CHECK_ALLOC(0);
+    CHECK(0, MAT_DIST_ERR_PAIR);
 }
 
 static double gap_sqr(const mat__limits_t &a, const mat__limits_t &b) {

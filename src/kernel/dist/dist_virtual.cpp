@@ -153,7 +153,7 @@ int32_t mat_dist_dshape2dshape(const mat__dshape_t *dshape1, const mat__dshape_t
     } else if (shape1.type == MAT_SHAPE_SEG && shape2.type == MAT_SHAPE_CURVE) {
         TRY(mat_dist_seg2curve(&a.seg, &b.curve, DIST_MODE_FULL, &p1, &p2, &d, &intersect));
     } else {
-        CHECK_ALLOC(shape1.type == MAT_SHAPE_CURVE && shape2.type == MAT_SHAPE_CURVE);
+        CHECK(shape1.type == MAT_SHAPE_CURVE && shape2.type == MAT_SHAPE_CURVE, MAT_DIST_ERR_PAIR);
         TRY(mat_dist_curve2curve(&a.curve, &b.curve, DIST_MODE_FULL, &p1, &p2, &d, &intersect));
     }
     if (dp1) *dp1 = to_dpoint(p1);
