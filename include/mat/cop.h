@@ -2,7 +2,7 @@
  * Boolean operations on lists of shapes and contours. All lengths are in board units.
  *
  * Three engines can do the work, and a setup names one. When it fails, the backup engine gets one try, unless the host
- * has stopped the operation; the status is then that of the backup. Two environment variables are read once, at the
+ * has stopped the operation or a shape leaves the coordinates; the status is then that of the backup. Two environment variables are read once, at the
  * first operation, and act when they are "NO" in either case of letters:
  *
  *     TEST_NEW_CONTOURIZE=NO      The default setup names the sweep engine.
@@ -77,17 +77,19 @@ MAT_API int32_t mat__cop_init(void);
 
 /* Combines num_cont_op operands in list order. The first one with an area starts the result, whatever its operation,
  * and each later one is united with, intersected with or subtracted from it. Shapes without area are passed over, even
- * as intersections; an empty contour takes part. The operands stay the caller's and are not changed, except for a
- * plane (see ind_inh_edit). A null setup stands for the default one.
+ * as intersections; an empty contour takes part. A counter-clockwise polygon counts as nothing in a list of several.
+ * The operands stay the caller's and are not changed, except for a plane (see ind_inh_edit). A null setup stands for
+ * the default one.
  * The result is a new contour, possibly without a polygon, which the caller frees with mat__cont_free. *res_cont_p is
  * written only on success, without being freed, and may be one of the operands' own variables. Arcs of more than
  * half a turn are split, so a round hole has two edges. For inherited order call mat__cont_make_inh on the result.
- * A single operand gives mat__cont_shape of it: a plain copy or outline with nothing cleaned, perhaps a bare polygon;
- * a point polygon is taken only in a list of several, and only by the default engine. When the sweep engine has to
+ * A single operand gives mat__cont_shape of it: a plain copy or outline with nothing cleaned, perhaps a bare polygon.
+ * A point polygon is taken by the default engine only, which cleans it also where it is alone. When the sweep engine has to
  * retry, it works on copies of the operands that it moves by up to 1400 units in all, and its tenth try is made by the
  * raster engine. When that fails too, it writes the operands to the file /tmp/mat_cop.
- * A negative count or an unknown operation gives MAT_COP_ERR_ARGUMENT, and a host that stops the raster engine gets
- * MAT_BLAZE_ERR_STOPPED. */
+ * Squares and boxes are cut off at the end of the coordinates; any other shape that reaches beyond it gives
+ * MAT_COP_ERR_NO_RETRY from the default engine. A negative count or an unknown operation gives MAT_COP_ERR_ARGUMENT,
+ * and a host that stops the raster engine gets MAT_BLAZE_ERR_STOPPED. */
 MAT_API int32_t mat__cop_do(mat__cop_shape_t *cont_op, int32_t num_cont_op, mat__cont_rec_t **res_cont_p,
                             const mat__cop_setup_t *cop_setup);
 
@@ -121,8 +123,8 @@ MAT_API int32_t mat__cop_union_back(mat__cont_rec_t *cont1, mat__cont_rec_t *con
 MAT_API int32_t mat__cop_side_connect(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_rec_t **res_cont_p,
                                       uint8_t same_orientation, uint8_t *connected);
 
-/* mat__cop_side_connect for a second polygon that covers a corner of the first: it meets two consecutive edges of the
- * first, and no others. */
+/* mat__cop_side_connect for a second polygon that covers one corner of the first and no other vertex: it meets each of
+ * the two edges there once, and no others. */
 MAT_API int32_t mat__cop_corner_connect(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_rec_t **res_cont_p,
                                         uint8_t same_orientation, uint8_t *connected);
 

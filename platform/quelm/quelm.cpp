@@ -67,15 +67,18 @@ int64_t count_edges(const mat__qshape_t &shape) {
     }
 }
 
-// Copies the operands that count: the first of the list and those of the setup's range, where they have an area. The
-// call-back hears of the progress.
+// Copies the operands that count: the first one with an area, which starts the result, and those of the setup's range
+// after it. The call-back hears of the progress.
 int32_t take_in(const mat__qop_t *operands, int32_t count, const mat__qcop_setup_t &setup, Array<mat__qop_t> &taken) {
     auto callback = reinterpret_cast<void (*)(int32_t, int32_t)>(uintptr_t(setup.cb));
-    int32_t second = std::max(setup.first_op, 1), end = std::max(std::min(setup.last_op, count), 1), reported = 0;
+    int32_t start = 0, reported = 0;
+    while (start < count - 1 && is_valid(operands[start]) && !has_area(operands[start].shape))
+        start++;
+    int32_t second = std::max(setup.first_op, start + 1), end = std::max(std::min(setup.last_op, count), start + 1);
     int64_t edges = 0;
     taken.clear();
     taken.reserve(uint64_t(end));
-    for (int32_t i = 0; i < end; i = i == 0 ? second : i + 1) {
+    for (int32_t i = start; i < end; i = i == start ? second : i + 1) {
         if (!is_valid(operands[i])) return bad_argument;
         if (has_area(operands[i].shape)) {
             taken.push(operands[i]);

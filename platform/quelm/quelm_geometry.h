@@ -63,7 +63,7 @@ struct Edge {
     }
 };
 
-// Kept within 32 bits: an arc may reach over the end by a fraction of its rounding.
+// Kept within 32 bits: an arc may reach over the end by a fraction of its rounding, and a box by any length.
 inline int32_t round_away(double v) {
     int64_t whole = int64_t(v + (v < 0 ? -0.5 : 0.5));
     return int32_t(whole > INT32_MAX ? INT32_MAX : whole < INT32_MIN ? INT32_MIN : whole);

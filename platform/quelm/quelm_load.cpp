@@ -190,9 +190,10 @@ void Loader::end(bool simple) {
     w.loops.push({operand_index, first_edge, left, simple});
 }
 
+// What lies beyond the coordinates is cut off. Other shapes would be bent by that, and are refused.
 void Loader::rectangle(double x0, double y0, double x1, double y1) {
     begin();
-    Point a = at(x0, y0), c = at(x1, y1);
+    Point a{round_away(x0), round_away(y0)}, c{round_away(x1), round_away(y1)};
     Point b{a.x, c.y}, d{c.x, a.y};
     segment(a, b);
     segment(b, c);

@@ -6,6 +6,7 @@
 
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <random>
 
 #include "support/alloc_failure.h"
@@ -147,6 +148,59 @@ TEST(cop_sweep, random_lists_agree_with_the_default_engine) {
     EXPECT_LE(failed, LISTS / 100);
     EXPECT_LE(different, LISTS / 100);
     EXPECT_LE(retried, LISTS / 20);  // The retries must not hide a broken stage.
+}
+
+// Each of these once lost a piece of copper, or counted one twice.
+TEST(cop_sweep, shapes_that_just_meet_are_kept) {
+    constexpr int32_t TRIALS = 400;
+    std::mt19937 random(1);
+    const auto between = [&](int32_t low, int32_t high) {
+        return low + static_cast<int32_t>(random() % static_cast<uint32_t>(high - low + 1));
+    };
+    const auto place = [&] { return mat__point_t{between(-500, 500) * MIL, between(-500, 500) * MIL}; };
+    const struct {
+        const char *name;
+        std::function<operands_t()> make;
+    } cases[] = {
+        {"a trace ends on the side of another one",
+         [&] {
+             const mat__point_t p = place(), q = {p.x + between(-2, 2), p.y + between(100, 1000) * MIL};
+             const int32_t r = between(10, 200) * MIL;
+             const mat__point_t end = {p.x - r + between(-1, 1), (p.y + q.y) / 2 + between(-1, 1)};
+             const mat__point_t far_end = {end.x - between(1, 300) * MIL, end.y + between(-2, 2)};
+             return operands_t{{line(p, q, r), ADD}, {line(end, far_end, between(2, 100) * MIL / 2), ADD}};
+         }},
+        {"a pad is drawn twice, a unit apart",
+         [&] {
+             const mat__point_t p = place();
+             const int32_t r = between(10, 600) * MIL, shift = between(0, 1);
+             const mat__shape_t clip = rect({p.x - between(0, r), p.y - between(0, r)}, between(r / 2, 2 * r), r);
+             return operands_t{{circle(p, r), ADD}, {circle({p.x + shift, p.y + 1 - shift}, r), ADD}, {clip, CLIP}};
+         }},
+        {"two discs touch, and another shape follows",
+         [&] {
+             const mat__point_t p = place();
+             const int32_t r1 = between(1, 400) * MIL, r2 = between(1, 400) * MIL, side = between(0, 1) ? 1 : -1;
+             const mat__point_t q = {p.x + side * (r1 + r2), p.y + between(-1, 1)};
+             return operands_t{{circle(p, r1), ADD}, {circle(q, r2), ADD}, {rect({20000000, 0}, 900, 900), ADD}};
+         }},
+        {"a disc lies in copper",
+         [&] {
+             const mat__point_t p = place();
+             const int32_t r = between(10, 200) * MIL, length = between(5, 100) * MIL;
+             return operands_t{{rect({p.x - 3 * r, p.y + length}, 4 * r, 4 * r), ADD},
+                               {line({p.x + 1, p.y - 1}, {p.x - 1, p.y + length + 1}, 2 * r), ADD},
+                               {circle({p.x + 1, p.y + 1}, r), ADD}};
+         }},
+    };
+    for (const auto &c : cases) {
+        for (int32_t i = 0; i < TRIALS; ++i) {
+            const operands_t operands = c.make();
+            const mat_cont_holder expected = judged(operands), result = swept(operands);
+            const double area = test::area_of(expected);
+            ASSERT_NEAR(test::area_of(result), area, 0.001 * area) << c.name << test::picture_of({expected, result});
+        }
+    }
 }
 
 // An arc whose centre was rounded leaves a cusp a little on the wrong side of the edge that it touches. The turn rule

@@ -14,6 +14,7 @@
 #include "support/invariants.h"
 #include "support/log.h"
 #include "support/picture.h"
+#include "support/shapes.h"
 
 namespace {
 
@@ -79,6 +80,60 @@ TEST(cop, no_operand_is_an_empty_contour) {
     ASSERT_EQ(mat__cop_do(nullptr, 0, &result, &senseless), 0);
     EXPECT_EQ(result->e.hdr.nrec, 2);
     EXPECT_EQ(mat__cop_do(nullptr, -1, &result, nullptr), 21001);
+}
+
+// The backup engine would answer, but with an outline whose points were moved back to the end.
+TEST(cop, a_shape_beyond_the_coordinates_is_refused) {
+    constexpr int32_t END = INT32_MAX, SIZE = 1000000;
+    const mat__cop_shape_t board = box(0, 0, SIZE, SIZE, 1);
+    const struct {
+        const char *name;
+        mat__shape_t shape;
+        int32_t status;
+        double area;  // of what lies within the range
+    } cases[] = {
+        {"a disc", test::circle({END - 10, 0}, SIZE), MAT_COP_ERR_NO_RETRY, 0},
+        {"a slanted line", test::line({-END, -END}, {0, -SIZE}, 20), MAT_COP_ERR_NO_RETRY, 0},
+        {"a square", test::square({END - 10, -SIZE}, 500), 0, 510.0 * 1000},
+        {"a box", test::rect({-SIZE, END - 300}, 1000, SIZE), 0, 300.0 * 1000},
+        {"a level line with square caps", test::line({END - 500, 0}, {END, 0}, 50, MAT_CAP_SQUARE), 0, 550.0 * 100},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        mat__cop_shape_t operands[] = {board, {c.shape, 1}};
+        mat_cont_holder result;
+        ASSERT_EQ(mat__cop_do(operands, 2, &result, nullptr), c.status);
+        EXPECT_EQ(result.cont ? area_of(result) : 0, c.status == 0 ? double(SIZE) * SIZE + c.area : 0);
+    }
+}
+
+TEST(cop, a_single_operand_is_copied_as_it_is) {
+    mat_cont_holder board = test::polygon("0,0 0,900 900,900 900,0"), turned = test::polygon("0,0 900,0 900,900 0,900");
+    for (mat__cont_rec_t *poly : {board.cont, turned.cont}) {
+        mat__cop_shape_t operand = region(poly, 1);
+        mat_cont_holder result;
+        ASSERT_EQ(mat__cop_do(&operand, 1, &result, nullptr), 0);
+        EXPECT_EQ(test::text_of(result), test::text_of(poly));
+    }
+
+    mat__point_t points[] = {{0, 0}, {0, 900}, {900, 900}, {900, 0}};
+    mat__cop_shape_t outline = {{MAT_SHAPE_POLY, {}}, 1};
+    outline.shape.s.poly = {points, 4, 4, {}};
+    log_watch log;
+    mat_cont_holder result;
+    ASSERT_EQ(mat__cop_do(&outline, 1, &result, nullptr), 0);
+    EXPECT_EQ(test::text_of(result), test::text_of(board));
+    EXPECT_EQ(log.text, "");
+}
+
+TEST(cop, an_unknown_operation_is_refused_wherever_it_stands) {
+    for (const int16_t op : {0, 4}) {
+        mat__cop_shape_t operands[] = {disc(0, 0, 5000, op), disc(3000, 0, 5000, 1), disc(6000, 0, 5000, op)};
+        mat_cont_holder result;
+        EXPECT_EQ(mat__cop_do(operands, 1, &result, nullptr), 21001);
+        EXPECT_EQ(mat__cop_do(operands, 2, &result, nullptr), 21001);
+        EXPECT_EQ(mat__cop_do(operands + 1, 2, &result, nullptr), 21001);
+    }
 }
 
 TEST(cop, unknown_engine_leaves_it_to_the_backup) {
@@ -264,8 +319,14 @@ TEST(exchange, holes_without_an_island_are_nothing) {
 }
 
 TEST(exchange, engine_codes) {
-    for (const auto &[from, to] : std::vector<std::pair<int32_t, int32_t>>{
-             {0, 0}, {-5, -5}, {11000, 11000}, {11001, 21999}, {13000, 21999}, {14000, 14000}, {15001, 21998}}) {
+    for (const auto &[from, to] : std::vector<std::pair<int32_t, int32_t>>{{0, 0},
+                                                                           {-5, -5},
+                                                                           {11000, 11000},
+                                                                           {11001, 21999},
+                                                                           {13000, 21999},
+                                                                           {14000, 14000},
+                                                                           {14001, 934002},
+                                                                           {15001, 21998}}) {
         int32_t code = from;
         mat_cop_quelm_code(&code);
         EXPECT_EQ(code, to) << from;

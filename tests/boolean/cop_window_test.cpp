@@ -76,8 +76,10 @@ TEST(cop_window, the_result_is_that_of_all_polygons) {
 
 TEST(cop_window, an_intersection_behind_the_range_narrows_nothing) {
     const mat_cont_holder copper = plane();
-    const mat_cont_holder result = run({{cont_shape(copper), UNION}, {test::circle({0, 0}, 900), INTERSECT}}, 0, 1);
-    EXPECT_EQ(test::area_of(result), test::area_of(copper));
+    const mat__cop_shape_t start = {cont_shape(copper), UNION}, clip = {test::circle({0, 0}, 900), INTERSECT};
+    const mat__cop_shape_t no_area = {test::circle({0, 0}, 0), UNION};
+    EXPECT_EQ(test::area_of(run({start, clip}, 0, 1)), test::area_of(copper));
+    EXPECT_EQ(test::area_of(run({no_area, start, clip}, 0, 1)), test::area_of(copper));
 }
 
 TEST(cop_window, survives_failing_allocations) {

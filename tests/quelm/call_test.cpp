@@ -42,6 +42,13 @@ TEST(Call, joins_the_part_of_the_list_it_is_told_to) {
         setup.first_op = c.first;
         setup.last_op = c.last;
         EXPECT_DOUBLE_EQ(joined(ops, setup), c.area) << c.first << " to " << c.last;
+
+        // What has no area starts nothing.
+        auto later = ops;
+        later.insert(later.begin(), circle(1, 0, 0, 0).op);
+        setup.first_op = std::min(c.first, 10) + 1;
+        setup.last_op = std::min(c.last, 10) + 1;
+        EXPECT_DOUBLE_EQ(joined(later, setup), c.area) << c.first << " to " << c.last;
     }
 }
 

@@ -166,12 +166,12 @@ typedef struct mat__qshape_list_t {
 
 #define QUELM_ERR_ARGUMENT 11001
 #define QUELM_ERR_MEMORY 11002 /* out of memory, or a result too large to be held */
-#define QUELM_ERR_RANGE 14001  /* a shape reaches beyond 32-bit coordinates */
+#define QUELM_ERR_RANGE 14001  /* a shape other than a square or a box reaches beyond 32-bit coordinates */
 
 /* Readies the engine; may be repeated. */
 QUELM_API int32_t quelm__mat_init(void);
 
-/* Joins the operands in the order of their list. On success `result` holds a contour, possibly without a polygon;
+/* Joins the operands in the order of their list. Squares and boxes end where the coordinates do. On success `result` holds a contour, possibly without a polygon;
  * it may be the record array of one of the operands. */
 QUELM_API int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t **result,
                                      const mat__qcop_setup_t *setup);

@@ -68,7 +68,8 @@ bool cuts_into_plane(std::span<mat__cop_shape_t> operands, mat__cont_rec_t **res
 int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec_t **res_cont_p,
                          const mat__cop_setup_t *setup) {
     if (const int32_t status = mat__cop_init()) return status;
-    if (method == MAT_COP_METHOD_NEW_CONTOURIZE && count > 1) {
+    const bool needs_quelm = count > 1 || cont_op->shape.type == MAT_SHAPE_POLY;  // A single operand is only copied.
+    if (method == MAT_COP_METHOD_NEW_CONTOURIZE && needs_quelm) {
         return mat_cop_quelm_do(cont_op, count, res_cont_p, setup);
     }
     if (method == MAT_COP_METHOD_BLAZE) return mat__blaze_do(cont_op, count, res_cont_p, setup);

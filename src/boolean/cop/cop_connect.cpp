@@ -13,6 +13,7 @@
 #include "kernel/base/box_tree.h"
 #include "mat/int.h"
 #include "mat/poly.h"
+#include "mat/query.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ int32_t find_contacts(const mat__cont_rec_t *poly1, const mat__cont_rec_t *poly2
 // ---- Where to splice ----
 
 // The first edge with two distinct contacts. The polygons may meet nowhere but in these two points.
-std::optional<splice_t> side_splice(const mat__cont_rec_t *poly1, const contacts_t &contacts) {
+std::optional<splice_t> side_splice(const mat__cont_rec_t *poly1, const mat__cont_rec_t *, const contacts_t &contacts) {
     for (int32_t k = 0; k < std::ssize(contacts); ++k) {
         const auto second = std::ranges::find_if(
             contacts[k], [&](const contact_t &other) { return !mat_cop_pt_near(other.point, contacts[k][0].point); });
@@ -112,14 +113,32 @@ contact_t outermost(const mat__cont_rec_t &edge, const mat_vector<contact_t> &co
     return best;
 }
 
-// Two consecutive edges have contacts, and no others.
-std::optional<splice_t> corner_splice(const mat__cont_rec_t *poly1, const contacts_t &contacts) {
+// Whether an edge has its contacts in one point, or at the ends of one stretch.
+bool is_met_once(const mat__cont_rec_t &edge, const mat_vector<contact_t> &contacts) {
+    const contact_t first = outermost(edge, contacts, true), last = outermost(edge, contacts, false);
+    return std::ranges::all_of(contacts, [&](const contact_t &contact) {
+        return mat_cop_pt_near(contact.point, first.point) || mat_cop_pt_near(contact.point, last.point);
+    });
+}
+
+bool covers(const mat__cont_rec_t *poly, const mat__point_t &point) {
+    int32_t inside = 0;
+    mat__query_point_in_cont_poly(poly, &point, &inside);  // It fails only for bad arguments.
+    return inside != 0;
+}
+
+// Two consecutive edges have contacts, and no others. Of their vertices the second polygon covers the common one alone: a
+// tip that sticks out of it would be lost.
+std::optional<splice_t> corner_splice(const mat__cont_rec_t *poly1, const mat__cont_rec_t *poly2,
+                                      const contacts_t &contacts) {
     const int32_t count = poly1->e.poly.nedge;
     if (count - std::ranges::count_if(contacts, &mat_vector<contact_t>::empty) != 2) return {};
 
     for (int32_t out = 0; out < count; ++out) {
         const int32_t in = (out + 1) % count;
         if (contacts[out].empty() || contacts[in].empty()) continue;
+        if (!is_met_once(poly1[2 + out], contacts[out]) || !is_met_once(poly1[2 + in], contacts[in])) continue;
+        if (covers(poly2, poly1[2 + out].e.seg.ps) || !covers(poly2, poly1[2 + in].e.seg.ps)) continue;
         return splice_t{out, in, outermost(poly1[2 + out], contacts[out], true),
                         outermost(poly1[2 + in], contacts[in], false)};
     }
@@ -161,7 +180,8 @@ mat_vector<mat__cont_rec_t> spliced(const mat__cont_rec_t *poly1, const mat__con
     return edges;
 }
 
-using find_splice_t = std::optional<splice_t>(const mat__cont_rec_t *poly1, const contacts_t &contacts);
+using find_splice_t = std::optional<splice_t>(const mat__cont_rec_t *poly1, const mat__cont_rec_t *poly2,
+                                              const contacts_t &contacts);
 
 int32_t connect(find_splice_t &find_splice, mat__cont_rec_t *cont1, mat__cont_rec_t *cont2,
                 mat__cont_rec_t **res_cont_p, bool same_orientation, uint8_t *connected) {
@@ -179,7 +199,7 @@ int32_t connect(find_splice_t &find_splice, mat__cont_rec_t *cont1, mat__cont_re
             TRY(mat__poly_change_dir(poly2));
             TRY(find_contacts(poly1, poly2, contacts));
         }
-        const std::optional<splice_t> splice = find_splice(poly1, contacts);
+        const std::optional<splice_t> splice = find_splice(poly1, poly2, contacts);
         if (!splice) return 0;
 
         mat_vector<mat__cont_rec_t> edges = spliced(poly1, poly2, *splice);

@@ -107,7 +107,8 @@ cuts_t mat_cop_int_obl_obl(const edge_t &a, const edge_t &b) {
     const auto [slope_b, offset_b] = b.cons.seg;
     if (!same(slope_a, slope_b)) {
         const double x = (offset_b - offset_a) / (slope_a - slope_b);
-        const mat__dpoint_t p = {x, slope_a * x + offset_a};
+        const auto [slope, offset] = std::fabs(slope_a) < std::fabs(slope_b) ? a.cons.seg : b.cons.seg;
+        const mat__dpoint_t p = {x, slope * x + offset};  // The flatter line gives y with the smaller error.
         return box_reaches(a.lim, p) && box_reaches(b.lim, p) ? crossing(a, b, p) : cuts_t{};
     }
     if (same(offset_a, offset_b)) {

@@ -59,7 +59,7 @@ std::pair<double, double> circle_abscissas(const mat__cop_ledge_t &arc, double y
         const double x = at_start ? ps.x : pe.x;
         return ordered(x, same(x, pc.x) ? x : 2 * pc.x - x);
     }
-    const double r = arc.cons.curve.r, dy = y - pc.y;
+    const double r = point_dist(ps, pc), dy = y - pc.y;  // A restored radius misses the ends by more than MAT_SAME.
     const double half_chord = std::sqrt(std::max(r * r - dy * dy, 0.0));
     return same(half_chord, 0) ? ordered(pc.x, pc.x) : ordered(pc.x - half_chord, pc.x + half_chord);
 }

@@ -52,9 +52,10 @@ private:
 int32_t tries_t::check_operands() {
     TRY(mat_cop_skip_list(list));
     const mat_cop_range_t merged = mat_cop_merged_range(list, setup);
-    for (size_t i = merged.begin; i < merged.end; ++i) {
+    for (size_t i = 0; i < list.size(); ++i) {
         const int32_t op = list.operands[i].op;
-        CHECK(list.is_skipped[i] || (op >= MAT_COP_OP_UNION && op <= MAT_COP_OP_DIFF));
+        const bool takes_part = !list.is_skipped[i] && (i == list.first_used() || merged.holds(i));
+        CHECK(!takes_part || (op >= MAT_COP_OP_UNION && op <= MAT_COP_OP_DIFF));
     }
     return 0;
 }
@@ -115,8 +116,9 @@ int32_t tries_t::run_engine(int32_t try_number, mat_cont_holder &result) {
     return status;
 }
 
-// Holes without any island show that a loop was traced the wrong way round.
+// Holes without any island show that a loop was traced the wrong way round. A single operand is copied and not traced.
 int32_t tries_t::check_islands(const mat__cont_rec_t *result) const {
+    if (std::ranges::count(list.is_skipped, 0) == 1) return 0;
     int32_t holes, islands;
     TRY(mat__cont_holes_isls(result, &holes, &islands, nullptr));
     if (islands > 0 || holes == 0) return 0;

@@ -39,10 +39,13 @@ int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec
     });
 }
 
-// Quelm numbers its failures in ranges of its own.
+// Quelm numbers its failures in ranges of its own. A shape beyond the coordinates is refused for good: the backup engine
+// would move single points back to the end of the range, and so bend the outline.
 void mat_cop_quelm_code(int32_t *status) {
     constexpr int32_t FIRST_SUPPORT_CODE = 11'001, LAST_SUPPORT_CODE = 13'000, FIRST_OWN_CODE = 15'001;
-    if (*status >= FIRST_OWN_CODE) {
+    if (*status == QUELM_ERR_RANGE) {
+        *status = MAT_COP_ERR_NO_RETRY;
+    } else if (*status >= FIRST_OWN_CODE) {
         *status = MAT_COP_ERR_ENGINE;
     } else if (*status >= FIRST_SUPPORT_CODE && *status <= LAST_SUPPORT_CODE) {
         *status = MAT_COP_ERR_ENGINE_SUPPORT;

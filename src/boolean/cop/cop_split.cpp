@@ -12,8 +12,7 @@ namespace {
 
 constexpr double TINY_CHORD = 10;      // units in x and y; a piece with a longer chord always stays an arc
 constexpr double TINY_SAGITTA = 0.01;  // units; a tiny piece that is flatter becomes its chord
-constexpr double SHORT_SWEEP = 0.15915494309189535;      // radians; a tiny piece that turns further stays an arc
-constexpr double NEARLY_FULL_SWEEP = 5.654866776461628;  // nine tenths of a turn
+constexpr double SHORT_SWEEP = 0.15915494309189535;  // radians; a tiny piece that turns further stays an arc
 
 // A piece keeps the orientation of its segment. One that is too short to have a slope keeps the line as well.
 void finish_seg_piece(mat__cop_ledge_t &piece) {
@@ -42,7 +41,7 @@ bool is_too_small_for_arc(const mat__cop_ledge_t &piece, double sweep) {
     if (size < SHORT_SWEEP) return chord < 1 || (1 - std::cos(sweep / 2)) * piece.cons.curve.r < TINY_SAGITTA;
 
     // A piece that is longer than the whole comes from a point just beyond an end.
-    return size > NEARLY_FULL_SWEEP && size > std::fabs(piece.cons.curve.sweep);
+    return size > MAT_COP_NEARLY_FULL_SWEEP && size > std::fabs(piece.cons.curve.sweep);
 }
 
 int32_t finish_arc_piece(mat__cop_ledge_t &piece, double sweep) {
@@ -52,9 +51,9 @@ int32_t finish_arc_piece(mat__cop_ledge_t &piece, double sweep) {
         mat_cop_le_seg_setup(piece);
         return 0;
     }
-    TRY(mat__trans_dcurve_limits(&piece.geom, piece.cons.curve.r, &piece.lim));
-    TRY(mat__trans_dcurve_round(&piece.geom, &piece.cons.curve.r));
     piece.cons.curve.sweep = sweep;
+    TRY(mat_cop_le_arc_limits(piece));
+    TRY(mat__trans_dcurve_round(&piece.geom, &piece.cons.curve.r));
     return 0;
 }
 

@@ -28,7 +28,6 @@ int32_t mat_cop_le_arc_setup(mat__cop_ledge_t &edge) {
     mat__dcurve_t &arc = edge.geom;
     edge.type = MAT_CONT_TYPE_CURVE;
     TRY(mat__trans_dcurve_round(&arc, &edge.cons.curve.r));
-    TRY(mat__trans_dcurve_limits(&arc, edge.cons.curve.r, &edge.lim));
     const auto [dxs, dys] = arc.ps - arc.pc;
     const auto [dxe, dye] = arc.pe - arc.pc;
     CHECK((dxs != 0. || dys != 0.) && (dxe != 0. || dye != 0.));
@@ -38,6 +37,13 @@ int32_t mat_cop_le_arc_setup(mat__cop_ledge_t &edge) {
     const bool wraps = arc.flags.cw ? start <= end : start > end;
     edge.cons.curve.ang = start;
     edge.cons.curve.sweep = same(start, end) ? full_turn : end - start + (wraps ? full_turn : 0);
+    return mat_cop_le_arc_limits(edge);
+}
+
+int32_t mat_cop_le_arc_limits(mat__cop_ledge_t &edge) {
+    const auto &[r, ang, sweep] = edge.cons.curve;
+    if (std::fabs(sweep) <= MAT_COP_NEARLY_FULL_SWEEP) return mat__trans_dcurve_limits(&edge.geom, r, &edge.lim);
+    edge.lim = box_around(edge.geom.pc, r);
     return 0;
 }
 
