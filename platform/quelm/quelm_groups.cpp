@@ -1,13 +1,15 @@
 /*
- * Operands that lie thick on each other are united in groups.
+ * Operands that lie thick on each other are combined in groups.
  *
  * Where k shapes cover a place, their outlines cross about k * k times there, and nearly all of these crossings lie deep
  * inside the union and never reach the result. A small group of neighbours loses its inner edges before it meets the
  * next group. That holds for a stretch of unions, and for one of differences, which subtracts the union of its shapes.
+ * A crowd whose operations alternate has no long stretches. There the groups follow each other in the list.
  *
- *   is_crowded  estimates, from the operands alone, how many shapes of a stretch cover each other.
- *   unite       halves the stretch at the median of its longer side until the groups are small, and unites the results
- *               level by level. Each level rounds again, so it may move an outline by another unit.
+ *   is_crowded      estimates, from the operands alone, how many of them cover each other.
+ *   unite           halves a stretch at the median of its longer side until the groups are small, and unites the results
+ *                   level by level. Each level rounds again, so it may move an outline by another unit.
+ *   combine_halves  does the same with a list of many stretches, which it halves in the middle of the list.
  */
 #include <algorithm>
 #include <utility>
@@ -21,8 +23,15 @@ namespace {
 constexpr size_t MAX_GROUP = 16;       // shapes that are united in one pass
 constexpr int HALVINGS_PER_LEVEL = 2;  // so up to four results are united in one pass
 
-// From this mean number of shapes over a shape's first point on, groups save more than their additional passes cost.
+// From this mean number of shapes over a place on, groups save more than their additional passes cost. Strokes that meet
+// in one point may have it in common as their start, as their end or as their middle, so these places are told apart.
 constexpr uint64_t CROWDED_DEPTH = 6;
+enum Place {
+    start,
+    middle,
+    end,
+    num_places
+};
 
 // The depth is measured at one shape in so many, and at some more so that short stretches have enough samples.
 constexpr size_t SHAPES_PER_SAMPLE = 64, MIN_SAMPLES = 16;
@@ -51,7 +60,10 @@ struct Footprint {
     }
 
     Vec centre() const { return {(double(a.x) + b.x) / 2, (double(a.y) + b.y) / 2}; }
-    Point sample() const { return is_box ? Point{round_away(centre().x), round_away(centre().y)} : a; }
+    Point at(Place place) const {
+        if (is_box || place == middle) return {round_away(centre().x), round_away(centre().y)};
+        return place == start ? a : b;
+    }
 };
 
 Footprint footprint_of(const mat__qshape_t &shape) {
@@ -86,21 +98,30 @@ Footprint footprint_of(const mat__qshape_t &shape) {
 bool is_crowded(Work &w, std::span<const mat__qop_t> stretch) {
     if (stretch.size() <= MAX_GROUP) return false;
 
-    std::vector<Point> samples(MIN_SAMPLES + stretch.size() / SHAPES_PER_SAMPLE);
+    struct Sample {
+        Point at;
+        Place place;
+    };
+    std::vector<Sample> samples;
+    size_t num_shapes = MIN_SAMPLES + stretch.size() / SHAPES_PER_SAMPLE;
     Box all = NO_BOX;
-    for (size_t k = 0; k < samples.size(); k++) {
-        samples[k] = footprint_of(stretch[k * stretch.size() / samples.size()].shape).sample();
-        all.widen(samples[k]);
+    for (size_t k = 0; k < num_shapes; k++) {
+        Footprint footprint = footprint_of(stretch[k * stretch.size() / num_shapes].shape);
+        for (Place place : {start, middle, end}) {
+            samples.push_back({footprint.at(place), place});
+            all.widen(samples.back().at);
+        }
     }
     MortonCode key(all);
-    std::ranges::sort(samples, {}, [&](Point p) { return key(p.x, p.y); });
-    w.index.tree.build(uint32_t(samples.size()), [&](uint32_t k) { return box_around(samples[k]); });
+    std::ranges::sort(samples, {}, [&](const Sample &sample) { return key(sample.at.x, sample.at.y); });
+    w.index.tree.build(uint32_t(samples.size()), [&](uint32_t k) { return box_around(samples[k].at); });
 
-    uint64_t covered = 0;
+    uint64_t covered[num_places] = {};
     for (const mat__qop_t &operand : stretch) {
         Footprint footprint = footprint_of(operand.shape);
-        w.index.tree.each(footprint.box(), 0, [&](uint32_t k) { covered += footprint.covers(samples[k]); });
-        if (covered >= CROWDED_DEPTH * samples.size()) return true;
+        w.index.tree.each(footprint.box(), 0,
+                          [&](uint32_t k) { covered[samples[k].place] += footprint.covers(samples[k].at); });
+        if (std::ranges::max(covered) >= CROWDED_DEPTH * num_shapes) return true;
     }
     return false;
 }
@@ -161,16 +182,37 @@ int32_t unite_groups(Work &w, std::span<Member> members, std::vector<Contour> &u
     return done;
 }
 
+// Combines a crowded list of several operations. The second half acts on the result of the first one as a few operands do:
+// what it intersects with and subtracts stands first, and then what it makes of an empty plane is added.
+int32_t combine_halves(Work &w, std::span<const mat__qop_t> list, Precision precision, Contour &result) {
+    if (list.size() <= MAX_GROUP) return combine(w, list, precision, result);
+
+    std::span<const mat__qop_t> early = list.first(list.size() / 2), late = list.subspan(early.size());
+    Contour before, added;
+    if (int32_t status = combine_halves(w, early, KEEP_ALL, before)) return status;
+    std::vector<mat__qop_t> joined{operand_of(before, op_union)};
+    for (uint16_t op : {op_intersection, op_difference})
+        std::ranges::copy_if(late, std::back_inserter(joined), [&](const mat__qop_t &o) { return o.op == op; });
+    while (!late.empty() && late[0].op != op_union)
+        late = late.subspan(1);
+    if (!late.empty()) {
+        if (int32_t status = combine_halves(w, late, KEEP_ALL, added)) return status;
+        joined.push_back(operand_of(added, op_union));
+    }
+    return combine_in_groups(w, joined, precision, result);
+}
+
 }  // namespace
 
 int32_t combine_in_groups(Work &w, std::span<mat__qop_t> operands, Precision precision, Contour &result) {
     std::vector<Contour> unions;
-    size_t count = 0;  // The list shrinks in place.
+    size_t count = 0, num_stretches = 0;  // The list shrinks in place.
     for (size_t first = 0, end = 0; first < operands.size(); first = end) {
         uint16_t op = operands[first].op;
         while (end < operands.size() && operands[end].op == op)
             end++;
         std::span<const mat__qop_t> stretch = operands.subspan(first, end - first);
+        num_stretches++;
         if (op == op_intersection || !is_crowded(w, stretch)) {
             if (count < first) std::ranges::copy(stretch, &operands[count]);
             count += stretch.size();
@@ -184,7 +226,9 @@ int32_t combine_in_groups(Work &w, std::span<mat__qop_t> operands, Precision pre
         for (; next < unions.size(); next++)
             operands[count++] = operand_of(unions[next], op);
     }
-    return combine(w, operands.first(count), precision, result);
+    std::span<const mat__qop_t> rest = operands.first(count);
+    if (num_stretches > MAX_GROUP && is_crowded(w, rest)) return combine_halves(w, rest, precision, result);
+    return combine(w, rest, precision, result);
 }
 
 }  // namespace quelm

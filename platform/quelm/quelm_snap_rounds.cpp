@@ -17,8 +17,7 @@ constexpr int MAX_ROUNDS = 60;
 constexpr int ROUNDS_BEFORE_DRIFT = 6;
 
 // Pairs of edges. A board of a million traces has a hundredth of that; hundreds of outlines that lie on each other, but for a
-// few units, can have more where no groups can be made: in one contour, or under alternating operations.
-// Then the operation fails, after some ten seconds.
+// few units, can have more where no groups can be made: in one contour. Then the operation fails, after about a minute.
 constexpr uint64_t MAX_PAIR_TESTS = 500000000;
 
 // More would not fit into memory; a board of a million traces has half of it.

@@ -3,7 +3,8 @@
  *
  *   stage              file              true after it
  *   combine_in_groups  quelm_groups.cpp  No long stretch of operands lies thick on itself: such a stretch has been
- *                                        replaced by the unions of its groups, each made by the stages below.
+ *                                        replaced by the unions of its groups, each made by the stages below. A crowd
+ *                                        under alternating operations has been halved until the parts are small.
  *   load_operands      quelm_load.cpp    Every operand is closed loops of monotone edges: no edge turns more than a
  *                                        quarter, so its box tells which part of its circle it is. The interior lies on
  *                                        the right. Loops are cut into runs of up to eight edges, each with its box.
@@ -387,7 +388,7 @@ struct Work {
 // Takes a list through all stages. Each operand has an area, and the first is a union.
 int32_t combine(Work &w, std::span<const mat__qop_t> operands, Precision precision, Contour &result);
 
-// The same, but stretches of operands that lie thick on each other are first united in groups. Overwrites the list.
+// The same, but operands that lie thick on each other are first combined in groups. Overwrites the list.
 int32_t combine_in_groups(Work &w, std::span<mat__qop_t> operands, Precision precision, Contour &result);
 
 int32_t load_operands(Work &w, std::span<const mat__qop_t> operands);

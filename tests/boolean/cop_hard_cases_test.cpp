@@ -152,20 +152,49 @@ mat_operands scribble(int32_t count, int16_t op) {
 }
 
 TEST(cop_hard_cases, crowded_strokes_give_what_they_give_one_by_one) {
-    for (const mat__cop_op_t op : {MAT_COP_OP_UNION, MAT_COP_OP_DIFF}) {
-        mat_operands strokes = scribble(600, op), all;
+    constexpr mat__cop_op_t ADD = MAT_COP_OP_UNION, CUT = MAT_COP_OP_DIFF, CLIP = MAT_COP_OP_INTERSECT;
+    const struct {
+        const char *name;
+        std::vector<mat__cop_op_t> ops;  // which repeat
+    } cases[] = {{"added", {ADD}},
+                 {"subtracted", {CUT}},
+                 {"added and subtracted in turn", {ADD, CUT}},
+                 {"clipped now and then", {ADD, ADD, CUT, ADD, CUT, ADD, CLIP, ADD, CUT}}};
+    mat_operands strokes = scribble(600, ADD);
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        mat_operands all;
         mat_cont_holder expected = test::contour(test::square(-10000, 30000, 200000));
         all.add_owned(test::contour(test::square(-10000, 30000, 200000)));
-        for (const mat__cop_shape_t &stroke : std::span(strokes.data(), size_t(strokes.size()))) {
+        for (size_t i = 0; i < size_t(strokes.size()); ++i) {
+            const mat__cop_op_t op = c.ops[i % c.ops.size()];
             mat_cont_holder outline;
-            ASSERT_EQ(mat__cont_shape(&stroke.shape, &outline), 0);
+            ASSERT_EQ(mat__cont_shape(&strokes.data()[i].shape, &outline), 0);
             expected = test::combined(expected, op, outline);
-            all.add(stroke.shape, op);
+            all.add(strokes.data()[i].shape, op);
         }
         const mat_cont_holder result = test::result_of(all);
         EXPECT_EQ(test::faults_of(result, test::WIDE_LIMITS), "");
         EXPECT_EQ(test::mismatch(result, expected, 20), "");
     }
+}
+
+// Their outlines cross half a million times near the common point, and each crossing is gone with the next stroke.
+TEST(cop_hard_cases, a_thousand_strokes_through_one_point_added_and_subtracted_in_turn) {
+    constexpr int32_t COUNT = 1000, LENGTH = 1000000, HALF_WIDTH = 5000;
+    mat_operands strokes;
+    for (int32_t i = 0; i < COUNT; ++i) {
+        const double angle = i * 2.4;
+        const mat__point_t end = round_point({LENGTH * std::cos(angle), LENGTH * std::sin(angle)});
+        const mat__point_t start = i % 3 ? mat__point_t{0, 0} : mat__point_t{-end.x, -end.y};
+        strokes.add(i % 2 ? test::line(start, end, HALF_WIDTH) : test::line(end, start, HALF_WIDTH),
+                    i % 2 ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+    }
+    const mat_cont_holder result = test::result_of(strokes);
+    mat_cont_holder last;
+    ASSERT_EQ(mat__cont_shape(&strokes.data()[COUNT - 1].shape, &last), 0);
+    EXPECT_EQ(test::faults_of(result, test::WIDE_LIMITS), "");
+    EXPECT_EQ(test::excess(last, result, 20), "");
 }
 
 TEST(cop_hard_cases, a_thousand_almost_equal_discs_are_a_disc) {
@@ -179,6 +208,8 @@ TEST(cop_hard_cases, a_thousand_almost_equal_discs_are_a_disc) {
 TEST(cop_hard_cases, groups_survive_failing_allocations) {
     mat_operands operands = scribble(80, MAT_COP_OP_UNION);
     operands.add(test::arc({100000, 0}, {300, 103000}, {0, 0}, false, 9000));
+    for (int32_t i = 0; i < 40; ++i)
+        operands.add(test::circle({40000, 500 * i}, 20000), i % 2 ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
     mat__cop_setup_t setup;
     ASSERT_EQ(mat__cop_default_setup(&setup), 0);
     test::expect_survives_failing_allocations([&] {
