@@ -198,7 +198,12 @@ void Snapper::cross_pair(uint32_t i, uint32_t j) {
     if (!ba && !bb && touches_hot_pixel(j, e.b)) mark_end(i), cut(j, e.b), was_snapped = true;
     if (!aa && !ba && touches_hot_pixel(i, f.a)) mark_start(j), cut(i, f.a), was_snapped = true;
     if (!ab && !bb && touches_hot_pixel(i, f.b)) mark_end(j), cut(i, f.b), was_snapped = true;
-    if (was_snapped) return;  // what is left of the pair meets again in the next round
+    if (was_snapped) {  // What is left of the pair meets again in the next round.
+        // Neighbours that lie on each other turn back in their common vertex.
+        if (ab) mark_start(i), mark_end(j);
+        if (ba) mark_end(i), mark_start(j);
+        return;
+    }
 
     const Point *common = nullptr;
     if (shared) common = aa || ab ? &e.a : &e.b;
