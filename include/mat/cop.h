@@ -2,8 +2,8 @@
  * Boolean operations on lists of shapes and contours. All lengths are in board units.
  *
  * Three engines can do the work, and a setup names one. When it fails, the backup engine gets one try, unless the host
- * has stopped the operation or a shape leaves the coordinates; the status is then that of the backup. Two environment variables are read once, at the
- * first operation, and act when they are "NO" in either case of letters:
+ * has stopped the operation or a shape reaches beyond the coordinates; the status is then that of the backup. Two
+ * environment variables are read once, at the first operation, and act when they are "NO" in either case of letters:
  *
  *     TEST_NEW_CONTOURIZE=NO      The default setup names the sweep engine.
  *     USE_MAT_COP_AS_BACKUP=NO    The backup is the engine of the default setup, and not always the sweep engine.
@@ -84,9 +84,9 @@ MAT_API int32_t mat__cop_init(void);
  * written only on success, without being freed, and may be one of the operands' own variables. Arcs of more than
  * half a turn are split, so a round hole has two edges. For inherited order call mat__cont_make_inh on the result.
  * A single operand gives mat__cont_shape of it: a plain copy or outline with nothing cleaned, perhaps a bare polygon.
- * A point polygon is taken by the default engine only, which cleans it also where it is alone. When the sweep engine has to
- * retry, it works on copies of the operands that it moves by up to 1400 units in all, and its tenth try is made by the
- * raster engine. When that fails too, it writes the operands to the file /tmp/mat_cop.
+ * Only the default engine takes a point polygon, and it cleans a single one too. When the sweep engine has to retry, it
+ * works on copies of the operands that it moves by up to 1400 units in all, and its tenth try is made by the raster
+ * engine. When that fails too, it writes the operands to the file /tmp/mat_cop.
  * Squares and boxes are cut off at the end of the coordinates; any other shape that reaches beyond it gives
  * MAT_COP_ERR_NO_RETRY from the default engine. A negative count or an unknown operation gives MAT_COP_ERR_ARGUMENT,
  * and a host that stops the raster engine gets MAT_BLAZE_ERR_STOPPED. */

@@ -7,9 +7,9 @@
  * A crowd whose operations alternate has no long stretches. There the groups follow each other in the list.
  *
  *   is_crowded      estimates, from the operands alone, how many of them cover each other.
- *   unite           halves a stretch at the median of its longer side until the groups are small, and unites the results
- *                   level by level. Each level rounds again, so it may move an outline by another unit.
- *   combine_halves  does the same with a list of many stretches, which it halves in the middle of the list.
+ *   unite           halves a stretch at the median of its longer side until the groups are small, and unites the
+ *                   results level by level. Each level rounds again, so it may move an outline by another unit.
+ *   combine_halves  does the same with a list of many stretches, which it halves by the order of the list.
  */
 #include <algorithm>
 #include <utility>
@@ -23,8 +23,8 @@ namespace {
 constexpr size_t MAX_GROUP = 16;       // shapes that are united in one pass
 constexpr int HALVINGS_PER_LEVEL = 2;  // so up to four results are united in one pass
 
-// From this mean number of shapes over a place on, groups save more than their additional passes cost. Strokes that meet
-// in one point may have it in common as their start, as their end or as their middle, so these places are told apart.
+// From this mean number of shapes over a place on, groups save more than their additional passes cost. Strokes may meet
+// with their starts, their ends or their middles, so the mean is taken for each of these places.
 constexpr uint64_t CROWDED_DEPTH = 6;
 enum Place {
     start,
@@ -182,8 +182,8 @@ int32_t unite_groups(Work &w, std::span<Member> members, std::vector<Contour> &u
     return done;
 }
 
-// Combines a crowded list of several operations. The second half acts on the result of the first one as a few operands do:
-// what it intersects with and subtracts stands first, and then what it makes of an empty plane is added.
+// Combines a crowded list of several operations. The second half changes the result of the first one in three steps: it
+// keeps what lies in all its intersections, removes its differences, and adds what it makes of an empty plane.
 int32_t combine_halves(Work &w, std::span<const mat__qop_t> list, Precision precision, Contour &result) {
     if (list.size() <= MAX_GROUP) return combine(w, list, precision, result);
 

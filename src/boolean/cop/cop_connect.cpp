@@ -127,8 +127,8 @@ bool covers(const mat__cont_rec_t *poly, const mat__point_t &point) {
     return inside != 0;
 }
 
-// Two consecutive edges have contacts, and no others. Of their vertices the second polygon covers the common one alone: a
-// tip that sticks out of it would be lost.
+// Two consecutive edges have contacts, and no others. Of their vertices the second polygon covers the common one alone:
+// a tip that sticks out of it would be lost.
 std::optional<splice_t> corner_splice(const mat__cont_rec_t *poly1, const mat__cont_rec_t *poly2,
                                       const contacts_t &contacts) {
     const int32_t count = poly1->e.poly.nedge;

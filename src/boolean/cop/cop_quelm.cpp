@@ -39,8 +39,8 @@ int32_t mat_cop_quelm_do(mat__cop_shape_t *cont_op, int32_t count, mat__cont_rec
     });
 }
 
-// Quelm numbers its failures in ranges of its own. A shape beyond the coordinates is refused for good: the backup engine
-// would move single points back to the end of the range, and so bend the outline.
+// Quelm numbers its failures in ranges of its own. A shape beyond the coordinates is refused for good: the backup
+// engine would move single points back to the end of the range, and so bend the outline.
 void mat_cop_quelm_code(int32_t *status) {
     constexpr int32_t FIRST_SUPPORT_CODE = 11'001, LAST_SUPPORT_CODE = 13'000, FIRST_OWN_CODE = 15'001;
     if (*status == QUELM_ERR_RANGE) {

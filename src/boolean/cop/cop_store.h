@@ -70,13 +70,13 @@ void mat_cop_le_seg_setup(mat__cop_ledge_t &edge, double tolerance = 0);
 // angles follow. Ends in the same direction from the centre make a full circle; an end on the centre fails.
 int32_t mat_cop_le_arc_setup(mat__cop_ledge_t &edge);
 
-// Sets the limits of an arc from its geometry, radius and sweep. Those of a nearly full arc are its circle's: by their ends
-// alone it could as well be a tiny one.
-constexpr double MAT_COP_NEARLY_FULL_SWEEP = 5.654866776461628;  // radians; nine tenths of a turn
-int32_t mat_cop_le_arc_limits(mat__cop_ledge_t &edge);
-
-// The same as mat_cop_le_arc_setup after an end of an arc has moved a little. It fails when that turns a short arc into a long one.
+// The same after an end of an arc has moved a little. It fails when that turns a short arc into a long one.
 int32_t mat_cop_arc_rederive(mat__cop_ledge_t &edge);
+
+// Sets the limits of an arc from its geometry, radius and sweep. A nearly full arc gets those of its circle: by its ends
+// alone it could as well be a tiny one.
+int32_t mat_cop_le_arc_limits(mat__cop_ledge_t &edge);
+constexpr double MAT_COP_NEARLY_FULL_SWEEP = 5.654866776461628;  // radians; nine tenths of a turn
 
 // A segment that counts as vertical or horizontal within MAT_SAME.
 mat__cop_ledge_t mat_cop_seg_edge(const mat__dpoint_t &ps, const mat__dpoint_t &pe,
