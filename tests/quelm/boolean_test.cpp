@@ -109,6 +109,12 @@ TEST(Boolean, configurations) {
          1,
          15},
     };
+    Case painted{"an area painted with strokes", {}, 9000 * 8000 + 1000 * 17000 + pi * 500 * 500, 1, 0, 8};
+    for (int x : {0, 9000})
+        painted.list.push_back(line(1, x, 0, x, 8000, 500));
+    for (int y = 0; y <= 8000; y += 1000)
+        painted.list.push_back(line(1, 0, y, 9000, y, 500));
+    cases.push_back(std::move(painted));
     for (Case &c : cases) {
         Result r = combine(c.list);
         ASSERT_EQ(r.status, 0) << c.name;
