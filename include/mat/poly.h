@@ -87,8 +87,9 @@ MAT_API int32_t mat__poly_get_internal_angle(mat__cont_rec_t *poly, int32_t cur_
 /* *ok_p is 1 when the polygon lies inside a stroke of half width `tol`, above 0, along a diagonal of its box. */
 MAT_API int32_t mat__poly_invisible(mat__cont_rec_t *poly, int32_t tol, uint8_t *ok_p);
 
-/* The points where a closed polygon intersects itself, or only the first one found. `points` may be null; otherwise
- * it gets an array that the caller frees with vez__mem_free, or null when there is no point. */
+/* The points where a closed polygon intersects itself, or only the first one found. Neighbouring edges may meet in the
+ * vertex between them; edges shorter than 10 units in all count as one vertex. `points` may be null; otherwise it gets
+ * an array that the caller frees with vez__mem_free, or null when there is no point. */
 MAT_API int32_t mat__poly_si(mat__cont_rec_t *poly, uint8_t first_only, mat__point_t **points, int32_t *numpt);
 
 /* ---- Changing ---- */

@@ -10,6 +10,7 @@
 #include "kernel/base/records.h"
 #include "kernel/int/int.h"
 #include "support/alloc_failure.h"
+#include "support/boards.h"
 #include "support/contours.h"
 #include "support/print.h"
 
@@ -36,6 +37,9 @@ TEST(dipoly, crossings) {
         {"a square", "0,0 0,900 900,900 900,0", {}},
         {"an eight", "0,0 900,900 900,0 0,900", {{450, 450}}},
         {"a lens of two arcs", "0,0>300,-400 600,0>300,400", {}},
+        {"a vertex twice", "0,0 0,90000 90000,90000 90000,90000 90000,0", {}},
+        {"a vertex in three parts", "0,0 0,90000 90000,90000 90004,90002 90006,89998 90000,0", {}},
+        {"a closing vertex in two parts", "0,3 0,90000 90000,90000 90000,0 2,0", {}},
         {"a bow crossed by its arc", "0,0>500,0 1000,0 1000,300 0,300", {{900, 300}, {100, 300}}},
     };
     for (const auto &c : cases) {
@@ -73,14 +77,21 @@ TEST(dipoly, finds_what_all_pairs_give) {
         ASSERT_EQ(mat_dipoly_build(&dpoly, poly), 0);
         mat__ip_t met = {};
         mat__int_construct(&met, 10);
+        // Neighbours meet in the vertex between them, which may be edges shorter than 10 units in all.
+        const auto follows = [&](int32_t from, int32_t to) {
+            int64_t gap = 0;
+            for (int32_t k = (from + 1) % dpoly.nedge; k != to; k = (k + 1) % dpoly.nedge)
+                gap += dpoly.edge[k].len;
+            return gap < 10;
+        };
         points_t expected;
         for (int32_t i = 0; i < dpoly.nedge; ++i) {
             for (int32_t j = i + 1; j < dpoly.nedge; ++j) {
                 ASSERT_EQ(mat_dipoly_int_edges(&dpoly.edge[i], &dpoly.edge[j], &met, 0), 0);
                 for (int32_t k = 0; k < met.num; ++k) {
                     uint8_t first = 0, last = 0;
-                    if (j == i + 1) mat_dipoly_is_end(&dpoly.edge[i], &met.dpt[k], &first);
-                    if (i == 0 && j == dpoly.nedge - 1) mat_dipoly_is_end(&dpoly.edge[j], &met.dpt[k], &last);
+                    if (follows(i, j)) mat_dipoly_is_end(&dpoly.edge[i], &met.dpt[k], &first);
+                    if (follows(j, i)) mat_dipoly_is_end(&dpoly.edge[j], &met.dpt[k], &last);
                     if (!first && !last) expected.push_back(met.pt[k]);
                 }
             }
@@ -88,6 +99,21 @@ TEST(dipoly, finds_what_all_pairs_give) {
         mat__int_destruct(&met);
         mat_dipoly_free(&dpoly);
         ASSERT_EQ(crossings_of(poly), expected) << test::text_of(poly);
+    }
+}
+
+// Turning a layer rounds its vertices, so that short edges get other directions.
+TEST(dipoly, a_turned_layer_does_not_cross_itself) {
+    for (const std::string &name : test::layers({"kit-bottom", "hub-bottom"})) {
+        const mat_cont_holder copper = test::copper_of(name);
+        for (const double angle : {0.37, 0.74, 1.11}) {
+            const mat_cont_holder turned = test::copy_of(copper);
+            const mat__point_t centre = {0, 0};
+            ASSERT_EQ(mat__cont_rotate_fi(turned, &centre, angle), 0);
+            each_poly(turned.cont, [&](mat__cont_rec_t *poly, int32_t) {
+                EXPECT_EQ(crossings_of(poly), points_t{}) << name << " turned by " << angle;
+            });
+        }
     }
 }
 
