@@ -115,8 +115,8 @@ MAT_API int32_t mat__poly_scale_surface(mat__cont_rec_t *poly, double scale_x, d
  * replaced. */
 MAT_API int32_t mat__poly_simplify(mat__cont_rec_t **poly_p);
 
-/* Drops vertices and flat arcs that deviate by at most `dev` units from the line between their neighbours. The bare
- * polygon is freed and replaced. */
+/* Drops vertices and flat arcs that deviate by at most `dev` units from the line between their neighbours, as long as no
+ * dropped vertex lies more than 2 * dev off the outline. The bare polygon is freed and replaced. */
 MAT_API int32_t mat__poly_simplify_dev_based(mat__cont_rec_t **poly_p, int32_t dev);
 
 /* Replaces runs of segments by longer segments and by arcs while the outline moves by at most `tol` units. The

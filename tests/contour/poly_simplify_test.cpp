@@ -263,6 +263,13 @@ TEST(smoothen, keeps_rounded_outlines) {
 }
 
 TEST(poly_simplify, keeps_to_the_outline) {
+    // Chords so short that each vertex is almost on the line between its neighbours.
+    mat_cont_holder disc;
+    make_ring(5235, 50000, {7, -5}, true, disc);
+    ASSERT_EQ(mat__poly_simplify_dev_based(&disc, 20), 0);
+    for (const mat__cont_rec_t &edge : edges_of(disc.cont))
+        EXPECT_NEAR(point_dist(int_midpoint(edge.e.seg.ps, edge.e.seg.pe), {7, -5}), 50000, 2 * 20 + 2);
+
     std::mt19937 random(8);
     for (int round = 0; round < 200 && !HasFailure(); ++round) {
         mat_cont_holder poly, joined, within;
@@ -271,9 +278,8 @@ TEST(poly_simplify, keeps_to_the_outline) {
         ASSERT_EQ(mat__cont_dup_fn(poly, &within, "test", 0), 0);
         ASSERT_EQ(mat__poly_simplify(&joined), 0);
         EXPECT_LE(moved(poly, joined), 1) << test::text_of(poly);
-        // Each vertex is measured once, from a side that later moves on.
         ASSERT_EQ(mat__poly_simplify_dev_based(&within, 20), 0);
-        EXPECT_LE(moved(poly, within), 4 * 20) << test::text_of(poly);
+        EXPECT_LE(moved(poly, within), 3 * 20) << test::text_of(poly);  // A flat arc may add its own 20.
     }
 }
 

@@ -8,6 +8,7 @@
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
+#include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/vec.h"
@@ -35,11 +36,40 @@ struct direction_t {
     bool is_same(const direction_t &o) const { return slant == o.slant && same(slope, o.slope); }
 };
 
+// The directions in which a line from a run's start passes close to every vertex that the run left out. Each vertex is
+// measured once, from a chord that later moves on: on a finely chorded curve the errors would add up.
+//
+//                  ..--''left
+//     start ..--''     v       A vertex v narrows the wedge to the tangents of the circle about it.
+//             ''--..
+//                    ''right
+class wedge_t {
+public:
+    bool holds(const mat__dpoint_t &way) const {
+        return !is_narrowed || (cross(right, way) >= 0 && cross(way, left) >= 0);
+    }
+
+    void narrow(const mat__dpoint_t &v, double radius) {
+        const double distance = length(v);
+        if (distance <= radius) return;  // Every line from the start meets the circle.
+        const double sine = radius / distance;
+        const mat__dpoint_t ahead = v * std::sqrt(1 - sine * sine), aside = left_normal(v) * sine;
+        if (!is_narrowed || cross(right, ahead - aside) > 0) right = ahead - aside;
+        if (!is_narrowed || cross(left, ahead + aside) < 0) left = ahead + aside;
+        is_narrowed = true;
+    }
+
+private:
+    bool is_narrowed = false;
+    mat__dpoint_t right = {}, left = {};
+};
+
 // Edges that go into one: its first one's start, and what the next must continue.
 struct run_t {
     mat__cont_rec_t edge;  // a segment or an arc from the run's start
     direction_t direction;
     bool is_exact = true;  // no vertex was left out that is off the line
+    wedge_t wedge;
     explicit run_t(const mat__cont_rec_t &from) : edge(from), direction(from.e.seg) {}
     bool is_arc() const { return edge.flags.type == MAT_CONT_TYPE_CURVE; }
     void become_seg(const mat__cont_rec_t &next) {
@@ -63,6 +93,7 @@ int32_t joins_exactly(run_t &run, const mat__cont_rec_t &edge, bool *joins) {
 }
 
 struct joins_within {
+    static constexpr double MAX_DRIFT = 2;  // A vertex left out may lie this many times `dev` off the final line.
     int32_t dev;
 
     int32_t operator()(run_t &run, const mat__cont_rec_t &edge, bool *joins) const {
@@ -73,6 +104,7 @@ struct joins_within {
             *joins = is_same_circle(run.edge.e.curve, edge.e.curve) && mat_poly_arcs_joinable(&edge - 1, &edge);
             return 0;
         }
+        if (!run.wedge.holds(between(start, edge.e.seg.pe))) return 0;
         if (!run.is_arc() && !is_arc && run.is_exact && run.direction.is_same(direction_t(edge.e.seg))) {
             *joins = true;
             run.become_seg(edge);
@@ -82,11 +114,10 @@ struct joins_within {
         TRY(mat__vec_on_which_side(&start, &edge.e.seg.pe, &vertex, &off));
         if (std::fabs(off) > dev) return 0;
         if (run.is_arc() && !is_flat(run.edge.e.curve, start, vertex)) return 0;
-        if (is_arc) {
-            *joins = is_flat(edge.e.curve, vertex, edge.e.seg.pe);
-            return 0;
-        }
+        if (is_arc && !is_flat(edge.e.curve, vertex, edge.e.seg.pe)) return 0;
         *joins = true;
+        run.wedge.narrow(between(start, vertex), MAX_DRIFT * dev);
+        if (is_arc) return 0;
         if (!run.is_arc()) run.is_exact = false;
         run.become_seg(edge);
         return 0;
