@@ -129,7 +129,7 @@ MAT_API int32_t mat__poly_simplify_and_smoothen(mat__cont_rec_t **poly_p, int32_
  * anything changes it is freed and replaced, and all shapes get the width of the first. */
 MAT_API int32_t mat__poly_simplify_lines(mat__shape_t **shapes_p, int32_t *nshapes_p, int32_t dev);
 
-/* Replaces arcs whose centre lies more than 100 inches from the origin by chords within `tol` units. When
+/* Replaces arcs whose centre lies more than 100 inches from the origin by chords within `tol` units, at least 1. When
  * *is_fixed_p is 1, *poly_p is a new polygon, and the old one is still the caller's to free. A vertex that far out
  * fails. */
 MAT_API int32_t mat__poly_fix_poly_with_illegal_segments(mat__cont_rec_t **poly_p, int32_t tol, uint8_t *is_fixed_p);

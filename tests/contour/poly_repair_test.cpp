@@ -51,8 +51,8 @@ TEST(poly_repair, spikes_and_short_edges_are_marked) {
 
 // An arc that is all but straight, about a centre beyond the board.
 TEST(poly_repair, far_arcs_become_chords) {
-    int32_t edges_at_0 = 0;
-    for (const int32_t tol : {0, -5, 1, 100}) {
+    int32_t most_edges = 0;
+    for (const int32_t tol : {1, 0, -5, 100}) {
         mat_cont_holder poly = test::polygon("0,0 1000000,0 1000000,-1000000 0,-1000000");
         poly->e.poly.flags.is_checked = 1;
         mat__cont_rec_t *arc = poly.cont + 2;
@@ -64,8 +64,8 @@ TEST(poly_repair, far_arcs_become_chords) {
         ASSERT_NE(rebuilt, poly.cont);
         EXPECT_EQ(test::faults_of(rebuilt), "");
         EXPECT_GE(rebuilt->e.poly.nedge, tol == 100 ? 4 : 5);
-        if (tol == 0) edges_at_0 = rebuilt->e.poly.nedge;
-        EXPECT_LE(rebuilt->e.poly.nedge, edges_at_0) << "A negative tolerance counts as 0.";
+        if (tol == 1) most_edges = rebuilt->e.poly.nedge;
+        EXPECT_LE(rebuilt->e.poly.nedge, most_edges) << "A tolerance below 1 counts as 1.";
         // The arc rises 62.5 units over its chord.
         EXPECT_NEAR(rebuilt[1].e.lim.limits.y_max, tol == 100 ? 0 : 62.5, 1);
         mat__poly_free(rebuilt);

@@ -220,7 +220,7 @@ int32_t mat__poly_fix_poly_with_illegal_segments(mat__cont_rec_t **poly_p, int32
     TRY(mat_poly_check_coord_range(*poly_p, &valid_segs, &valid_curves));
     if (!valid_segs) TRY(MAT_POLY_ERR_ARGUMENT);
     if (valid_curves) return 0;
-    TRY(mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return mat_poly_rebuild_far_arcs(poly_p, std::max(tol, 0)); }));
+    TRY(mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return mat_poly_rebuild_far_arcs(poly_p, std::max(tol, 1)); }));
     *is_fixed_p = 1;
     return 0;
 }
