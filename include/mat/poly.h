@@ -119,14 +119,17 @@ MAT_API int32_t mat__poly_simplify(mat__cont_rec_t **poly_p);
  * dropped vertex lies more than 2 * dev off the outline. The bare polygon is freed and replaced. */
 MAT_API int32_t mat__poly_simplify_dev_based(mat__cont_rec_t **poly_p, int32_t dev);
 
-/* Replaces runs of segments by longer segments and by arcs while the outline moves by at most `tol` units. The
- * centre estimates of one arc may spread by tol * factor, and its radius is at most max_radius. Mode 1 ignores
- * nearly parallel neighbours when it estimates a centre; otherwise pass 0. A changed polygon is freed and replaced. */
+/* Replaces runs of segments by longer segments and by arcs. The outline moves by no more than about the larger of `tol`
+ * and 200 units, or by up to 700 where edges are shorter than 500 on both axes. The centre estimates of one arc may
+ * spread by tol * factor, and its radius is at most max_radius. Mode 1 ignores nearly parallel neighbours when it
+ * estimates a centre; otherwise pass 0. A changed polygon is freed and replaced; one that would come to cross itself
+ * stays as it is. */
 MAT_API int32_t mat__poly_simplify_and_smoothen(mat__cont_rec_t **poly_p, int32_t tol, int32_t factor,
                                                 int32_t max_radius, int32_t mode);
 
-/* Smooths an open chain of lines and arcs within `dev` units. The array must come from vez__mem_malloc: when
- * anything changes it is freed and replaced, and all shapes get the width of the first. */
+/* Smooths an open chain of lines and arcs, which moves by no more than an outline does in
+ * mat__poly_simplify_and_smoothen with `dev` as its tolerance. The array must come from vez__mem_malloc: when anything
+ * changes it is freed and replaced, and all shapes get the width of the first. */
 MAT_API int32_t mat__poly_simplify_lines(mat__shape_t **shapes_p, int32_t *nshapes_p, int32_t dev);
 
 /* Replaces arcs whose centre lies more than 100 inches from the origin by chords within `tol` units, at least 1. When

@@ -194,6 +194,15 @@ int32_t mat_poly_near_circle(const mat__cont_rec_t *poly, int32_t tol, mat__circ
     return 0;
 }
 
+// Whether smoothing made a polygon cross itself, which its input does not.
+int32_t has_new_crossing(mat__cont_rec_t *input, mat__cont_rec_t *smooth, bool *found) {
+    int32_t before = 0, after;
+    TRY(mat__poly_si(smooth, 1, nullptr, &after));
+    if (after) TRY(mat__poly_si(input, 1, nullptr, &before));
+    *found = after && !before;
+    return 0;
+}
+
 int32_t smoothen(mat__cont_rec_t **poly_p, const mat_smooth_how_t &how) {
     mat_cont_holder l_poly;
     mat__circle_t circle;
@@ -210,6 +219,9 @@ int32_t smoothen(mat__cont_rec_t **poly_p, const mat_smooth_how_t &how) {
         TRY(mat_poly_from_edge_array(edges, &l_poly));
         const bool same_kind = SOFT_CHECK(((l_poly)->e.poly.flags.is_island) == ((*poly_p)->e.poly.flags.is_island));
         if (!same_kind) return MAT_POLY_ERR_ARGUMENT;
+        bool is_broken;
+        TRY(has_new_crossing(*poly_p, l_poly, &is_broken));
+        if (is_broken) return 0;
     }
     mat__poly_free(*poly_p);
     *poly_p = l_poly.release();

@@ -30,6 +30,9 @@ struct mat__poly_smooth_edge_t {
     bool is_ignored() const { return state == MAT_SMOOTH_IGNORED; }
     mat__curve_t curve() const { return {ps, pe, pc, {cw, 0, 0}}; }
     void measure();  // angle, dx, dy, len and is_short from the ends
+
+    // The angle by which a point that runs along the edge turns about a centre, counter-clockwise above 0.
+    double turn_about(const mat__point_t &centre) const;
 };
 
 using mat_smooth_edges = mat_vector<mat__poly_smooth_edge_t>;
@@ -53,6 +56,10 @@ int32_t mat_poly_smooth_fit_arcs(mat_strips &input, const mat_smooth_how_t &how,
 // The first input edge from `first` on that lies farther than tol from an arc of radius r, or `last`.
 int32_t mat_poly_smooth_arc_band(mat_strips &input, int32_t first, int32_t last, const mat__curve_t &arc, int32_t r,
                                  int32_t tol, int32_t *stop);
+
+// Whether an arc sweeps by about the angle by which the edges that it would replace turn about its centre. It may
+// otherwise be the rest of their circle, or lack a whole turn.
+bool mat_poly_smooth_sweeps_by(const mat__curve_t &arc, double turn);
 
 // A closed polygon of the entries that are not ignored.
 int32_t mat_poly_from_edge_array(const mat_smooth_edges &edges, mat__cont_rec_t **l_poly);
