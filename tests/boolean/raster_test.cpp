@@ -6,6 +6,7 @@
 
 #include <fstream>
 #include <random>
+#include <span>
 
 #include "support/alloc_failure.h"
 #include "support/boards.h"
@@ -229,6 +230,49 @@ TEST(raster, a_thin_slanted_line_stays_connected) {
             EXPECT_LE(std::max(rows[i][0].first, rows[i - 1][0].first),
                       std::min(rows[i].back().second, rows[i - 1].back().second))
                 << dx << " row " << i;
+        }
+    }
+}
+
+TEST(raster, slices_and_windows_show_the_same_picture) {
+    const mat_cont_holder shield = test::polygon("-9000,-50000 0,70000 50000,20000>40000,-9000");
+    mat__raster_shape_t stroke = draw(test::line({0, 0}, {40000, 50000}, 9000));
+    const mat__raster_special_t special = {3, 1, &stroke, {-9000, -9000, 49000, 59000}};
+    const struct {
+        const char *name;
+        mat__raster_shape_t element;
+    } cases[] = {
+        {"a circle", draw(test::circle({0, 0}, 50000))},
+        {"a rectangle", draw(test::rect({0, -40000}, 30000, 80000))},
+        {"a round line", draw(test::line({-20000, -40000}, {10000, 50000}, 9000))},
+        {"a square line", draw(test::line({-20000, -40000}, {10000, 50000}, 9000, MAT_CAP_SQUARE))},
+        {"an arc", draw(test::arc({0, 60000}, {60000, 0}, {0, 0}, false, 9000))},
+        {"a contour", draw(cont_shape(shield))},
+        {"a symbol", place(3, -10000, -30000)},
+    };
+    // The ends of a slanted line are summed up from row to row, and so rounded differently.
+    const auto is_same = [](const row_t &a, const row_t &b) {
+        return std::ranges::equal(a, b, [](const auto &run, const auto &other) {
+            return std::abs(run.first - other.first) <= 2 && std::abs(run.second - other.second) <= 2;
+        });
+    };
+    std::mt19937 random(7);
+    for (int32_t round = 0; round < 300 && !HasFailure(); ++round) {
+        const int32_t pitch = 100 + random() % 500 * 2, bottom = -100000 - random() % pitch;
+        const int32_t num = 200000 / pitch, from = random() % num, to = from + 1 + random() % (num - from);
+        for (const auto &[name, element] : cases) {
+            const auto rows = [&](int32_t begin, int32_t end, int32_t per_slice) {
+                const mat__limits_t window = {-100000, bottom + begin * pitch, 100000, bottom + end * pitch - 1};
+                const session_t session({window, pitch, pitch / 8, per_slice, -1, 1});
+                EXPECT_EQ(mat__raster_add_special(session.id, &special), 0);
+                session.add({element});
+                return session.rows();
+            };
+            const std::vector<row_t> whole = rows(0, num, num), sliced = rows(0, num, 1 + random() % 60);
+            const std::vector<row_t> seen = rows(from, to, 0);
+            EXPECT_TRUE(std::ranges::equal(whole, sliced, is_same)) << name << " in slices, pitch " << pitch;
+            EXPECT_TRUE(std::ranges::equal(std::span(whole).subspan(from, to - from), seen, is_same))
+                << name << " in rows " << from << " to " << to << ", pitch " << pitch;
         }
     }
 }

@@ -105,8 +105,7 @@ int32_t contour_scanner::sample_near(int64_t centre) {
 }
 
 int32_t contour_scanner::render(bool draws, slice_t &slice) {
-    const int64_t end =
-        limits.y_max <= slice.top ? slice.lines_up_to(limits.y_max) : (slice.top - slice.bottom) / slice.pitch;
+    const int64_t end = slice.lines_up_to(std::min<int64_t>(limits.y_max, slice.top));
     for (int64_t line = slice.first_line(limits.y_min); line < std::min(end, slice.size()); ++line) {
         TRY(sample_near(slice.centre(line)));
         for (size_t i = 0; i < crossings.size(); i += 2)

@@ -38,11 +38,17 @@ struct slice_t {
     int64_t size() const { return std::ssize(lines); }
     int64_t centre(int64_t line) const { return bottom + pitch * line + pitch / 2; }
 
-    // The number of line centres up to a height that is not below the slice.
-    int64_t lines_up_to(int64_t y) const { return (y - bottom + pitch / 2) / pitch; }
+    // The line that a height lies in. It is negative below the slice.
+    int64_t line_at(int64_t y) const {
+        const int64_t rise = y - bottom;
+        return rise / pitch - (rise % pitch < 0);
+    }
+
+    // The number of line centres up to a height, and below the slice the negative number of those above it.
+    int64_t lines_up_to(int64_t y) const { return line_at(y + pitch / 2); }
 
     // The first line of a shape that begins at y, and the end of the lines of a stroke that ends at y.
-    int64_t first_line(int64_t y) const { return y > bottom ? lines_up_to(y) : 0; }
+    int64_t first_line(int64_t y) const { return std::max<int64_t>(lines_up_to(y), 0); }
     int64_t end_line(int64_t y) const { return y <= top - pitch / 2 ? lines_up_to(y) : size(); }
 
     // Unites a run with a line or subtracts it from the line. An empty or reversed run changes nothing.

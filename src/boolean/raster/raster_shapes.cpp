@@ -65,18 +65,14 @@ int32_t mat_raster_render_circle(const mat__point_t &pc, int64_t r, bool draws, 
     const int64_t bottom = pc.y - r, top = pc.y + r, half_pitch = slice.pitch / 2;
     if (slice.bottom >= top || (slice.top < top && slice.top <= bottom)) return 0;
 
-    // The circle's lowest line is negative when it lies in an earlier slice.
-    const int64_t lowest =
-        bottom > slice.bottom ? slice.lines_up_to(bottom) : -((slice.bottom - bottom + half_pitch) / slice.pitch);
+    const int64_t lowest = slice.lines_up_to(bottom);
     const int64_t misfit = bottom - (slice.bottom + lowest * slice.pitch);
     const int64_t rows_per_line = slice.pitch / profile.step;
     const int64_t first_row = profile.step == slice.pitch ? 0 : rows_per_line / 2 - misfit / profile.step;
     int64_t end = lowest + profile.height / rows_per_line;
-    if (top <= slice.top) {
-        const int64_t overshoot = profile.excess - misfit;
-        if (profile.excess >= 0 && overshoot > half_pitch) --end;
-        if (profile.excess < 0 && overshoot < -half_pitch) ++end;
-    }
+    const int64_t overshoot = profile.excess - misfit;
+    if (profile.excess >= 0 && overshoot > half_pitch) --end;
+    if (profile.excess < 0 && overshoot < -half_pitch) ++end;
     for (int64_t line = std::max<int64_t>(lowest, 0); line < std::min(end, slice.size()); ++line) {
         const int64_t half_width = profile.half_width(first_row + rows_per_line * (line - lowest));
         slice.paint(line, pc.x - half_width, pc.x + half_width, draws);

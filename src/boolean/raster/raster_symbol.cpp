@@ -59,7 +59,7 @@ int32_t mat_raster_symbol_map(const mat__raster_special_t &special, const mat__r
 void mat_raster_stamp_symbol(const symbol_t &symbol, mat__point_t offset, bool draws, slice_t &slice) {
     if (symbol.runs.empty()) return;
 
-    const int64_t lowest_line = (int64_t{symbol.limits.y_min} + offset.y - slice.bottom) / slice.pitch;
+    const int64_t lowest_line = slice.line_at(int64_t{symbol.limits.y_min} + offset.y);
     const int64_t end_line = std::min<int64_t>(slice.size(), lowest_line + std::ssize(symbol.row_starts) - 1);
     for (int64_t line = std::max<int64_t>(lowest_line, 0); line < end_line; ++line) {
         const int64_t row = line - lowest_line;
