@@ -334,6 +334,8 @@ TEST(smoothen, outlines_keep_their_area) {
          501, 501, 214748364, 1},
         {"a tip that would cross itself", "0,0 36000,0 15000,1700 12000,1100 6600,300 4000,100 1000,10", 800, 40,
          10160000, 0},
+        {"a thin ring with a gap, along a circle",
+         "100000,-500>0,0 -100000,0>0,0 100000,500 99000,500<0,0 -99000,0<0,0 99000,-500", 2540, 40, 10160000, 0},
     };
     const auto expect_kept = [](const mat_cont_holder &poly, int32_t tol, int32_t factor, int32_t max_radius,
                                 int32_t mode) {
