@@ -85,6 +85,40 @@ TEST(blaze, layers_keep_close_to_the_exact_copper) {
     }
 }
 
+// Leftovers thinner than a pixel may be impossible to smooth, and may lie along a circle without enclosing it.
+TEST(blaze, hairlines_stay_thin) {
+    using test::arc, test::circle;
+    const auto expect_close = [](operands_t operands) {
+        mat_cont_holder exact, result;
+        ASSERT_EQ(mat__cop_do(operands.data(), static_cast<int32_t>(operands.size()), &exact, nullptr), 0);
+        ASSERT_EQ(blaze(operands, 2540, result), 0);
+        EXPECT_EQ(test::faults_of(result), "");
+        EXPECT_EQ(test::mismatch(result, exact, 2 * (4 * 632 + 1000)), "") << test::picture_of({exact, result});
+    };
+    const struct {
+        const char *name;
+        operands_t operands;
+    } cases[] = {
+        {"an open ring",
+         {{circle({0, 0}, 300000), UNION},
+          {circle({0, 0}, 299200), DIFF},
+          {test::rect({290000, -10000}, 20000, 20000), DIFF}}},
+        {"a disc less itself, moved by a hair", {{circle({0, 0}, 300000), UNION}, {circle({200, 0}, 300000), DIFF}}},
+        {"an arc that almost closes", {{arc({499375, -24990}, {498271, 41545}, {0, 0}, true, 600), UNION}}},
+        {"a thinner one", {{arc({499375, -24990}, {498271, 41545}, {0, 0}, true, 300), UNION}}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        expect_close(c.operands);
+    }
+    for (const std::string &name : test::layers({"card-top"})) {
+        SCOPED_TRACE(name);
+        const mat_cont_holder copper = test::copper_of(name);
+        const mat_cont_holder larger = test::pen_offset(copper, 100);
+        expect_close({{cont_shape(larger), UNION}, {cont_shape(copper), DIFF}});
+    }
+}
+
 // The graph is flushed several times while the outline and the long slots are open.
 TEST(blaze, boundaries_stay_whole_across_flushes) {
     mat_operands operands;

@@ -7,6 +7,7 @@
 
 #include "boolean/blaze/blaze_internal.h"
 #include "kernel/base/config.h"
+#include "kernel/base/failures.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
 
@@ -68,9 +69,14 @@ int32_t rasterise(operands_t operands, int32_t accuracy, raster_holder &raster) 
     return progress.close();
 }
 
-// Smooths a polygon, unless the tolerance is negative, and frees it when it is too small to be more than noise.
+// Smooths a polygon, unless the tolerance is negative, and frees it when it is too small to be more than noise. One that
+// cannot be smoothed stays as it was traced.
 int32_t finish_poly(mat_cont_holder &poly, int32_t pixel, int32_t tolerance) {
-    if (tolerance >= 0) TRY(mat__poly_simplify_and_smoothen(&poly, tolerance, tolerance, MAX_ARC_RADIUS, 1));
+    if (tolerance >= 0) {
+        const mat_memory_watch memory;
+        const int32_t status = mat__poly_simplify_and_smoothen(&poly, tolerance, tolerance, MAX_ARC_RADIUS, 1);
+        if (status && memory.saw_failure()) return MAT_BLAZE_ERR_MEMORY;
+    }
     if (!IS_CHECKED_POLY(poly.cont)) {
         uint8_t ok_p;
         TRY(mat__poly_invisible(poly, pixel, &ok_p));
