@@ -95,10 +95,14 @@ TEST(blaze, hairlines_stay_thin) {
         EXPECT_EQ(test::faults_of(result), "");
         EXPECT_EQ(test::mismatch(result, exact, 2 * (4 * 632 + 1000)), "") << test::picture_of({exact, result});
     };
+    // Once smoothed, the hole crosses the outline on the raster that the rectangle aligns.
+    const mat_cont_holder frame =
+        test::contour("22474,13164 28666,13164 28666,6646 | 23657,12656 28158,7918 28158,12656");
     const struct {
         const char *name;
         operands_t operands;
     } cases[] = {
+        {"a frame", {{cont_shape(frame), UNION}, {test::rect({0, 0}, 4000, 4000), UNION}}},
         {"an open ring",
          {{circle({0, 0}, 300000), UNION},
           {circle({0, 0}, 299200), DIFF},

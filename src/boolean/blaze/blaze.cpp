@@ -88,6 +88,15 @@ int32_t finish_poly(mat_cont_holder &poly, int32_t pixel, int32_t tolerance) {
     return 0;
 }
 
+// Smoothed hairlines may come to cross. Where two cannot be shrunk apart, they are nested all the same.
+int32_t nest(mat_vector<mat__cont_rec_t *> &polys, int32_t tolerance, mat_cont_holder &result) {
+    const mat_memory_watch memory;
+    const int32_t num = sat_i32(polys.size());
+    if (mat__cont_create_from_npoly(polys.data(), num, sat_i32(int64_t{2} * tolerance), &result) == 0) return 0;
+    if (memory.saw_failure()) return MAT_BLAZE_ERR_MEMORY;
+    return mat__cont_create_from_npoly_int(polys.data(), num, 1, &result);
+}
+
 int32_t make_result(mat_vector<mat_cont_holder> &polys, int32_t pixel, int32_t tolerance, mat_cont_holder &result) {
     progress_t progress;
     TRY(progress.open(std::ssize(polys) + 1));
@@ -101,7 +110,7 @@ int32_t make_result(mat_vector<mat_cont_holder> &polys, int32_t pixel, int32_t t
     if (kept.empty()) {
         TRY(mat__cont_create_fn(2, &result, MAT_MODULE, __LINE__));
     } else {
-        TRY(mat__cont_create_from_npoly(kept.data(), sat_i32(kept.size()), sat_i32(int64_t{2} * tolerance), &result));
+        TRY(nest(kept, tolerance, result));
     }
     return progress.close();
 }
