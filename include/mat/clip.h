@@ -37,7 +37,8 @@ typedef struct mat__clip_rec_t {
  * - Segments, curves and arcs are cut where their centre line meets the boundary, unless that is within 10 units of an
  *   end. Only the pieces of the wanted relation come back, and none for a segment under 10 units in both axes.
  * - Lines are cut likewise, and each cut end is pulled in by the half width; their sides may stick out. Short pieces at
- *   the ends are dropped. Lines without length and short round pieces between two cuts are cut as areas.
+ *   the ends are dropped, and a line that is not cut comes back as it is. Lines without length and short round pieces
+ *   between two cuts are cut as areas.
  * - Points, circles, squares and rectangles come back whole, whichever the wanted relation, with that of their centre.
  * - Contours and point polygons come back as contours: whole and outside where they have no point in common with the
  *   clipper, else cut as areas. With MAT_CLIP_MODE_CUT_PADS circles, squares and rectangles are cut so too, but keep

@@ -89,7 +89,8 @@ TEST(clip, named_shapes_against_a_frame) {
         {"line", line({-900, 500}, {900, 500}, 100), 1, false, "1 100,500 900,500 r100"},
         {"line, cap across", line({50, 500}, {900, 500}, 100), 1, false, "1 100,500 900,500 r100"},
         {"slanted line", line({-800, 400}, {800, 1600}, 100), 2, false, "2 -800,400 -100,925 r100"},
-        {"short diagonal", line({500, 500}, {550, 550}, 100), 1, false, ""},
+        {"short diagonal", line({500, 500}, {550, 550}, 100), 1, false, "1 500,500 550,550 r100"},
+        {"short diagonal far outside", line({50000, 500}, {50050, 550}, 100), 2, false, "2 50000,500 50050,550 r100"},
         {"short square piece", line({-900, 500}, {-40, 500}, 100, MAT_CAP_SQUARE), 1, false, "1 30,430 30,570 r30"},
         {"short round piece", line({2000, 5000}, {8000, 5000}, 1100), 8, false, "0 area 4000,4000 6000,6000"},
         {"flash", line({500, 500}, {500, 500}, 100), 1, false, "1 area 400,400 600,600"},
@@ -232,10 +233,6 @@ void expect_intersection_and_difference(const std::vector<mat__shape_t> &shapes,
         for (size_t i = 0; i < shapes.size(); ++i) {
             const mat_cont_holder expected =
                 combined(area_of_shape(shapes[i]), mode == 17 ? MAT_COP_OP_INTERSECT : MAT_COP_OP_DIFF, copper);
-            // A line that keeps clear of the copper goes to the line cutter, which drops short diagonal ones.
-            if (!kept[i] && mode == 18 && shapes[i].type == MAT_SHAPE_LINE &&
-                point_dist(shapes[i].s.seg.ps, shapes[i].s.seg.pe) < shapes[i].s.line.w.r)
-                continue;
             EXPECT_EQ(kept[i] ? mismatch(kept[i], expected, 100) : excess(expected, area_of_shape(point({})), 100), "")
                 << "shape " << i << " in mode " << mode;
         }
