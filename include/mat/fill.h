@@ -128,8 +128,7 @@ MAT_API int32_t mat__fill_destruct(mat__fill_lines_t *fl);
  * Three settings concern the own method alone:
  *  - With the configuration key round_fill_aperture_in_metric, apertures are multiples of 200 units. The limits and the
  *    overlap are snapped to that grid in the caller's setup, which must then be writable.
- *  - With the key edt_ultra_hi_prec, boolean operations have ultra-high precision during the call, and normal precision
- *    after it, whatever they had before.
+ *  - With the key edt_ultra_hi_prec, boolean operations have ultra-high precision during the call.
  *  - MAT_FILL_NO_ROUND_TO_SQUARE=1 in the environment turns off the special treatment of round holes, until a call finds
  *    another value there. */
 MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,

@@ -418,23 +418,21 @@ TEST(own_settings, the_metric_key_snaps_the_setup_and_the_apertures) {
     EXPECT_FALSE(round_in_metric);
 }
 
-TEST(own_settings, the_precision_key_holds_during_a_fill_and_leaves_normal_precision) {
+TEST(own_settings, the_precision_key_holds_during_a_fill_only) {
     const mat_cont_holder plate = plane(1, 100000, 30000);
     const mat__fill_setup_t setup = own_setup();
-    int32_t after = -1;
-    filled(plate);
-    mat__cop_get_accuracy(&after);
-    EXPECT_EQ(after, 1);
-
     const configured_t precise("edt_ultra_hi_prec");
-    for (const int32_t stop_at : {0, 5}) {
-        mat__cop_set_accuracy(stop_at);
-        const host_t host(stop_at);
-        fill_lines lines;
-        EXPECT_EQ(mat__fill_contour(plate, &lines, &setup), stop_at ? MAT_FILL_ERR_STOPPED : 0);
-        mat__cop_get_accuracy(&after);
-        EXPECT_EQ(host.precision, 1);
-        EXPECT_EQ(after, 0);
+    for (const int32_t before : {0, 1}) {
+        for (const int32_t stop_at : {0, 5}) {
+            mat__cop_set_accuracy(before);
+            const host_t host(stop_at);
+            fill_lines lines;
+            EXPECT_EQ(mat__fill_contour(plate, &lines, &setup), stop_at ? MAT_FILL_ERR_STOPPED : 0);
+            int32_t after = -1;
+            mat__cop_get_accuracy(&after);
+            EXPECT_EQ(host.precision, 1);
+            EXPECT_EQ(after, before);
+        }
     }
 }
 

@@ -185,12 +185,12 @@ TEST(fill_decompose, follows_the_configuration_only_while_it_runs) {
     };
     const struct {
         const char *key;
-        int32_t before, during, after, overlap;
+        int32_t before, during, overlap;
     } cases[] = {
-        {"no_such_key", 1, 1, 1, 1270},
-        {"edt_ultra_hi_prec", 0, 1, 0, 1270},
-        {"edt_ultra_hi_prec", 1, 1, 0, 1270},
-        {"round_fill_aperture_in_metric", 0, 0, 0, 1800},
+        {"no_such_key", 1, 1, 1270},
+        {"edt_ultra_hi_prec", 0, 1, 1270},
+        {"edt_ultra_hi_prec", 1, 1, 1270},
+        {"round_fill_aperture_in_metric", 0, 0, 1800},
     };
     const mat_cont_holder frame = contour(FRAME);
     for (const auto &c : cases) {
@@ -213,7 +213,7 @@ TEST(fill_decompose, follows_the_configuration_only_while_it_runs) {
             int32_t after = -1;
             mat__cop_get_accuracy(&after);
             EXPECT_EQ(std::tuple(seen.precision, after, seen.overlap, round_in_metric),
-                      std::tuple(c.during, c.after, c.overlap, false))
+                      std::tuple(c.during, c.before, c.overlap, false))
                 << c.key;
             EXPECT_EQ(result.status, stops ? MAT_FILL_ERR_STOPPED : 0);
             EXPECT_EQ(result.num, stops ? 0 : 4);

@@ -20,21 +20,22 @@
 #include "kernel/base/failures.h"
 #include "mat/cop.h"
 
-// While one of these lives, the host's configuration holds for precision and apertures. Both end normal if it set them.
+// While one of these lives, the host's configuration holds for precision and apertures. The precision is then restored.
 class mat_fill_configuration : mat_no_copy {
 public:
     mat_fill_configuration() {
-        if (is_precise) mat__cop_set_ultra_hi_prec();
+        mat__cop_get_accuracy(&precision);
+        if (is_configured("edt_ultra_hi_prec")) mat__cop_set_ultra_hi_prec();
         round_in_metric = is_configured("round_fill_aperture_in_metric");
         fill_setup = round_in_metric ? &metric_fill_setup : &default_fill_setup;
     }
     ~mat_fill_configuration() {
-        if (is_precise) mat__cop_set_normal_prec();
+        mat__cop_set_accuracy(precision);
         round_in_metric = false;
     }
 
 private:
-    const bool is_precise = is_configured("edt_ultra_hi_prec");
+    int32_t precision = 0;
 };
 
 // Whether a failure is none of the geometry, so that another attempt would only hide it.
