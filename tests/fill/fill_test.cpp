@@ -259,32 +259,44 @@ TEST(default_fill, survives_failing_allocations) {
 
 // ---- Onion rings ----
 
-TEST(onion_fill, rings_double_after_the_third) {
+TEST(onion_fill, rings_double_after_the_third_with_some_of_the_old_width_before) {
     const mat_cont_holder plate = contour(test::square(0, 0, 203200)), speck = contour(test::square(0, 0, 9000));
     mat__fill_setup_t setup = default_setup();
     setup.method = MAT_FILL_METHOD_ONION;
     fill_lines lines(5);
     ASSERT_EQ(mat__fill_contour(plate, &lines, &setup), 0);
-    ASSERT_EQ(lines.num, 24);
-    const int32_t insets[] = {5080, 10160, 15240, 25400, 45720, 86360},
-                  radii[] = {5080, 5080, 5080, 10160, 20320, 40640};
-    for (int32_t i = 0; i < lines.num; ++i) {
-        EXPECT_EQ(std::min(lines.lines[i].ps.x, 203200 - lines.lines[i].ps.x), insets[i / 4]);
-        EXPECT_EQ(lines.lines[i].w.r, radii[i / 4]);
+    std::vector<std::pair<int32_t, int32_t>> rings;  // the inset and the half width of each
+    for (int32_t i = 0; i < lines.num; i += 4) {
+        const int32_t x = lines.lines[i].ps.x, r = lines.lines[i].w.r;
+        rings.emplace_back(std::min(x, 203200 - x), r);
     }
+    EXPECT_EQ(rings, (std::vector<std::pair<int32_t, int32_t>>{{5080, 5080},
+                                                               {10160, 5080},
+                                                               {15240, 5080},
+                                                               {18796, 5080},
+                                                               {22352, 5080},
+                                                               {25400, 10160},
+                                                               {32512, 10160},
+                                                               {39624, 10160},
+                                                               {45720, 20320},
+                                                               {59944, 20320},
+                                                               {74168, 20320},
+                                                               {86360, 40640}}));
     setup.round.max = 3;
     EXPECT_EQ(mat__fill_onion(plate, &lines, &setup), MAT_FILL_ERR_ARGUMENT);
     EXPECT_EQ(mat__fill_onion(speck, &lines, nullptr), 0);
     EXPECT_EQ(lines.num, 0);
 }
 
-TEST(onion_fill, stays_inside_layers) {
+TEST(onion_fill, covers_layers_and_stays_inside) {
     for (const std::string &layer : layers()) {
         const mat_cont_holder copper = copper_of(layer);
         fill_lines lines;
         ASSERT_EQ(mat__fill_onion(copper, &lines, nullptr), 0) << layer;
-        const faults_t strays = stroke_judge(copper, lines).strays(2540);
+        stroke_judge judge(copper, lines);
+        const faults_t strays = judge.strays(2540), bare = judge.bare_area({5080, 5080}, 20000);
         EXPECT_TRUE(strays.none()) << layer << ": " << strays;
+        EXPECT_LE(bare.share(), 0.001) << layer << ": " << bare;
     }
 }
 
