@@ -11,7 +11,9 @@
  *         |  |   +------------ N
  *         |  |   |
  *
- * Of the accuracy, an eighth widens the cores and 3/4 go to the strokes (quelm_fill_strokes.cpp).
+ * A track that is slightly narrower than the smallest aperture has no core, and gets strokes of its own.
+ *
+ * Of the accuracy, an eighth widens the cores, half goes to the chords of arcs, and a quarter to skipped vertices.
  */
 #include "quelm_fill.h"
 
@@ -51,7 +53,7 @@ int32_t next_aperture(int64_t radius, const mat__qfill_setup_t &setup) {
 // the rings lie a radius apart and not a diameter.
 void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector<mat__qshape_t> &strokes) {
     const double step =
-        std::max({pen.radius - std::max(overlap, 0) / 2.0 - 0.75 * pen.accuracy, pen.radius / 4.0, 1.0});
+        std::max({pen.radius - std::max(overlap, 0) / 2.0 - pen.sagitta - pen.skip, pen.radius / 4.0, 1.0});
     for (int32_t rings = 0; !region.empty(); ++rings) {
         if (rings == MAX_RINGS) throw Failure{no_memory};
         stroke_outline(region, pen, strokes);
@@ -59,26 +61,49 @@ void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector
     }
 }
 
+// What the core lacks where the contour is too narrow for the aperture by up to a third of the accuracy, such as a track
+// of 0.25 mm for 10 mils. The wider core also reaches further into corners, where it leaves nothing but specks.
+Region narrow_places(const Region &contour, const Region &core, int32_t radius, double accuracy) {
+    Region narrow = clear_of(shrunk(contour, radius - accuracy / 3), core, accuracy / 2);
+    std::erase_if(narrow, [&](const Loop &loop) {
+        double perimeter = 0;
+        for (const Edge &edge : loop.edges)
+            perimeter += edge.length();
+        return perimeter < 2 * radius;
+    });
+    return narrow;
+}
+
 std::vector<mat__qshape_t> strokes_of(const mat__qcont_rec_t *cont, const mat__qfill_setup_t &setup) {
-    const int32_t accuracy = std::max(std::min(setup.accuracy, setup.round.min), MIN_ACCURACY);
+    const int32_t wanted = std::max(std::min(setup.accuracy, setup.round.min), MIN_ACCURACY);
     // Strokes that deviate by more than their radius would leave gaps between them, and so would the strokes of the
     // next aperture, which they have to meet. This matters only for apertures below MIN_ACCURACY.
-    auto accuracy_beside = [&](int32_t radius) { return static_cast<double>(std::min(accuracy, radius)); };
+    auto accuracy_beside = [&](int32_t radius) { return static_cast<double>(std::min(wanted, radius)); };
+
+    auto pen_of = [&](int32_t radius, double accuracy) {
+        return Pen{radius, accuracy / 2, accuracy / 4, setup.allow_arcs != 0};
+    };
 
     std::vector<mat__qshape_t> strokes;
-    Pen pen = {setup.round.min, accuracy_beside(setup.round.min), setup.allow_arcs != 0};
+    int32_t radius = setup.round.min;
+    double accuracy = accuracy_beside(radius);
+    const Region contour = region_of(cont);
     // The core is a little too wide, so that a track of exactly an aperture's width keeps one.
-    Region core = shrunk(region_of(cont), pen.radius - pen.accuracy / 8);
-    while (pen.radius < setup.round.max && !core.empty()) {
-        const Pen next = {next_aperture(pen.radius, setup), accuracy_beside(pen.radius), pen.allow_arcs};
-        const int32_t growth = next.radius - pen.radius;
+    Region core = shrunk(contour, radius - accuracy / 8);
+    fill_with_rings(narrow_places(contour, core, radius, accuracy),
+                    {radius, accuracy / 4, accuracy / 3, setup.allow_arcs != 0}, setup.overlap, strokes);
+    while (radius < setup.round.max && !core.empty()) {
+        const int32_t next = next_aperture(radius, setup), growth = next - radius;
+        const double next_accuracy = accuracy_beside(radius);
         Region next_core = shrunk(core, growth);
         // Growing the next core a little further keeps hairs out of the difference.
-        fill_with_rings(clear_of(core, next_core, growth + next.accuracy / 8), pen, setup.overlap, strokes);
+        fill_with_rings(clear_of(core, next_core, growth + next_accuracy / 8), pen_of(radius, accuracy), setup.overlap,
+                        strokes);
         core = std::move(next_core);
-        pen = next;
+        radius = next;
+        accuracy = next_accuracy;
     }
-    fill_with_rings(std::move(core), pen, setup.overlap, strokes);
+    fill_with_rings(std::move(core), pen_of(radius, accuracy), setup.overlap, strokes);
     return strokes;
 }
 

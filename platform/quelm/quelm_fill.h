@@ -73,7 +73,8 @@ Region clear_of(const Region &region, const Region &other, double distance);
 
 struct Pen {
     int32_t radius;
-    double accuracy;  // a stroke's centre line keeps within 3/4 of this from the outline that it follows
+    double sagitta;  // of the chords that stand for arcs
+    double skip;     // the distance of a vertex that is left out from the stroke that passes it
     bool allow_arcs;
 };
 

@@ -1,7 +1,4 @@
-/*
- * The outline of a region as strokes. Half of the accuracy is spent on the chords that stand for arcs, and a quarter on
- * vertices that are left out.
- */
+/* The outline of a region as strokes. */
 #include <algorithm>
 #include <cstring>
 
@@ -37,7 +34,7 @@ void stroke_path(std::span<const Vec> path, const Pen &pen, std::vector<mat__qsh
     size_t previous = 0;
     for (size_t from = 0, to = 1; to < path.size(); previous = from, from = to++) {
         while (to + 1 < path.size() && to - from <= MAX_SKIPPED &&
-               is_straight(path.subspan(from, to - from + 2), pen.accuracy / 4))
+               is_straight(path.subspan(from, to - from + 2), pen.skip))
             ++to;
         const bool goes_back = from > 0 && length(path[to] - path[previous]) == 0;
         if (goes_back) continue;
@@ -70,7 +67,7 @@ void stroke_outline(const Region &region, const Pen &pen, std::vector<mat__qshap
     for (const Loop &loop : region) {
         path = {loop.edges.front().a};
         for (const Edge &edge : loop.edges) {
-            const int32_t chords = chords_for(edge, pen.accuracy / 2);
+            const int32_t chords = chords_for(edge, pen.sagitta);
             if (chords > 1 && pen.allow_arcs && length(edge.b - edge.a) >= MIN_ARC_CHORD) {
                 stroke_path(path, pen, strokes);
                 stroke_arc(edge, pen, strokes);

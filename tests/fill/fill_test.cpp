@@ -201,17 +201,25 @@ TEST(default_fill, works_with_apertures_below_the_least_accuracy) {
     }
 }
 
-TEST(default_fill, a_track_as_wide_as_an_aperture_is_one_stroke) {
-    for (const int32_t r : {5080, 10160, 40640}) {
-        const mat__shape_t track = line({1000, 2000}, {901000, 402000}, r);
+TEST(default_fill, a_track_about_as_wide_as_an_aperture_is_one_stroke) {
+    const struct {
+        int32_t half_width, smallest, aperture;
+    } cases[] = {{5080, 5080, 5080},    {10160, 5080, 10160},  {40640, 5080, 40640},    // as wide as one
+                 {30000, 30480, 30480}, {40000, 40640, 40640}, {50000, 50800, 50800}};  // metric tracks
+    for (const auto &c : cases) {
+        const mat__shape_t track = line({1000, 2000}, {901000, 402000}, c.half_width);
         mat_cont_holder outline;
         ASSERT_EQ(mat__cont_shape(&track, &outline), 0);
+        mat__fill_setup_t setup = default_setup();
+        setup.round.min = c.smallest;
         fill_lines lines;
-        ASSERT_EQ(mat__fill_contour(outline, &lines, nullptr), 0);
+        ASSERT_EQ(mat__fill_contour(outline, &lines, &setup), 0);
         ASSERT_GE(lines.num, 1);
         EXPECT_LE(lines.num, 3);
-        EXPECT_EQ(lines.lines[0].w.r, r);
-        EXPECT_TRUE(stroke_judge(outline, lines).bare_area({r - 10, 1000}, 100000).count == 0);
+        EXPECT_EQ(lines.lines[0].w.r, c.aperture);
+        stroke_judge judge(outline, lines);
+        EXPECT_EQ(judge.bare_area({c.half_width - 10, 1000}, 100000).count, 0);
+        EXPECT_EQ(judge.strays(setup.accuracy).count, 0);
     }
 }
 
