@@ -115,15 +115,14 @@ MAT_API int32_t mat__fill_destruct(mat__fill_lines_t *fl);
  *
  * The own method refuses bad round limits, resolution, overlap or accuracy with MAT_FILL_ERR_ARGUMENT, and leaves the
  * record alone. Otherwise it takes the islands one by one. Holes up to 1.2 times the accuracy wide or high are filled
- * over, and narrow parts may stay bare. An island that fails is tried again: turned by quarter turns, then by other
- * angles without square apertures, and at last on copies that have lost their thin parts, so that slits under half a mil
- * may be filled over. An island that merely gets no stroke is passed over. One that fails all eleven attempts ends the
- * call with the last status (MAT_FOPT_ERR_ARGUMENT for a round hole beyond 100 inches from the origin), and
- * /tmp/mat_fill describes it. After that, after MAT_FILL_ERR_STOPPED and after lack of memory, the record holds the
- * strokes of the islands that were finished.
+ * over. An island that fails is tried again: turned by quarter turns, then by other angles without square apertures, and
+ * at last on copies that have lost their thin parts, so that slits under half a mil may be filled over. One that fails
+ * all eleven attempts is filled by the default method, and /tmp/mat_fill describes it; an island without room for any
+ * aperture is passed over. Only a round hole beyond 100 inches from the origin ends the call, with
+ * MAT_FOPT_ERR_ARGUMENT. After that, after MAT_FILL_ERR_STOPPED and after lack of memory, the record holds the strokes of
+ * the islands that were finished.
  *
- * The own method is less exact than the default one. A stroke may stray by a few steps of the aperture grid at a concave
- * arc or enter a hole narrower than the smallest aperture, and a crescent between two arcs may get only its outline.
+ * Where the pieces of an island leave copper bare, strokes of the default method cover it.
  *
  * Three settings concern the own method alone:
  *  - With the configuration key round_fill_aperture_in_metric, apertures are multiples of 200 units. The limits and the

@@ -66,6 +66,46 @@ TEST(own_fill, covers_regions_and_stays_inside) {
     }
 }
 
+// Shapes that defeat the fillers of pieces. Nothing that the smallest aperture reaches with some accuracy to spare may stay
+// bare.
+TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
+    const struct {
+        const char *name, *text;
+        int32_t round_min;
+    } cases[] = {
+        {"a speck before a plate",
+         "-8000,-9000 -5000,0 2000,3000 15000,-5000 1000,-3000 | 100000,0 100000,500000 600000,500000 600000,0", 5080},
+        {"disc of two half arcs", "-99925,0>0,0 99925,0>0,0", 50800},
+        {"lens", "-24618,33295>-39545,-45501 14208,14016>-3761,26563", 5080},
+        {"crescent", "-257090,-422212>-147320,-127000 -461834,-143761<25400,0", 5080},
+        {"bullet pad", "0,-254000>0,0 0,254000 762000,254000 762000,-254000", 5080},
+        {"turned rectangle", "-36011,251346 253035,292759 289047,41412 0,0", 2000},
+        {"ring around a small hole", "0,0 0,1000000 1000000,1000000 1000000,0 | 400000,150000<500000,150000", 40640},
+        {"a plate thinner than the aperture", "0,0 0,66000 90000,66000 90000,0", 50800},
+    };
+    for (const auto &c : cases) {
+        mat__fill_setup_t setup = own_setup();
+        setup.round.min = c.round_min;
+        const mat_cont_holder region = contour(c.text);
+        const mat_cont_holder core = pen_offset(region, -setup.round.min - setup.accuracy);
+        for (const int32_t variant : {0, 1, 2, 3}) {
+            const bool is_bare_polygon = variant & 1, has_squares = variant & 2;
+            if (is_bare_polygon && std::string(c.text).find('|') != std::string::npos) continue;
+            SCOPED_TRACE(std::string(c.name) + (is_bare_polygon ? ", without a contour" : "") +
+                         (has_squares ? "" : ", round apertures only"));
+            setup.square = has_squares ? own_setup().square : mat__fill_range_t{};
+            fill_lines lines;
+            ASSERT_EQ(mat__fill_contour(is_bare_polygon ? polygon(c.text) : contour(c.text), &lines, &setup), 0);
+            EXPECT_EQ(stroke_judge(region, lines).strays(2 * setup.accuracy).count, 0);
+            if (is_void(core)) continue;
+            mat_operands strokes;
+            for (const mat__shape_t &stroke : strokes_of(lines))
+                strokes.add(stroke);
+            EXPECT_EQ(excess(pen_offset(core, setup.round.min), test::result_of(strokes), 200), "");
+        }
+    }
+}
+
 TEST(own_fill, fills_nearly_all_islands_of_a_layer) {
     const mat__fill_setup_t setup = own_setup();
     for (const std::string &name : layers({"card-top", "kit-top"})) {

@@ -125,9 +125,7 @@ int64_t mat_filler_t::aperture(int32_t dir, int64_t value, mat__cap_t cap) const
 }
 
 int64_t mat_filler_t::overlap_aperture() const {
-    int32_t r = 0;
-    MUST(mat_fill_aperture_min_overlap(&r, MAT_CAP_ROUND));
-    return r;
+    return setup.round.min < setup.overlap ? aperture(MAT_FILL_NEAREST, setup.overlap) : setup.round.min;
 }
 
 void mat_filler_t::line(mat__point_t from, mat__point_t to, int64_t r, mat__cap_t cap) {

@@ -5,6 +5,8 @@
 //   2. mat_fill_outline_pass  The boundary is stroked from inside with a small aperture.
 //   3. mat_fill_partition     The island is cut (see fill_partition.h), and mat_fill_hstroke has stroked each cut.
 //   4. mat_fill_piece         The body of each piece has horizontal strokes, and its corners have ever smaller ones.
+//   5. mat_fill_drop_strays   No stroke leaves the island.
+//   6. mat_fill_cover_rest    What the stages before have left bare has strokes of the default method.
 //
 // Rounding can defeat nearly any construction in stages 2 to 4, and the answer is always to try again with a changed
 // copy of the island. So these stages return their results and throw mat_fill_failure, which mat_fill_attempt turns
@@ -120,6 +122,7 @@ struct mat_filler_t : mat_no_copy {
     mat_vector<mat__shape_t> early_strokes;  // those made before the first piece
     mat_cell_table early_index;
     mat_ip_static scratch;
+    bool is_doubtful = false;  // A piece got no stroke, or was too narrow for its own filler. Copper may be bare.
 
     mat__ip_t &ip();  // room for the points of one intersection
 
@@ -247,8 +250,9 @@ void mat_fill_slide_band(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t
 // 10 to 18 quadrilaterals, 19 flat, 20 any other.
 int32_t mat_fill_classify_piece(const mat_fill_piece_t &piece);
 
-// Whether a polygon is of a class that has a filler of its own.
+// Whether a polygon is of a class that has a filler of its own, and whether it consists of two arcs.
 bool mat_fill_is_simple_piece(const mat__cont_rec_t *poly);
+bool mat_fill_is_lens(const mat__cont_rec_t *poly);
 
 // Strokes a polygon with the filler of its class.
 void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly);
@@ -265,6 +269,20 @@ int32_t mat_fill_indexed_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy
 // Each polygon without a thin band along its edges; each polygon shrunk and grown again.
 int32_t mat_fill_clean_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
 int32_t mat_fill_resize_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
+
+// ---- Stages 5 and 6 (fill_rest.cpp) ----
+
+// A record of strokes that owns its arrays.
+struct mat_fill_lines_holder : mat__fill_lines_t, mat_no_copy {
+    mat_fill_lines_holder() : mat__fill_lines_t{MAT_FILL_LINES_MAGIC, nullptr, 0, 0, nullptr, 0, 0} {}
+    ~mat_fill_lines_holder() { mat__fill_destruct(this); }
+};
+
+// Removes the strokes that leave the island by more than twice the accuracy.
+int32_t mat_fill_drop_strays(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines);
+
+// Adds those strokes of the default method that the strokes so far do not cover.
+int32_t mat_fill_cover_rest(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines);
 
 // Stage 1, on a contour in inherited order, in which it leaves deleted records. A bare polygon stays as it is.
 int32_t mat_fopt_round_holes(mat_cont_holder &cont, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines);

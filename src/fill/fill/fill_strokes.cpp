@@ -117,7 +117,8 @@ void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island) {
     mat_cont_holder shrunk;
     if (kind == MAT_CONT_KIND_POLY || kind == MAT_CONT_KIND_SINGLE) {
         const mat__cont_rec_t *poly = kind == MAT_CONT_KIND_POLY ? island : island + 2;
-        if (mat_fill_is_simple_piece(poly)) return;
+        const bool is_disc = mat_fill_is_lens(poly) && same_point(poly[2].e.curve.pc, poly[3].e.curve.pc);
+        if (is_disc || (mat_fill_is_simple_piece(poly) && !mat_fill_is_lens(poly))) return;
         MUST(mat__vec_resize_island_eqd(poly, -r, 1, &shrunk));
         if (!shrunk) return;
     } else {
@@ -191,11 +192,13 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece) {
 }
 
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
-    const bool is_nearly_thick_enough = f.setup.round.min - piece.height() / 2 <= f.setup.accuracy;
+    const int64_t thickness = std::min(width_of(piece.box), piece.height());
+    const bool is_nearly_thick_enough = f.setup.round.min - thickness / 2 <= f.setup.accuracy;
     is_nearly_thick_enough ? stroke_between_levels(f, piece) : stroke_bare_parts(f, piece);
 }
 
 void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t y, int64_t r) {
+    f.is_doubtful = true;
     const int64_t below = int64_t{y} - NECK, above = int64_t{y} + NECK;
     const mat_cont_holder parted = without_band(piece, below, above);
     const auto parts = polys_of(parted);

@@ -1,0 +1,186 @@
+// The last stages of an island. Rounding, necks and cusps can defeat the fillers of pieces, which then stray or leave
+// copper bare. Strokes that stray are dropped. The default method has no such weak spots, so its strokes show what has to
+// be covered: each of them is added unless the others cover it.
+#define MAT_MODULE "mat/mat_fill"
+#include "fill/clip/clip_internal.h"
+#include "fill/fill/fill_own.h"
+#include "kernel/base/arc.h"
+
+namespace {
+
+constexpr double MAX_SAGITTA = 50;           // units, of the chords that stand for an arc stroke
+constexpr int32_t ROWS_PER_WIDTH = 8;        // horizontal lines at which a stroke is looked at
+constexpr int32_t MAX_ROWS = 4096;           // of them for a stroke that is far longer than it is wide
+constexpr double MAX_GAP = 10;               // units, between strokes that count as meeting
+constexpr double BARE_RIM = 0.75;            // of the accuracy: the rim of a stroke that need not be covered
+constexpr int32_t METRIC_RESOLUTION = 3200;  // Its finest step is the metric grid of 200 units.
+
+// A straight stroke.
+struct bar_t {
+    mat__dpoint_t a, b;
+    double r;
+    bool is_square;
+
+    double bottom() const { return std::min(a.y, b.y) - r; }
+    double top() const { return std::max(a.y, b.y) + r; }
+};
+
+struct span_t {
+    double left, right;
+};
+
+// The part of the horizontal line at y that lies in a bar, which the line meets.
+span_t span_at(const bar_t &bar, double y) {
+    const mat__dpoint_t along = bar.b - bar.a;
+    span_t span = {HUGE_VAL, -HUGE_VAL};
+    auto add = [&](double x, double half) { span = {std::min(span.left, x - half), std::max(span.right, x + half)}; };
+    if (bar.is_square) {
+        double from = 0, to = 1;
+        if (along.y != 0) {
+            const auto [lo, hi] = std::minmax({(y - bar.r - bar.a.y) / along.y, (y + bar.r - bar.a.y) / along.y});
+            from = std::clamp(lo, 0.0, 1.0);
+            to = std::clamp(hi, 0.0, 1.0);
+        }
+        add(bar.a.x + along.x * from, bar.r);
+        add(bar.a.x + along.x * to, bar.r);
+        return span;
+    }
+    for (const mat__dpoint_t &end : {bar.a, bar.b}) {
+        const double off = y - end.y;
+        if (std::fabs(off) <= bar.r) add(end.x, std::sqrt(bar.r * bar.r - off * off));
+    }
+    const double len = length(along);
+    if (along.y == 0 || len == 0) return span;
+    const mat__dpoint_t side = left_normal(along) * (bar.r / len);
+    for (const mat__dpoint_t &from : {bar.a + side, bar.a - side}) {
+        const double part = (y - from.y) / along.y;
+        if (part >= 0 && part <= 1) add(from.x + along.x * part, 0);
+    }
+    return span;
+}
+
+void add_bars(const mat__fill_lines_t &lines, mat_vector<bar_t> &bars) {
+    for (const mat__fill_line_t &line : std::span(lines.lines, static_cast<size_t>(lines.num)))
+        bars.push_back({to_dpoint(line.ps), to_dpoint(line.pe), static_cast<double>(line.w.r), line.w.cap != 0});
+    for (const mat__fill_arc_t &stroke : std::span(lines.arcs, static_cast<size_t>(lines.num_arcs))) {
+        const mat__dcurve_t arc = to_dcurve({stroke.ps, stroke.pe, stroke.pc, stroke.flags});
+        const double sweep = sweep_of(arc), radius = std::max(radius_of(arc), MAX_SAGITTA);
+        const int32_t chords = trunc_i32(sweep / (2 * std::acos(1 - MAX_SAGITTA / radius))) + 1;
+        mat__dpoint_t from = arc.ps;
+        for (int32_t i = 1; i <= chords; ++i) {
+            const mat__dpoint_t to = point_after(arc, sweep * i / chords);
+            bars.push_back({from, to, static_cast<double>(stroke.w.r), false});
+            from = to;
+        }
+    }
+}
+
+mat__limits_t box_of_bar(const bar_t &bar) {
+    return grown_box(rough_box(mat__seg_t{round_point(bar.a), round_point(bar.b)}), trunc_i32(bar.r) + 1);
+}
+
+// Strokes in a cell table, and whether they cover another stroke together. It is looked at along horizontal lines. Some
+// lie just above the level strokes, since the slits between these are thinner than any regular distance.
+class cover_t {
+public:
+    explicit cover_t(const mat__fill_lines_t &lines) {
+        add_bars(lines, bars);
+        MUST(table.create(std::ssize(bars) + 1));
+        for (int32_t i = 0; i < std::ssize(bars); ++i)
+            MUST(table.enter(cells_of(box_of_bar(bars[i])), i));
+    }
+
+    bool holds(const bar_t &bar) {
+        MUST(table.find(cells_of(box_of_bar(bar)), found));
+        choose_heights(bar);
+        if (rows.size() < heights.size()) rows.resize(heights.size());
+        for (size_t i = 0; i < heights.size(); ++i)
+            rows[i].clear();
+        for (const int32_t i : found) {
+            const auto end = std::ranges::upper_bound(heights, bars[i].top());
+            for (auto y = std::ranges::lower_bound(heights, bars[i].bottom()); y != end; ++y)
+                rows[y - heights.begin()].push_back(span_at(bars[i], *y));
+        }
+        for (size_t i = 0; i < heights.size(); ++i) {
+            if (!is_covered(span_at(bar, heights[i]), rows[i])) return false;
+        }
+        return true;
+    }
+
+private:
+    mat_vector<bar_t> bars;
+    mat_cell_table table;
+    mat_ind_list found;
+    mat_vector<double> heights;  // of the lines, in ascending order
+    mat_vector<mat_vector<span_t>> rows;
+
+    void choose_heights(const bar_t &bar) {
+        heights.clear();
+        const double step = std::max(2 * bar.r / ROWS_PER_WIDTH, (bar.top() - bar.bottom()) / MAX_ROWS);
+        for (double y = bar.bottom() + step / 2; y < bar.top(); y += step)
+            heights.push_back(y);
+        for (const int32_t i : found) {
+            const double y = bars[i].top() + MAX_GAP;
+            if (bars[i].a.y == bars[i].b.y && y > bar.bottom() && y < bar.top()) heights.push_back(y);
+        }
+        std::ranges::sort(heights);
+        heights.erase(std::unique(heights.begin(), heights.end()), heights.end());
+    }
+
+    static bool is_covered(const span_t &wanted, mat_vector<span_t> &by) {
+        std::ranges::sort(by, {}, &span_t::left);
+        double reached = wanted.left;
+        for (const span_t &span : by) {
+            if (span.left > reached + MAX_GAP) return false;
+            reached = std::max(reached, span.right);
+            if (reached + MAX_GAP >= wanted.right) return true;
+        }
+        return reached + MAX_GAP >= wanted.right;
+    }
+};
+
+}  // namespace
+
+int32_t mat_fill_drop_strays(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
+    mat_clipper region(island);
+    int32_t status = 0;
+    auto strays = [&](const mat__point_t &start, mat__width_t w, auto &&shape_with) {
+        const int64_t r = int64_t{w.r} - int64_t{2} * setup.accuracy;
+        if (status != 0 || r <= 0) return false;
+        bool touches = false;
+        mat__clip_rel_t relation = MAT_CLIP_REL_INSIDE;
+        status =
+            region.touches_boundary(shape_with(width_of_stroke(sat_i32(r), static_cast<mat__cap_t>(w.cap))), &touches);
+        if (status == 0 && !touches) status = region.relation_of(start, &relation);
+        return status == 0 && (touches || relation != MAT_CLIP_REL_INSIDE);
+    };
+    const auto lines_end = std::remove_if(lines.lines, lines.lines + lines.num, [&](const mat__fill_line_t &line) {
+        return strays(line.ps, line.w, [&](mat__width_t w) { return shape_of(mat__line_t{{line.ps, line.pe}, w}); });
+    });
+    const auto arcs_end = std::remove_if(lines.arcs, lines.arcs + lines.num_arcs, [&](const mat__fill_arc_t &arc) {
+        return strays(arc.ps, arc.w, [&](mat__width_t w) {
+            return shape_of(mat__arc_t{arc.ps, arc.pe, arc.pc, arc.flags, w});
+        });
+    });
+    lines.num = static_cast<int32_t>(lines_end - lines.lines);
+    lines.num_arcs = static_cast<int32_t>(arcs_end - lines.arcs);
+    return status;
+}
+
+int32_t mat_fill_cover_rest(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines) {
+    mat__fill_setup_t round_only = setup;
+    round_only.square = {};
+    round_only.allow_arcs = 0;
+    if (round_in_metric) round_only.resolution = METRIC_RESOLUTION;
+    mat_fill_lines_holder wanted;
+    TRY(mat_fill_quelm(island, wanted, round_only));
+    return mat_fill_attempt([&] {
+        cover_t cover(lines);
+        for (const mat__fill_line_t &line : std::span(wanted.lines, static_cast<size_t>(wanted.num))) {
+            const auto half_width = static_cast<double>(line.w.r);
+            const double r = half_width - BARE_RIM * std::min<double>(setup.accuracy, half_width);
+            if (!cover.holds({to_dpoint(line.ps), to_dpoint(line.pe), r, false}))
+                MUST(mat_fill_add_shape(shape_of(mat__line_t{{line.ps, line.pe}, line.w}), lines));
+        }
+    });
+}
