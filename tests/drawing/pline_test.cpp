@@ -215,6 +215,14 @@ TEST(pline, nesting) {
         FREE_ARRAY(level);
         return 0;
     });
+    // Every polygon twice: each outer one becomes a contour of its own, and the island is no hole in either.
+    mat__cont_rec_t *doubled[] = {inner, outer, middle, inner, outer, middle};
+    mat_cont_array boards;
+    ASSERT_EQ(mat__pline_sort_polys(doubled, 6, 0, &boards.items, &boards.num, nullptr), 0);
+    ASSERT_EQ(boards.num, 2);
+    EXPECT_EQ(test::area_of(boards.items[0]), 73e8);
+    EXPECT_EQ(test::area_of(boards.items[1]), 73e8);
+
     mat__cont_rec_t *apart[] = {inner, touching};
     expect_survives_failing_allocations([&] {
         mat_cont_array conts;
