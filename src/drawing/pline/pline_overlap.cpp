@@ -13,6 +13,7 @@
 #include <optional>
 
 #include "kernel/base/box_tree.h"
+#include "kernel/base/vec2.h"
 #include "mat/query.h"
 #include "mat/vec.h"
 
@@ -20,9 +21,10 @@ using namespace polyline;
 
 namespace {
 
-constexpr int64_t STRIDE = 4;            // tolerances
-constexpr double MAX_OFFSET = 0.25;      // tolerances by which the two edges may lie side by side
-constexpr double MAX_LENGTH_GAP = 0.01;  // the share by which the lengths of the doubled parts may differ
+constexpr int64_t STRIDE = 4;                 // tolerances
+constexpr int64_t BOX_LENGTH = 4 * MAT_CELL;  // units in x or in y; the boxes that are searched along a slanted segment
+constexpr double MAX_OFFSET = 0.25;           // tolerances by which the two edges may lie side by side
+constexpr double MAX_LENGTH_GAP = 0.01;       // the share by which the lengths of the doubled parts may differ
 
 // An end point on the last edge.
 struct hit_t {
@@ -76,20 +78,38 @@ int64_t first_stride(const mat__cont_rec_t &edge, int64_t stride, const mat_cell
     return low;
 }
 
-// The ends of unused edges that lie on the last edge of a polyline, in the order in which they are tried.
+// The number of boxes in which an edge is searched. One around a long slanted segment could hold most of the drawing.
+int64_t count_boxes(const mat__cont_rec_t &edge) {
+    return is_arc(edge) ? 1 : 1 + smaller_side(close_box(edge)) / BOX_LENGTH;
+}
+
+mat__limits_t box_along(const mat__cont_rec_t &edge, int64_t k, int64_t count) {
+    if (count == 1) return close_box(edge);
+    const auto joint = [&](int64_t i) {
+        const double share = static_cast<double>(i) / static_cast<double>(count);
+        return round_point(to_dpoint(start_of(edge)) + between(start_of(edge), end_of(edge)) * share);
+    };
+    return rough_box(mat__seg_t{joint(k), joint(k + 1)});
+}
+
+// The ends of unused edges that lie on the last edge of a polyline, in the order in which they are tried. An end that
+// two boxes share comes up twice, and the second try has the outcome of the first.
 int32_t find_hits(edge_set_t &set, const mat__pline_t &pline, int32_t tol, mat_vector<hit_t> &hits) {
     const mat__cont_rec_t &last = pline.edge[pline.num - 1];
-    TRY(set.table.find(cells_of(close_box(last)), set.found));
-    for (const int32_t key : set.found) {
-        const auto [i, point] = set.ends[key];
-        if (set.edges[i].used || set.edges[i].id == last_id(pline) || coincide(point, end_of(last))) continue;
-        std::optional<mat__point_t> foot;
-        TRY(foot_on(last, point, round_i32(tol * MAX_OFFSET), foot));
-        if (!foot) continue;
-        double overlap;
-        TRY(length_between(last, *foot, end_of(last), overlap));
-        const mat_cells_t cells = cells_of(box_around(point, set.reach));
-        hits.push_back({first_stride(last, STRIDE * tol, cells, overlap), key, overlap});
+    const int64_t n_boxes = count_boxes(last);
+    for (int64_t k = 0; k < n_boxes; ++k) {
+        TRY(set.table.find(cells_of(box_along(last, k, n_boxes)), set.found));
+        for (const int32_t key : set.found) {
+            const auto [i, point] = set.ends[key];
+            if (set.edges[i].used || set.edges[i].id == last_id(pline) || coincide(point, end_of(last))) continue;
+            std::optional<mat__point_t> foot;
+            TRY(foot_on(last, point, round_i32(tol * MAX_OFFSET), foot));
+            if (!foot) continue;
+            double overlap;
+            TRY(length_between(last, *foot, end_of(last), overlap));
+            const mat_cells_t cells = cells_of(box_around(point, set.reach));
+            hits.push_back({first_stride(last, STRIDE * tol, cells, overlap), key, overlap});
+        }
     }
     std::sort(hits.begin(), hits.end(),
               [](const hit_t &a, const hit_t &b) { return std::pair(a.stride, a.key) < std::pair(b.stride, b.key); });
