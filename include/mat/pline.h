@@ -9,8 +9,8 @@
  *
  * Two points coincide when they differ by at most 10 units in x and in y. Across a wider gap two edges are made to meet
  * where their extensions intersect, or else in the middle of the gap. Segments are extended for this by twice the
- * tolerance of the latest call of mat__pline_edges2plines or mat__pline_join_set (1 before any), and this holds for
- * the closing functions too. Every function returns a status, 0 for success.
+ * tolerance of the latest successful call of mat__pline_edges2plines or the latest of mat__pline_join_set (1 before any),
+ * and this holds for the closing functions too. Every function returns a status, 0 for success.
  */
 #ifndef MAT_PLINE_H
 #define MAT_PLINE_H
@@ -63,13 +63,23 @@ typedef struct mat__util_shape_array_t {
  * where the choice is clear; edges that are left over are tried again with at least 40 units. Chains made of those
  * keep `closed` 0 even when their ends meet, so call mat__pline_close_set afterwards.
  *
- * Segments without length, and a SEG directly followed by its reverse, are left out, and counter-clockwise full
- * circles are moved to the end. Ids and the entries of dupl_p are positions in the array after that.
+ * Segments without length are left out, and so are spikes: a SEG directly followed by its reverse, where one end touches
+ * nothing else. Counter-clockwise full circles are moved to the end. Ids and the entries of dupl_p are positions
+ * in the array after that.
  *
- * `mode` 0 drops duplicate edges silently. Mode 1 reports them in dupl_p; mode 2 does so too, and looks for them
- * before runs of consecutive shapes are chained. dupl_p may be null. Success overwrites it, without freeing, with a
- * list that the caller releases with vez__sort_ind_list_destruct; when there is no edge only its `num` is set to 0.
- * Tiny arcs that count as points are reported in every mode. With `split`, polylines are cut at their self-crossings.
+ * `mode` says where duplicate edges are looked for, of which only one is kept:
+ *     0  Among the edges that are left after runs of consecutive edges were chained. This suits boards that each draw the
+ *        side that they share. An outline that is drawn twice may come back twice.
+ *     1  The same, and the dropped edges are reported in dupl_p.
+ *     2  Among all edges, and the dropped ones are reported. This suits drawings in which outlines may be drawn twice,
+ *        wholly or in part. Of two boards that share a side, one may stay open.
+ * An edge that is in a polyline is never reported. Tiny arcs that count as points are reported in every mode. dupl_p may
+ * be null. Success overwrites it, without freeing, with a list that the caller releases with
+ * vez__sort_ind_list_destruct; when there is no edge only its `num` is set to 0.
+ *
+ * With `split`, polylines are cut at their self-crossings. Set it when other lines may hang on an outline: without it
+ * the outline can be chained together with such a line and then does not close.
+ *
  * s_arr_f_ind may be null; it and `reserved` do not affect the result.
  *
  * When the configuration key cut_use_join_stretch is true, edges that overlap on one line or circle are merged, and
@@ -122,8 +132,9 @@ MAT_API int32_t mat__pline_plines2polys(mat__pline_set_t *plines, int32_t flag, 
 
 /* Nests clockwise polygons, which stay the caller's. Each polygon that lies in no other becomes one entry of *conts_p,
  * in their order: those one level inside it are cut out, those two levels inside are added again, and so on, unless
- * outer_only is set. A polygon whose box touches that of another does not count as inside it. An entry without
- * anything inside is a bare polygon, any other a contour in inherited order.
+ * outer_only is set. A polygon that touches another, or whose box does, does not count as inside it. An outline that is
+ * there twice gives two entries, each with all its cut-outs. An entry without anything inside is a bare polygon, any
+ * other a contour in inherited order.
  *
  * The caller frees the *n_cont_p entries with mat__cont_free and the array with vez__mem_free. c_lists may be null;
  * otherwise it gets for each entry the list of the positions of its polygons, the outer one included. Release each

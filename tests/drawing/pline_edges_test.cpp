@@ -49,6 +49,8 @@ TEST(pline_edges, chains) {
         {"a gap in a ring", "0,0 900,0 0,900 0,30", 40, "0,0 900,0 0,900 0,0 closed", "0 1 2"},
         {"no folding back", "0,0 9000,0 400,50", 0, "9000,0 0,0 | 9000,0 400,50", "0 | 1"},
         {"an overlap is cut", "0,0 3000,4000 | 6000,8000 1500,2000", 40, "0,0 3000,4000 6000,8000", "0 1"},
+        {"an overlap far along a slanted line", "0,0 30000000,40000000 | 60000000,80000000 3000000,4000000", 40,
+         "0,0 30000000,40000000 60000000,80000000", "0 1"},
         {"an arc within an arc is no circle", "0,5000>0,0 5000,0 | 3000,4000>0,0 5000,0", 40, "5000,0<0,0 0,5000", "0"},
     };
     for (const auto &c : cases) {
@@ -97,6 +99,11 @@ TEST(pline_edges, duplicates_are_dropped_and_reported) {
         {"500,0<0,0 -500,0 | -500,0>0,0 500,0", 2, {1}},
         {"500,0<0,0 -500,0 | 500,0>0,0 -500,0", 2, {}},
         {"0,9000>0,0 8,9000", 0, {0}},
+        {"0,0 900,0 | 1,400 901,400 | 2,0 902,0", 2, {2}},
+        // The growth needs the dropped edges 2 and 7 after all.
+        {"0,0 90,0 | 90,90 0,90 | 0,0 90,0 | 90,90 0,90 | 90,0 90,90 | 0,90 0,0 | 90,0 90,90 | 0,90 0,0",
+         1,
+         {}},  // 2 and 7 are used after all
     };
     for (const auto &c : cases) {
         shapes_t shapes = loose_edges(c.edges);
@@ -104,6 +111,32 @@ TEST(pline_edges, duplicates_are_dropped_and_reported) {
         mat_ind_list dropped;
         ASSERT_EQ(chain(shapes, 0, c.mode, set, &dropped), 0) << c.edges;
         EXPECT_EQ(std::vector(dropped.begin(), dropped.end()), c.reported) << c.edges;
+    }
+}
+
+TEST(pline_edges, outlines_drawn_twice) {
+    const std::string outline = "0,0 9000,0 9000,9000 0,9000 0,0",
+                      hole = " | 3000,3000 6000,3000 6000,6000 3000,6000 3000,3000";
+    const struct {
+        const char *name;
+        std::string edges;
+        int32_t mode, boards;
+    } cases[] = {
+        {"wholly", outline + " | " + outline + hole, 0, 2},
+        {"wholly, duplicates first", outline + " | " + outline + hole, 2, 1},
+        {"one unit aside", outline + " | 1,0 9001,0 9001,9000 1,9000 1,0" + hole, 2, 1},
+        {"the last side retraced", outline + " | 0,0 0,9000" + hole, 2, 1},
+        {"a side retraced at once", "0,0 9000,0 9000,9000 9000,0 | 9000,9000 0,9000 0,0" + hole, 0, 1},
+        {"only a spike",
+         "9000,0 9900,-900 9000,0 9900,-900 9000,0 | 0,0 9000,0 | 0,9000 0,0 | 9000,0 9000,9000 0,9000" + hole, 2, 1},
+    };
+    for (const auto &c : cases) {
+        shapes_t shapes = loose_edges(c.edges);
+        mat_cont_array conts;
+        ASSERT_EQ(contours_of(shapes, 0, conts, c.mode), 0) << c.name;
+        EXPECT_EQ(conts.num, c.boards) << c.name;
+        for (const mat__cont_rec_t *board : conts)
+            EXPECT_EQ(test::area_of(board), 72e6) << c.name;
     }
 }
 
@@ -141,11 +174,14 @@ TEST(pline_edges, failures) {
     shapes.push_back(seg({0, 5000}, {900, 5000}));
     for (int32_t i = 0; i < 101; ++i)
         shapes.push_back(seg({900, 0}, {2000, 100 * i}));
+    mat_pline_meet_tol = 7;
     EXPECT_EQ(chain(shapes, 0, 0, set), MAT_PLINE_ERR_ARGUMENT);
+    EXPECT_EQ(mat_pline_meet_tol, 7);
     mat__pline_free_set(&set);
 
     shapes = loose_edges("0,0 900,0 900,900 0,0");
     EXPECT_EQ(test::asked_to_stop([&] { return chain(shapes, 0, 0, set); }, 0.2), MAT_PLINE_ERR_STOPPED);
+    EXPECT_EQ(mat_pline_meet_tol, 7);
     EXPECT_EQ(set.pline, nullptr);
 }
 
@@ -234,10 +270,7 @@ TEST(pline_edges, damaged_outlines_come_back) {
                 ASSERT_EQ(fill_set(paths, set), 0);
                 ASSERT_EQ(mat__pline_join_set(&set, 0, tol, 0, 0), 0);
             } else {
-                // As lines, because a segment that is followed by its reverse would be dropped together with it.
-                shapes.clear();
-                for (const mat__cont_rec_t &edge : edges)
-                    shapes.push_back(stroke_of(edge, {}));
+                shapes = shapes_from(edges);
                 ASSERT_EQ(chain(shapes, tol, mode, set), 0);
             }
             mat_cont_array polys;
@@ -257,6 +290,53 @@ TEST(pline_edges, damaged_outlines_come_back) {
             expect_outline("gaps", pulled_back(pieces, 15), 100, 0, true);
             if (std::none_of(outline.begin(), outline.end(), is_arc))
                 expect_outline("overshoots", pulled_back(outline, -50), 100, 0, true);
+        }
+    }
+}
+
+edges_t drills_in(const std::string &outline) {
+    if (outline == "generated") return paths_of("5000000,5000000>4000000,5000000 5000000,5000000")[0];
+    edges_t holes;
+    for (const mat__cop_shape_t &operand : shapes_of(outline.substr(0, outline.find('-')) + "-drills")) {
+        const auto [pc, r] = operand.shape.s.circle;
+        if (operand.shape.type == MAT_SHAPE_CIRCLE)
+            holes.push_back(curve_rec({pc.x + r, pc.y}, {pc.x + r, pc.y}, pc, true));
+    }
+    return holes;
+}
+
+// Drafting programs export drawings twice, the second time a little aside, and retrace a side.
+TEST(pline_edges, boards_drawn_twice_keep_their_holes) {
+    std::mt19937 random(3);
+    for (const std::string &name : layers({"hub-outline", "card-outline", "kit-outline"})) {
+        SCOPED_TRACE(name);
+        edges_t drawing = outline_edges(name);
+        const edges_t holes = drills_in(name);
+        drawing.insert(drawing.end(), holes.begin(), holes.end());
+        shapes_t shapes = shapes_from(drawing);
+        mat_cont_array original;
+        ASSERT_EQ(contours_of(shapes, 0, original), 0);
+        ASSERT_EQ(original.num, 1);
+
+        for (const int32_t aside : {0, 1, 2}) {
+            edges_t doubled = drawing;
+            doubled.insert(doubled.begin() + 1, reversed_edge(drawing[0]));
+            for (mat__cont_rec_t edge : drawing) {
+                for (mat__point_t *pt : {&edge.e.curve.ps, &edge.e.curve.pe, &edge.e.curve.pc})
+                    pt->x += aside;
+                doubled.push_back(edge);
+            }
+            for (const bool in_order : {true, false}) {
+                if (!in_order) scatter(doubled, random);
+                for (const int32_t mode : {0, 2}) {
+                    shapes = shapes_from(doubled);
+                    mat_cont_array boards;
+                    ASSERT_EQ(contours_of(shapes, 0, boards, mode), 0);
+                    EXPECT_TRUE(boards.num == 1 || (mode == 0 && boards.num == 2)) << boards.num;
+                    for (const mat__cont_rec_t *board : boards)
+                        EXPECT_EQ(mismatch(board, original.items[0], 100), "") << aside << in_order << mode;
+                }
+            }
         }
     }
 }

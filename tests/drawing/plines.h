@@ -107,10 +107,11 @@ inline int32_t polygons_of(mat__pline_set_t &set, mat_cont_array &polys) {
     return 0;
 }
 
-inline int32_t contours_of(shapes_t &shapes, int32_t tolerance, mat_cont_array &conts) {
+inline int32_t contours_of(shapes_t &shapes, int32_t tolerance, mat_cont_array &conts, int32_t mode = 0) {
     mat_pline_set_holder set;
     mat_cont_array polys;
-    TRY(mat__pline_edges2plines(shapes.data(), nullptr, static_cast<int32_t>(shapes.size()), tolerance, &set, nullptr));
+    TRY(mat__pline_edges2plines_c(shapes.data(), nullptr, static_cast<int32_t>(shapes.size()), tolerance, mode, 0, 0,
+                                  &set, nullptr));
     TRY(mat__pline_close_set(&set, 0, tolerance));
     TRY(polygons_of(set, polys));
     return mat__pline_sort_polys(polys.items, polys.num, 0, &conts.items, &conts.num, nullptr);

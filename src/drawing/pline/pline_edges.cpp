@@ -27,6 +27,35 @@ constexpr double MAX_REVERSAL_SINE = 0.01;     // opposite directions within abo
 // The values of the host's `mode` that have an effect of their own.
 constexpr int32_t MODE_SILENT = 0, MODE_DUPLICATES_FIRST = 2;
 
+// ---- Ends at one place ----
+
+void sort_ends(mat_vector<end_point_t> &ends) {
+    std::sort(ends.begin(), ends.end(), [](const end_point_t &a, const end_point_t &b) {
+        return std::tie(a.pt.x, a.pt.y, a.edge) < std::tie(b.pt.x, b.pt.y, b.edge);
+    });
+}
+
+// Calls visit(end) for each of the sorted ends that coincides with a point. All lines of a hatch may start at one x, so
+// the ends above and below the point are skipped by bisection.
+template <class Visit>
+void each_end_at(const mat_vector<end_point_t> &sorted, const mat__point_t &pt, Visit &&visit) {
+    const mat__limits_t around = box_around(pt, EXACT_COINCIDENCE);
+    const auto first_from = [&](int64_t x) {
+        return std::partition_point(sorted.begin(), sorted.end(), [&](const end_point_t &end) {
+            return end.pt.x < x || (end.pt.x == x && end.pt.y < around.y_min);
+        });
+    };
+    for (auto end = first_from(around.x_min); end != sorted.end() && end->pt.x <= around.x_max;) {
+        if (end->pt.y < around.y_min) {
+            end = first_from(end->pt.x);
+        } else if (end->pt.y > around.y_max) {
+            end = first_from(int64_t{end->pt.x} + 1);
+        } else {
+            visit(*end++);
+        }
+    }
+}
+
 // ---- From shapes to edges ----
 
 // A line begins with its segment, and an arc with its curve, which begins with the same two points.
@@ -35,17 +64,45 @@ bool is_undone_by(const mat__shape_t &shape, const mat__shape_t &next) {
            coincide(shape.s.seg.pe, next.s.seg.ps);
 }
 
-// Leaves out segments that draw nothing, and moves counter-clockwise full circles to the end. The result tells
-// whether there was any of these.
+// Full circles and segments without length continue nothing, so they are left out.
+mat_vector<end_point_t> sorted_ends_of(std::span<const mat__shape_t> shapes) {
+    mat_vector<end_point_t> ends;
+    for (int32_t i = 0; i < std::ssize(shapes); ++i) {
+        const auto [ps, pe] = shapes[i].s.seg;
+        if (!coincide(ps, pe)) ends.insert(ends.end(), {{i, ps}, {i, pe}});
+    }
+    sort_ends(ends);
+    return ends;
+}
+
+// Whether both ends of a segment touch shapes that are no copies of it, as a side of an outline does and a spike does not.
+bool connects_others(const mat__seg_t &seg, std::span<const mat__shape_t> shapes, const mat_vector<end_point_t> &ends) {
+    const auto touches_others = [&](const mat__point_t &pt, const mat__point_t &far) {
+        bool touches = false;
+        each_end_at(ends, pt, [&](const end_point_t &end) {
+            const mat__shape_t &other = shapes[end.edge];
+            const bool is_copy = is_straight(other) && (coincide(other.s.seg.ps, far) || coincide(other.s.seg.pe, far));
+            touches = touches || !is_copy;
+        });
+        return touches;
+    };
+    return touches_others(seg.ps, seg.pe) && touches_others(seg.pe, seg.ps);
+}
+
+// Leaves out segments without length and spikes, which run out and straight back, and moves counter-clockwise full
+// circles to the end. The result tells whether there was any of these.
 bool filter_shapes(std::span<const mat__shape_t> shapes, mat_vector<mat__shape_t> &kept) {
     mat_vector<mat__shape_t> circles;
+    mat_vector<end_point_t> ends;
+    if (std::ranges::adjacent_find(shapes, is_undone_by) != shapes.end()) ends = sorted_ends_of(shapes);
     kept.reserve(shapes.size());
     for (size_t i = 0; i < shapes.size(); ++i) {
         const mat__shape_t &shape = shapes[i];
         if (is_straight(shape) && coincide(shape.s.seg.ps, shape.s.seg.pe)) continue;
         if (is_curved(shape) && !shape.s.curve.flags.cw && coincide(shape.s.curve.ps, shape.s.curve.pe)) {
             circles.push_back(shape);
-        } else if (i + 1 < shapes.size() && is_undone_by(shape, shapes[i + 1])) {
+        } else if (i + 1 < shapes.size() && is_undone_by(shape, shapes[i + 1]) &&
+                   !connects_others(shape.s.seg, shapes, ends)) {
             ++i;
         } else {
             kept.push_back(shape);
@@ -91,22 +148,21 @@ void add_ends(const edge_set_t &set, int32_t i, mat_vector<end_point_t> &ends) {
     ends.push_back({i, end_of(set.edges[i].edge)});
 }
 
-// Sorting the ends brings those of duplicates together.
+// Of edges that repeat each other, the one whose end comes first in the order of the ends stays.
 void mark_duplicates(edge_set_t &set) {
     mat_vector<end_point_t> ends;
-    for (int32_t i = 0; i < set.size(); ++i)
-        add_ends(set, i, ends);
-    std::sort(ends.begin(), ends.end(), [](const end_point_t &a, const end_point_t &b) {
-        return std::tie(a.pt.x, a.pt.y, a.edge) < std::tie(b.pt.x, b.pt.y, b.edge);
-    });
+    for (int32_t i = 0; i < set.size(); ++i) {
+        if (!set.edges[i].used) add_ends(set, i, ends);
+    }
+    sort_ends(ends);
 
-    for (size_t i = 0; i < ends.size(); ++i) {
-        const loose_edge_t &kept = set.edges[ends[i].edge];
+    for (const end_point_t &first : ends) {
+        const loose_edge_t &kept = set.edges[first.edge];
         if (kept.used) continue;
-        for (size_t j = i + 1; j < ends.size() && coincide(ends[i].pt, ends[j].pt); ++j) {
-            loose_edge_t &other = set.edges[ends[j].edge];
+        each_end_at(ends, first.pt, [&](const end_point_t &end) {
+            loose_edge_t &other = set.edges[end.edge];
             if (!other.used && &other != &kept && repeats(kept.edge, other.edge)) other.used = other.overlapped = true;
-        }
+        });
     }
 }
 
@@ -205,6 +261,18 @@ int32_t grow(chaining_t &chaining, edge_set_t &set, mat_progress &progress) {
     return grow_from_seeds(chaining, set, progress, 0);
 }
 
+// The growth puts some dropped edges into polylines after all. This takes them off the list of the dropped ones.
+void unlist_chained(const mat__pline_set_t &plines, int32_t n_edges, mat_ind_list &dropped) {
+    mat_vector<uint8_t> is_chained(n_edges);
+    for (const mat__pline_t &pline : plines_of(plines)) {
+        for (int32_t i = 0; i < pline.num; ++i)
+            is_chained[id_at(pline, i)] = 1;
+    }
+    int32_t *const end = dropped.ind + dropped.num;
+    dropped.num -=
+        static_cast<int32_t>(end - std::remove_if(dropped.ind, end, [&](int32_t id) { return is_chained[id]; }));
+}
+
 int32_t chain_shapes(chaining_t chaining, std::span<mat__shape_t> shapes, int32_t mode, vez__sort_ind_list_t *dupl_p) {
     mat_vector<mat__shape_t> filtered;
     if (filter_shapes(shapes, filtered)) shapes = filtered;
@@ -217,6 +285,7 @@ int32_t chain_shapes(chaining_t chaining, std::span<mat__shape_t> shapes, int32_
     mat_pline_meet_tol = chaining.tol;
     TRY(progress.step(PREPARATION_STEPS, [&] { return prepare(chaining, shapes, mode, progress, set, dropped); }));
     TRY(progress.step(GROWTH_STEPS, [&] { return grow(chaining, set, progress); }));
+    unlist_chained(chaining.plines, set.size(), dropped);
     if (dupl_p) *dupl_p = std::exchange<vez__sort_ind_list_t>(dropped, {});
     return 0;
 }
@@ -281,9 +350,11 @@ int32_t mat__pline_edges2plines_c(mat__shape_t *s_arr, const int32_t *s_arr_f_in
     if (dupl_p) CHECK(IS_PTR(dupl_p));
     if (s_arr_f_ind) CHECK(IS_PTR(s_arr_f_ind));
 
+    const int32_t previous_tol = mat_pline_meet_tol;
     const int32_t status = mat_no_throw(MAT_PLINE_ERR_MEMORY, [&] {
         return chain_shapes({*plines, tolerance, split != 0}, {s_arr, static_cast<size_t>(n_in_set)}, mode, dupl_p);
     });
+    if (status != 0) mat_pline_meet_tol = previous_tol;
     if (status == MAT_PLINE_ERR_STOPPED) mat__pline_free_set(plines);
     mat_pline_set_compact(*plines);
     return status;
