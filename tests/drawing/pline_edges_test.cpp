@@ -101,9 +101,8 @@ TEST(pline_edges, duplicates_are_dropped_and_reported) {
         {"0,9000>0,0 8,9000", 0, {0}},
         {"0,0 900,0 | 1,400 901,400 | 2,0 902,0", 2, {2}},
         // The growth needs the dropped edges 2 and 7 after all.
-        {"0,0 90,0 | 90,90 0,90 | 0,0 90,0 | 90,90 0,90 | 90,0 90,90 | 0,90 0,0 | 90,0 90,90 | 0,90 0,0",
-         1,
-         {}},  // 2 and 7 are used after all
+        // The growth takes up the dropped edges 2 and 7 again.
+        {"0,0 90,0 | 90,90 0,90 | 0,0 90,0 | 90,90 0,90 | 90,0 90,90 | 0,90 0,0 | 90,0 90,90 | 0,90 0,0", 1, {}},
     };
     for (const auto &c : cases) {
         shapes_t shapes = loose_edges(c.edges);

@@ -57,9 +57,10 @@ bool reserve(T *&array, int32_t &capacity, int32_t count, int32_t more, int32_t 
     return true;
 }
 
+// Even a lone edge is worth shrinking its array for: a hatch has thousands of them.
 template <class T>
 bool shrink(T *&array, int32_t &capacity, int32_t count) {
-    if (count == 0 || capacity - count <= MIN_EDGE_GROWTH) return true;
+    if (count == 0 || capacity - count < MIN_EDGE_GROWTH) return true;
     T *moved = RESIZE_ARRAY(array, count);
     if (!moved) return false;
     array = moved;

@@ -35,25 +35,23 @@ void sort_ends(mat_vector<end_point_t> &ends) {
     });
 }
 
-// Calls visit(end) for each of the sorted ends that coincides with a point. All lines of a hatch may start at one x, so
-// the ends above and below the point are skipped by bisection.
-template <class Visit>
-void each_end_at(const mat_vector<end_point_t> &sorted, const mat__point_t &pt, Visit &&visit) {
+// Calls test(end) for the sorted ends that coincide with a point, until it holds for one; the result tells whether it
+// did. All lines of a hatch may start at one x, so the ends above and below the point are skipped by bisection.
+template <class Test>
+bool any_end_at(std::span<const end_point_t> sorted, const mat__point_t &pt, Test &&test) {
     const mat__limits_t around = box_around(pt, EXACT_COINCIDENCE);
-    const auto first_from = [&](int64_t x) {
-        return std::partition_point(sorted.begin(), sorted.end(), [&](const end_point_t &end) {
-            return end.pt.x < x || (end.pt.x == x && end.pt.y < around.y_min);
-        });
-    };
-    for (auto end = first_from(around.x_min); end != sorted.end() && end->pt.x <= around.x_max;) {
-        if (end->pt.y < around.y_min) {
-            end = first_from(end->pt.x);
-        } else if (end->pt.y > around.y_max) {
-            end = first_from(int64_t{end->pt.x} + 1);
-        } else {
-            visit(*end++);
+    for (auto end = sorted.begin(); end != sorted.end() && end->pt.x <= around.x_max;) {
+        const bool is_above = end->pt.y > around.y_max;
+        if (end->pt.x >= around.x_min && end->pt.y >= around.y_min && !is_above) {
+            if (test(*end++)) return true;
+            continue;
         }
+        const int64_t x = std::max(int64_t{end->pt.x} + is_above, int64_t{around.x_min});
+        end = std::partition_point(end, sorted.end(), [&](const end_point_t &other) {
+            return other.pt.x < x || (other.pt.x == x && other.pt.y < around.y_min);
+        });
     }
+    return false;
 }
 
 // ---- From shapes to edges ----
@@ -78,13 +76,10 @@ mat_vector<end_point_t> sorted_ends_of(std::span<const mat__shape_t> shapes) {
 // Whether both ends of a segment touch shapes that are no copies of it, as a side of an outline does and a spike does not.
 bool connects_others(const mat__seg_t &seg, std::span<const mat__shape_t> shapes, const mat_vector<end_point_t> &ends) {
     const auto touches_others = [&](const mat__point_t &pt, const mat__point_t &far) {
-        bool touches = false;
-        each_end_at(ends, pt, [&](const end_point_t &end) {
+        return any_end_at(ends, pt, [&](const end_point_t &end) {
             const mat__shape_t &other = shapes[end.edge];
-            const bool is_copy = is_straight(other) && (coincide(other.s.seg.ps, far) || coincide(other.s.seg.pe, far));
-            touches = touches || !is_copy;
+            return !is_straight(other) || !(coincide(other.s.seg.ps, far) || coincide(other.s.seg.pe, far));
         });
-        return touches;
     };
     return touches_others(seg.ps, seg.pe) && touches_others(seg.pe, seg.ps);
 }
@@ -156,12 +151,13 @@ void mark_duplicates(edge_set_t &set) {
     }
     sort_ends(ends);
 
-    for (const end_point_t &first : ends) {
-        const loose_edge_t &kept = set.edges[first.edge];
+    for (size_t i = 0; i < ends.size(); ++i) {
+        const loose_edge_t &kept = set.edges[ends[i].edge];
         if (kept.used) continue;
-        each_end_at(ends, first.pt, [&](const end_point_t &end) {
+        any_end_at(std::span(ends).subspan(i + 1), ends[i].pt, [&](const end_point_t &end) {
             loose_edge_t &other = set.edges[end.edge];
             if (!other.used && &other != &kept && repeats(kept.edge, other.edge)) other.used = other.overlapped = true;
+            return false;  // All of them are wanted.
         });
     }
 }
