@@ -102,6 +102,10 @@ void mat__plcm_cand_t::translate(int64_t dx, int64_t dy) {
     transform(move);
 }
 
+void mat__plcm_cand_t::put_pin0_at(const mat__point_t &p) {
+    translate(int64_t{p.x} - ref1.x, int64_t{p.y} - ref1.y);
+}
+
 void mat__plcm_cand_t::turn_about_pin0(double degrees, int32_t mirror) {
     if (std::fabs(degrees) < MAT_SAME && !mirror) return;
     mat__trans_t turn = {};

@@ -75,6 +75,7 @@ struct mat__plcm_cand_t {
     int32_t copy_from(mat__plcm_cand_t &source);
     void transform(const mat__trans_t &by);
     void translate(int64_t dx, int64_t dy);
+    void put_pin0_at(const mat__point_t &p);
     void turn_about_pin0(double degrees, int32_t mirror);
     int32_t apply_pending();
 };

@@ -11,11 +11,11 @@
 
 namespace {
 
-constexpr int32_t FEW_PADS = 10;         // a window of up to this many pads is searched without a lookup
 constexpr uint32_t SPECIAL_PAD = 8;      // the type mask of a pad that a fixed pin may take in place of a miss
 constexpr int32_t MAX_PAD_TO_PIN = 100;  // a pad that is so many times larger around a pin is a plane
 constexpr double CLOSE_COST = 10;        // square units of overhang below which a pin fits closely
 constexpr int32_t MANY_PINS = 10;        // a part with more pins is recognised wherever it lies
+constexpr int32_t ROUNDING = 4;          // units by which the box of a part with curved pins may be off after a turn
 
 struct fit_t {
     int32_t pad = MAT_PLCM_NO_PAD;
@@ -111,7 +111,7 @@ void centre_between(mat__plcm_cand_t &cand, const mat__plcm_pad_t &pad0, const m
 bool is_at_expected_position(const mat__plcm_data_t &data, const mat__plcm_cand_t &cand) {
     if (cand.pins.size() == data.wspc.pads.size() || data.hints.misses > 0) return true;
     if (cand.num_pins() > MANY_PINS || cand.num_pins() < data.hint_pins) return true;
-    return box_holds(grown_box(cand.limits, data.tol), data.pos);
+    return box_holds(grown_box(cand.limits, int64_t{data.tol} + ROUNDING), data.pos);
 }
 
 }  // namespace
@@ -161,7 +161,6 @@ int32_t mat_plcm_match_in(mat__plcm_data_t &data, const mat_plcm_probe_t &probe,
 }
 
 int32_t mat_plcm_match(mat__plcm_data_t &data, const mat_plcm_probe_t &probe, int32_t &pad) {
-    if (data.sbset.num >= 1 && data.sbset.num <= FEW_PADS) return mat_plcm_match_in(data, probe, data.sbset, pad);
     TRY(data.wspc.find(probe.box, data.scratch));
     return mat_plcm_match_in(data, probe, data.scratch, pad);
 }

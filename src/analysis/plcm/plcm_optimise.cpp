@@ -57,10 +57,11 @@ std::optional<mat__dpoint_t> centroid_gap(const mat__plcm_data_t &data, const ma
     return centroid(pads) - centroid(pins);
 }
 
-int32_t move_back(mat__plcm_data_t &data, mat__plcm_cand_t &cand, const mat__point_t &move) {
+// After a refused move. Its check may have moved the candidate too, so the move's amount alone would not lead back.
+int32_t move_back(mat__plcm_data_t &data, mat__plcm_cand_t &cand, const mat__point_t &pin0) {
     bool ok;
     int32_t failed_pin;
-    cand.translate(-int64_t{move.x}, -int64_t{move.y});
+    cand.put_pin0_at(pin0);
     return mat_plcm_assign_pads(data, cand, false, ok, failed_pin);
 }
 
@@ -109,10 +110,11 @@ int32_t align_sides(mat__plcm_data_t &data, mat__plcm_cand_t &cand) {
     if (move.x == 0 && move.y == 0) return 0;
 
     const double m_before = cand.m;
+    const mat__point_t pin0_before = cand.ref1;
     bool ok;
     cand.translate(move.x, move.y);
     TRY(mat_plcm_check_trial(data, cand, false, ok));
-    return ok && cand.m < m_before ? 0 : move_back(data, cand, move);
+    return ok && cand.m < m_before ? 0 : move_back(data, cand, pin0_before);
 }
 
 }  // namespace
@@ -129,7 +131,7 @@ int32_t mat_plcm_optimise(mat__plcm_data_t &data, mat__plcm_cand_t &cand) {
         const mat__dpoint_t step = steering.fixed_only ? *gap : *gap * (DAMPING / divisor);
         if (std::fabs(step.x) + std::fabs(step.y) < MIN_MOVE) break;
 
-        const mat__point_t move = trunc_point(step);
+        const mat__point_t move = trunc_point(step), pin0_before = cand.ref1;
         bool ok;
         cand.translate(move.x, move.y);
         TRY(mat_plcm_check_trial(data, cand, steering.skip_loose, ok));
@@ -139,7 +141,7 @@ int32_t mat_plcm_optimise(mat__plcm_data_t &data, mat__plcm_cand_t &cand) {
             continue;
         }
         if (ok) divisor *= 2;
-        TRY(move_back(data, cand, move));
+        TRY(move_back(data, cand, pin0_before));
     }
     return best_m > 0 && !steering.fixed_only ? align_sides(data, cand) : 0;
 }
