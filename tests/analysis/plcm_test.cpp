@@ -128,11 +128,15 @@ TEST(plcm, a_planted_part_is_found_in_every_orientation) {
             const shapes_t part = part_on(pins, planted, 10 * MIL);
             const mat__point_t pos = planted.offset;
 
-            const auto exact = check(part, pos, angle, mirror);
-            ASSERT_FALSE(exact.empty());
-            EXPECT_EQ(exact[0].quality, 9998);
-            EXPECT_EQ(error_of(exact[0], part, planted), 0);
-            EXPECT_TRUE(std::ranges::is_sorted(exact, std::greater(), &mat__plcm_resp_t::quality));
+            for (const mat__point_t origin : {pos, pins[0], {box.x_min, box.y_max}}) {
+                const mat__trans_t at_origin = placement(origin, angle, mirror);
+                const shapes_t given = part_on(pins, at_origin, 10 * MIL);
+                const auto exact = check(given, origin, angle, mirror);
+                ASSERT_FALSE(exact.empty());
+                EXPECT_EQ(exact[0].quality, 9998);
+                EXPECT_EQ(error_of(exact[0], given, at_origin), 0);
+                EXPECT_TRUE(std::ranges::is_sorted(exact, std::greater(), &mat__plcm_resp_t::quality));
+            }
 
             EXPECT_LE(least_error(check(part, {pos.x + 2 * MIL, pos.y}, angle, mirror), part, planted), 10);
             mat__plcm_hints_t wide = {};
@@ -275,6 +279,34 @@ TEST(plcm, a_pattern_is_found_at_each_quarter_turn_that_fits) {
         EXPECT_EQ(error_of(found[i], pattern, placement(AT, 90 * i)), 0);
 }
 
+TEST(plcm, a_pattern_is_found_however_it_was_turned) {
+    const shapes_t boards[] = {{circle({0, -20 * MIL}, 20 * MIL), circle({20 * MIL, -80 * MIL}, 30 * MIL)},
+                               {circle({5 * MIL, -46 * MIL}, 25 * MIL), circle({0, 36 * MIL}, 35 * MIL),
+                                circle({100 * MIL, 36 * MIL}, 35 * MIL)}};
+    for (const shapes_t &pads : boards) {
+        const board_t board(pads);
+        for (int32_t quarter = 0; quarter < 4; ++quarter) {
+            const mat__trans_t planted = placement({10 * MIL, -30 * MIL}, 90 * quarter);
+            shapes_t pattern = part_on({pads[0].s.circle.pc, pads[1].s.circle.pc}, planted, 0);
+            for (int32_t pin = 0; pin < 2; ++pin)
+                pattern[pin + 1].s.circle.r = pads[pin].s.circle.r;
+            mat__plcm_resp_set_t set = {};
+            ASSERT_EQ(mat__plcm_check_pattern(pattern.data(), 3, planted.offset, 50 * MIL, &set), 0);
+            EXPECT_EQ(least_error(taken(set), pattern, planted), 0) << pads.size() << " pads, quarter " << quarter;
+        }
+    }
+}
+
+// At a quarter turn from the truth each pin touches another's pad, and centring them there fails.
+TEST(plcm, a_placement_beside_the_pads_does_not_come_first) {
+    const shapes_t pads = {circle({40 * MIL, 20 * MIL}, 30 * MIL), circle({-60 * MIL, -60 * MIL}, 20 * MIL),
+                           circle({-100 * MIL, 40 * MIL}, 25 * MIL)};
+    shapes_t part = {rect({-125 * MIL, -80 * MIL}, 195 * MIL, 145 * MIL)};
+    part.insert(part.end(), pads.begin(), pads.end());
+    const board_t board(pads);
+    EXPECT_LE(error_of(check(part, {-30 * MIL, -20 * MIL}).at(0), part, {}), 2);
+}
+
 TEST(plcm, a_wire_is_stretched_until_it_fits) {
     const board_t board(round_pads({{AT.x, AT.y - 80 * MIL}, {AT.x, AT.y + 80 * MIL}}, 4 * MIL));
     const shapes_t given = part_on({{-20 * MIL, 0}, {20 * MIL, 0}}, {}, 3 * MIL);
@@ -292,14 +324,32 @@ TEST(plcm, a_wire_is_stretched_until_it_fits) {
     EXPECT_EQ(pin_dist, -1);
     EXPECT_EQ(run(200 * MIL, pin_dist).at(0).trans.angle, 1);
     EXPECT_EQ(pin_dist, 160 * MIL);
+}
 
-    shapes_t previous = part_on({AT, {AT.x + 300 * MIL, AT.y + 400 * MIL}}, {}, 3 * MIL);
-    hints.use_shapes = 1;
-    hints.shapes = previous.data();
-    hints.num_shapes = 3;
-    const mat__plcm_resp_t taken_over = run(200 * MIL, pin_dist).at(0);
-    EXPECT_EQ(pin_dist, 500 * MIL);
-    EXPECT_EQ(moved({250 * MIL, 0}, taken_over.trans), previous[2].s.circle.pc);
+TEST(plcm, a_wire_taken_from_the_hints_lies_on_their_pins) {
+    const board_t board(round_pads({AT}, MIL));
+    for (const mat__point_t to : {mat__point_t{300, 400}, {-300, 400}, {-300, -400}, {500, 0}, {-500, 0}, {0, -500}}) {
+        shapes_t previous = part_on({AT, {AT.x + to.x * MIL, AT.y + to.y * MIL}}, {}, 3 * MIL);
+        mat__plcm_hints_t hints = {};
+        hints.use_shapes = 1;
+        hints.shapes = previous.data();
+        hints.num_shapes = 3;
+        for (const int32_t pin2 : {250 * MIL, -250 * MIL}) {
+            for (const int32_t mirror : {0, 1}) {
+                SCOPED_TRACE(testing::Message() << "to " << to << ", pin 2 at " << pin2 << ", mirror " << mirror);
+                shapes_t wire = part_on({{-pin2, 0}, {pin2, 0}}, {}, 3 * MIL);
+                mat__plcm_resp_set_t set = {};
+                int32_t pin_dist = -1;
+                ASSERT_EQ(mat__plcm_check_wire(wire.data(), nullptr, 3, AT, 0, mirror, -1, &hints, MIL, MIL, MIL, &set,
+                                               &pin_dist),
+                          0);
+                const mat__plcm_resp_t resp = taken(set).at(0);
+                EXPECT_EQ(pin_dist, 500 * MIL);
+                EXPECT_EQ(moved({-pin2, 0}, resp.trans), previous[1].s.circle.pc);
+                EXPECT_EQ(moved({pin2, 0}, resp.trans), previous[2].s.circle.pc);
+            }
+        }
+    }
 }
 
 // Each step is repeated when it has failed, and the outcome must be that of a session without a failure. The pins are
@@ -404,6 +454,28 @@ TEST(plcm_reg, survives_failing_allocations) {
     });
 }
 
+// Many holes of such a set fall on others after a whole step, or after a turn about one of them.
+TEST(plcm_reg, a_set_on_a_grid_is_carried_onto_itself) {
+    points_t reference;
+    for (const mat__point_t &p : positions("generated"))
+        reference.push_back({p.x / (100 * MIL) * 100 * MIL, p.y / (100 * MIL) * 100 * MIL});
+    const int32_t n = int32_t(reference.size());
+    for (int32_t k = 0; k < 16; ++k) {
+        mat__trans_t away = placement(reference[k], 90 * k, k / 4 % 2);
+        away.origin = reference[k < 8 ? k : 0];
+        points_t points;
+        for (const mat__point_t &p : reference)
+            points.push_back(moved(p, away));
+        points_t sorted = reference;
+        const mat__plcm_ptset_t onto = {sorted.data(), n, 0}, from = {points.data(), n, 0};
+        mat__trans_t found;
+        double quality;
+        ASSERT_EQ(mat__plcm_reg(&onto, &from, 100, 1, &found, &quality), 0);
+        EXPECT_DOUBLE_EQ(quality, 100.0 * n / (n + 1)) << k;
+        EXPECT_EQ(moved(points[0], found), reference[0]) << k;
+    }
+}
+
 TEST(plcm_reg, the_identity_stays_when_it_suffices_or_nothing_else_is_found) {
     const points_t five = {{0, 0}, {900, 100}, {500, 800}, {100, 600}, {1000, 700}};
     const points_t row = {{0, 0}, {100, 100}, {300, 300}, {700, 700}, {900, 900}};
@@ -414,7 +486,6 @@ TEST(plcm_reg, the_identity_stays_when_it_suffices_or_nothing_else_is_found) {
         uint32_t correlation;
         double quality;
     } cases[] = {{"equal sets", five, {0, 0}, 100, 500.0 / 6},
-                 {"one point matches", five, {500, 800}, 100, 100.0 / 6},
                  {"no correlation is asked for", five, {5000, 0}, 0, 0},
                  {"three points", {five.begin(), five.begin() + 3}, {5000, 0}, 50, 0},
                  {"points on one line", row, {5000, 0}, 50, 0}};
