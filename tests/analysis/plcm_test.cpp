@@ -9,6 +9,7 @@
 #include "mat/trans.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
+#include "support/contours.h"
 #include "support/print.h"
 #include "support/shapes.h"
 
@@ -173,6 +174,20 @@ TEST(plcm, rectangular_pins_at_a_free_angle_and_a_body_of_points) {
         FREE_ARRAY(set.r);
         return status;
     });
+}
+
+// The box of the pin's arcs is rounded, here to a unit short of the part's origin.
+TEST(plcm, a_curved_pin_may_end_at_the_origin_of_its_part) {
+    const mat_cont_holder pad =
+        test::contour("61133719,-42659993>61149275,-42644437 61133719,-42628880 61328880,-42433719>61344437,-42449275 "
+                      "61359993,-42433719 61484444,-42558169>61468887,-42573726 61484444,-42589282 "
+                      "61289282,-42784444>61273726,-42768887 61258169,-42784444");
+    const mat_cont_holder pin = test::copy_of(pad);
+    mat__trans_t to_part = {};
+    to_part.origin = {61490888, -42790888};
+    ASSERT_EQ(mat__cont_trans(pin, &to_part), 0);
+    const board_t board({cont_shape(pad), circle(AT, MIL)});
+    EXPECT_FALSE(check({rect({-200000, 100000}, 50000, 50000), cont_shape(pin)}, to_part.origin).empty());
 }
 
 TEST(plcm, which_pads_a_pin_may_take) {
