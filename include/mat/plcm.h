@@ -5,10 +5,14 @@
  * mark them with mat__plcm_mark_id if their components are known. Then check any number of components, each optionally
  * followed by mat__plcm_mark_used, and end with mat__plcm_dtor. Without the state, calls give MAT_PLCM_ERR_ARGUMENT.
  *
- * A component is an array of shapes in its own coordinates: the body, then the pins. Pins and pads may have any type but
- * MAT_SHAPE_POLY, with which the checks fail. `types` is null or holds one mask
+ * A component is an array of shapes in its own coordinates: the body, then the pins. `types` is null or holds one mask
  * for each pin. A pin and a pad whose masks are both set must share a bit. Pins with the mask value 2 alone determine
- * the fine position where there are any; pins with the value 4 may be left out of it. Angles are clockwise degrees.
+ * the fine position where there are any; pins with the value 4 may be left out of it. Pins and pads must not be
+ * MAT_SHAPE_POLY: checks fail with them. Angles are clockwise degrees.
+ *
+ * A placement of up to 10 pins counts only if `pos` lies within the box of the placed component, widened by `tol`.
+ * Without `tol` and hint shapes, half the size of a pad at `pos` takes its place. The rule does not apply with
+ * `misses`, with more pins in the hint shapes than in the component, or with as many pins as there are pads.
  */
 #ifndef MAT_PLCM_H
 #define MAT_PLCM_H
@@ -78,10 +82,8 @@ MAT_API int32_t mat__plcm_set_workspace(const mat__shape_t *shapes, const uint32
 MAT_API int32_t mat__plcm_mark_id(const mat__shape_t *shapes, int32_t num, uint32_t id);
 
 /* Finds the placements of a component, the best first. It is tried at `pos` in the four quarter turns from `angle`,
- * and when that is not convincing, with its first pin on every pad of a window around `pos`. A placement of up to 10
- * pins counts only if `pos` lies within the box of the placed component, widened by the `tol` of the hints. This does not
- * apply with `misses`, to a component with fewer pins than `shapes`, or to one with as many pins as the board has pads.
- * With fewer than two shapes *resp is not written. */
+ * and when that is not convincing, with its first pin on every pad of a window around `pos`. With fewer than two
+ * shapes *resp is not written. */
 MAT_API int32_t mat__plcm_check(const mat__shape_t *candidate, const uint32_t *types, int32_t num_shapes,
                                 mat__point_t pos, double angle, int32_t mirror, const mat__plcm_hints_t *hints,
                                 mat__plcm_resp_set_t *resp);
@@ -128,11 +130,11 @@ typedef struct mat__plcm_ptlist_t {
 } mat__plcm_ptlist_t;
 
 /* Finds a quarter turn, mirror and offset that carry register_set onto reference_set, each coordinate within
- * `tolerance` units. The quality is 100 times the matched points over one more than the smaller count. The first
- * transformation whose quality reaches `correlation` (0 to 100) is returned, beginning with the identity; if none does,
- * the one with the highest quality. If even 100 times that is below `correlation`, the quality is given as 0, unless
- * only the identity was possible. An unsorted reference array is sorted in place. With an empty set *trans_p is not written. Bad
- * arguments give MAT_PLCM_ERR_REG_ARGUMENT. */
+ * `tolerance` units. The quality is 100 times the matched points over one more than the smaller count. The identity is
+ * returned when its quality reaches `correlation` (0 to 100), or else the first candidate whose quality does, or else
+ * the best of all. If 100 times the quality of that one is still below `correlation`, the quality is given as 0, except
+ * where there was no candidate. An unsorted reference array is sorted in place. With an empty set *trans_p is not
+ * written. Bad arguments give MAT_PLCM_ERR_REG_ARGUMENT. */
 MAT_API int32_t mat__plcm_reg(const mat__plcm_ptset_t *reference_set, const mat__plcm_ptset_t *register_set,
                               uint32_t correlation, int32_t tolerance, mat__trans_t *trans_p, double *quality_p);
 
