@@ -312,7 +312,7 @@ TEST(plcm, a_pattern_is_found_however_it_was_turned) {
     }
 }
 
-// At a quarter turn from the truth each pin touches another's pad, and centring them there fails.
+// Turned by 90 degrees, every pin still touches a pad. The moves that are tried and refused there must not lead away.
 TEST(plcm, a_placement_beside_the_pads_does_not_come_first) {
     const shapes_t pads = {circle({40 * MIL, 20 * MIL}, 30 * MIL), circle({-60 * MIL, -60 * MIL}, 20 * MIL),
                            circle({-100 * MIL, 40 * MIL}, 25 * MIL)};
