@@ -307,6 +307,8 @@ TEST(fill_decompose, survives_failing_allocations) {
 }
 
 TEST(fill_place_hline, strokes_the_parts_of_a_run_that_are_clear) {
+    const std::string blunt =
+        square(0, 0, 900000) + " | 300000,300000 594000,422000 600000,450000 595000,458000 300000,600000";
     const std::string ramp = "0,0 0,500000 600000,500000 600000,5000 400000,3000 380000,2800 360000,2600";
     const struct {
         const char *name;
@@ -323,6 +325,7 @@ TEST(fill_place_hline, strokes_the_parts_of_a_run_that_are_clear) {
         {"too near to the bottom", FRAME, 100000, 200000, 3000, 0, ""},
         {"across a round hole", ROUND_HOLE, 0, 900000, 450000, 0, "5082..344918 r5080 555082..894916 r5080 "},
         {"along the chord of a disc", "500000,0>0,0", -400000, 400000, 300000, 0, "-393632..393632 r5080 "},
+        {"from a corner to the side", blunt, 600000, 900000, 450000, 9000, "610160..889840 r10160 "},
         {"into short edges at a flat angle", ramp, 0, 590000, 7500, 0, "5084..335038 r5080 "},
     };
     for (const auto &c : cases) {
