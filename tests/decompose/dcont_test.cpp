@@ -122,14 +122,22 @@ TEST(dcont, cuts_give_the_expected_pieces) {
 }
 
 TEST(dcont, large_faces_are_cut_into_bands) {
-    const mat_cont_holder zigzag = test::contour("0,0 9000,20000 0,40000 9000,60000 0,90000 50000,90000 59000,70000 "
-                                                 "50000,50000 59000,30000 50000,0");
-    for (const int32_t max_edges : {4, 6}) {
+    const std::string zigzag =
+        "0,0 9000,20000 0,40000 9000,60000 0,90000 50000,90000 59000,70000 50000,50000 59000,30000 50000,0";
+    const std::string slanted = "0,0 -160000,200000 0,1000000 90000,900000 210000,700000 240000,400000";
+    const struct {
+        std::string region;
+        int32_t max_edges;
+        size_t pieces;
+    } cases[] = {{zigzag, 4, 7}, {zigzag, 5, 4}, {zigzag, 6, 3}, {slanted, 4, 3}, {slanted, 5, 2}, {slanted, 6, 1}};
+    for (const auto &c : cases) {
+        const mat_cont_holder region = test::contour(c.region);
         mat_dcont_polys pieces;
-        ASSERT_EQ(test::cut_into_pieces(zigzag, true, max_edges, pieces), 0);
+        ASSERT_EQ(test::cut_into_pieces(region, true, c.max_edges, pieces), 0);
+        EXPECT_EQ(pieces.size(), c.pieces) << c.region << " in pieces of " << c.max_edges;
         for (const mat_cont_holder &piece : pieces)
-            EXPECT_LE(piece->e.poly.nedge, max_edges + 1);  // A cut from the other side adds an edge.
-        expect_cover(pieces, zigzag);
+            EXPECT_LE(piece->e.poly.nedge, c.max_edges);
+        expect_cover(pieces, region);
     }
 }
 

@@ -3,9 +3,11 @@
 
 #include "decompose/dconts.h"
 #include "decompose/decompositions.h"
+#include "mat/cont.h"
 #include "mat/poly.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
+#include "support/boundaries.h"
 #include "support/picture.h"
 #include "support/planes.h"
 #include "support/regions.h"
@@ -33,6 +35,7 @@ void expect_cover(const decomposition_t &way, const pieces_t &pieces, const mat_
     mat_operands operands;
     for (const mat__cont_rec_t *piece : pieces.all()) {
         ASSERT_TRUE(IS_CHECKED_POLY(piece) && is_island(piece));
+        ASSERT_GE(test::area_of(piece), 1);
         operands.add_borrowed(piece);
     }
     mat_cont_holder united;
@@ -86,6 +89,8 @@ TEST(decompose, pieces_cover_named_regions) {
          "5000000,3000000<4000000,3000000 | 3500000,500000 4500000,500000 4500000,1500000 3500000,1500000 | "
          "1588562,1911438<2000000,1000000 2000000,0<2000000,1000000 2911438,588562<2500000,1500000 "
          "3500000,1500000<2500000,1500000"},
+        {"hole with a corner on the top", plate + "300000,600000 600000,600000 450000,900000"},
+        {"low step", "0,0 0,100000 100000,100000 100000,100300 200000,100300 200000,0"},
         {"island in a hole", plate + test::hole(100000, 100000, 700000) + " | " + test::square(300000, 300000, 99999)},
         {"nearly full arc that ends at its top", "2000,99980>1970,-20 -1000,99936"},
         {"hole with a cusp", test::square(10300000, 5300000, 200000) +
@@ -163,12 +168,67 @@ TEST(decompose, pieces_cover_layers) {
         const mat_cont_holder copper = test::copper_of(name);
         expect_all_cover(copper);
 
+        const pieces_t monotone(test::MONOTONE, copper);
+        EXPECT_EQ(std::ranges::count_if(monotone.all(), [](auto *piece) { return piece->e.poly.nedge > 8; }), 0);
         const pieces_t plain(test::PLAIN, copper);
         EXPECT_GE(std::ranges::count_if(plain.all(), [](auto *piece) { return piece->e.poly.nedge <= 4; }),
                   0.95 * plain.num);
         int32_t holes, islands;
         ASSERT_EQ(mat__cont_holes_isls(copper, &holes, &islands, nullptr), 0);
         EXPECT_LE(pieces_t(test::SELECTED, copper).num, 1.25 * (holes + islands));
+    }
+}
+
+// The share of the places on a region's cuts where a disc of that half width fits but no stroke lies.
+double bare_share(const mat__cont_rec_t *region, int32_t half_width) {
+    std::vector<boundaries::piece> outline;
+    each_poly(region, [&](const mat__cont_rec_t *poly, int32_t) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            const mat__curve_t &arc = edge.e.curve;
+            outline.push_back(is_arc(edge) ? boundaries::arc_of(arc.ps, arc.pe, arc.pc, arc.flags.cw)
+                                           : boundaries::way(boundaries::to_vec(arc.ps), boundaries::to_vec(arc.pe)));
+        }
+    });
+    mat_poly_list_holder stroked;
+    EXPECT_EQ(mat__decompose_overlap(region, half_width, 0, &stroked), 0);
+    const auto fits = [&](const mat__point_t &p) {
+        return std::ranges::all_of(
+            outline, [&](const auto &edge) { return edge.distance(boundaries::to_vec(p)) > half_width + 2; });
+    };
+    const auto is_stroked = [&](const mat__point_t &p) {
+        return std::any_of(stroked.polys, stroked.polys + stroked.num, [&](const mat__cont_rec_t *poly) {
+            const mat__limits_t &box = box_of(poly);
+            return height_of(box) == 2 * half_width && std::abs(box.y_min + half_width - p.y) <= 1 &&
+                   box.x_min <= p.x && p.x <= box.x_max;
+        });
+    };
+    double places = 0, bare = 0;
+    for (const mat__cont_rec_t *piece : pieces_t(test::SELECTED, region).all()) {
+        for (const mat__cont_rec_t &edge : edges_of(piece)) {
+            const mat__point_t ps = start_of(edge), pe = end_of(edge);
+            if (is_arc(edge) || ps.y != pe.y || ps.x > pe.x) continue;
+            for (int32_t i = 1; i < 6; ++i) {
+                const mat__point_t p = {round_i32(ps.x + i * (double(pe.x) - ps.x) / 6), ps.y};
+                if (!fits(p)) continue;
+                ++places;
+                bare += !is_stroked(p);
+            }
+        }
+    }
+    EXPECT_GT(places, 0);
+    return bare / places;
+}
+
+TEST(decompose, strokes_cover_the_cuts_wherever_they_fit) {
+    const mat_cont_holder plate = test::contour(
+        test::square(0, 0, 900000) + " | 300000,300000 594000,422000 600000,450000 595000,458000 300000,600000");
+    EXPECT_EQ(bare_share(plate, 10000), 0);
+    for (const std::string &name : test::layers({"hub-top", "card-bottom"})) {
+        mat_cont_holder copper = test::copper_of(name);
+        const mat__point_t origin = {};
+        ASSERT_EQ(mat__cont_rotate_fi(copper, &origin, 0.3), 0);
+        for (const int32_t half_width : {5000, 20000})
+            EXPECT_LE(bare_share(copper, half_width), 0.001) << name;
     }
 }
 

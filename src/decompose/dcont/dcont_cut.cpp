@@ -57,46 +57,30 @@ int32_t vertex_passes(std::span<const mat__dcont_cp_t> vertex, bool &passes) {
     return 0;
 }
 
-// The positions of the leftmost and the rightmost of the lowest corners.
-std::pair<size_t, size_t> bottom_corners(const mat_vector<mat__dpoint_t> &corners) {
-    const double bottom = std::ranges::min(corners, {}, &mat__dpoint_t::y).y;
-    const auto is_lowest = [&](const mat__dpoint_t &p) { return same(p.y, bottom); };
-    size_t left = static_cast<size_t>(std::ranges::find_if(corners, is_lowest) - corners.begin()), right = left;
-    for (size_t i = left + 1; i < corners.size(); ++i) {
-        if (!is_lowest(corners[i])) continue;
-        if (corners[i].x < corners[left].x) left = i;
-        if (corners[i].x > corners[right].x) right = i;
-    }
-    return {left, right};
-}
-
-// Climbs the two sides of a clockwise monotone face, the lower one first, and plans a cut whenever a band is full.
-void plan_bands(const mat_vector<mat__dpoint_t> &corners, int32_t max_edges, cuts_t &cuts) {
-    struct climber_t {
-        size_t at, step;
-        mat_dcont_side_t inwards;
-        double y = -MAT_FAR;
+// Plans cuts through a monotone face, from the bottom up, so that the bands between them have at most max_edges corners.
+// Each corner comes with the cut that would start there, in ascending order. Both sides of a band can have corners:
+//
+//      q------p         A cut at p ends in q on the other side, which is a corner of the bands above and below.
+//     /        |        A band from one cut up to the next has 2 + 2 corners besides those on its sides.
+//    a         |
+//     |_________|
+void plan_bands(const cuts_t &corners, int32_t max_edges, cuts_t &cuts) {
+    const auto first_above = [&](size_t i) {
+        const double y = corners[i].from.y;
+        while (i < corners.size() && same(corners[i].from.y, y))
+            ++i;
+        return i;
     };
-    const size_t n = corners.size();
-    const double top = std::ranges::max(corners, {}, &mat__dpoint_t::y).y;
-    const auto [bottom_left, bottom_right] = bottom_corners(corners);
-    climber_t left = {bottom_left, 1, DCONT_RIGHT}, right = {bottom_right, n - 1, DCONT_LEFT};
-    int32_t band_edges = bottom_left != bottom_right;
-
-    // The result is false once both sides have reached the top.
-    const auto climb = [&](climber_t &side, const climber_t &other) {
-        if (side.y > other.y + MAT_SAME) return true;
-        if (side.y >= top - MAT_SAME) return false;
-        side.y = corners[side.at].y;
-        if (++band_edges + 1 >= max_edges) {
-            cuts.push_back({corners[side.at], side.inwards});
-            band_edges = 1;
-        }
-        side.at = (side.at + side.step) % n;
-        return true;
-    };
-    for (size_t round = 0; round < n; ++round) {
-        if (!climb(left, right) || !climb(right, left)) break;
+    const auto limit = static_cast<size_t>(max_edges);
+    size_t next = first_above(0);
+    size_t band = std::min<size_t>(next, 2);  // the corners of the band so far
+    while (next < corners.size() && band + corners.size() - next > limit) {
+        const size_t here = std::exchange(next, first_above(next));
+        if (next == corners.size()) return;
+        band += next - here;
+        if (band + 2 <= limit) continue;  // The band can go on to the next corner.
+        cuts.push_back(corners[here]);
+        band = 2;
     }
 }
 
@@ -117,12 +101,15 @@ int32_t mat_dcont_split_big_polys(mat__dcont_t &dcont, int32_t max_edges, bool &
     changed = false;
     if (max_edges < 1) return 0;
 
-    cuts_t cuts;
-    mat_vector<mat__dpoint_t> corners;
+    cuts_t cuts, corners;
     for (const mat_dcont_face_t &face : mat_dcont_faces(dcont)) {
         if (face.count <= max_edges) continue;
         corners.clear();
-        each_edge(dcont, face, [&](const mat__dcont_edge_t &edge) { corners.push_back(edge.walked().ps); });
+        each_edge(dcont, face, [&](const mat__dcont_edge_t &edge) {
+            const mat__dcurve_t curve = edge.walked();
+            corners.push_back({curve.ps, curve.pe.y > curve.ps.y ? DCONT_RIGHT : DCONT_LEFT});
+        });
+        std::ranges::sort(corners, {}, [](const cut_t &cut) { return std::pair(cut.from.y, cut.from.x); });
         plan_bands(corners, max_edges, cuts);
     }
     changed = !cuts.empty();
