@@ -16,7 +16,7 @@ extern "C" {
 #define MAT_BAR_SIZE_LABEL 1        /* The label is `size` wide, less the rounding of the narrow width. */
 #define MAT_BAR_SIZE_ONE_CHAR 2     /* A label with the text "1" would be `size` wide. */
 #define MAT_BAR_SIZE_NARROW 3       /* It is `size`. */
-#define MAT_BAR_SIZE_NARROW_EXACT 4 /* It is `size`, however small. */
+#define MAT_BAR_SIZE_NARROW_EXACT 4 /* It is `size`, which must be at least 1. */
 
 /* The bytes that the encoded text can take, with its terminator. */
 #define MAT_BAR_TEXT_SIZE 100

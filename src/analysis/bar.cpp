@@ -135,7 +135,8 @@ int32_t mat__bar_create(const char *text, const mat__bar_param_t *barc, int32_t 
         const int64_t ratio = barc->ratio > 0 ? barc->ratio : DEFAULT_RATIO;
         const int64_t length = label_length(spelling.size(), ratio);
         const int64_t narrow = narrow_width(*barc, spelling.size(), ratio);
-        CHECK(length <= INT32_MAX && SIZE_OF(narrow) * length <= INT32_MAX);
+        CHECK(narrow > 0);
+        CHECK(length <= INT32_MAX && narrow * length <= INT32_MAX);
 
         const mat_vector<mat__shape_t> bars = bars_of(spelling, narrow, ratio * narrow, barc->height);
         *shape_p = host_array_of(bars);

@@ -31,11 +31,11 @@ struct axis_t {
     int64_t start = 0, count = 0;
 
     // A copy spans from `copy_low` to `copy_high`, measured from the start of its cell.
-    axis_t(int64_t pitch, int64_t copy_low, int64_t copy_high)
-        : step(pitch + CELL_GAP), ahead(copy_high / step), behind(-floor_div(copy_low, step)) {}
+    axis_t(int64_t step, int64_t copy_low, int64_t copy_high)
+        : step(step), ahead(copy_high / step), behind(-floor_div(copy_low, step)) {}
 
-    void cover(int64_t low, int64_t high, int64_t origin) {
-        const int64_t phase = std::abs(origin) % step - CELL_GAP;
+    // Takes the cells whose copies reach between `low` and `high`. One cell of the grid starts at `phase`.
+    void cover(int64_t low, int64_t high, int64_t phase) {
         start = phase + (floor_div(low - phase, step) - ahead) * step;
         count = (high - start) / step + 1 + behind;
     }
@@ -118,13 +118,17 @@ int32_t mat_pat_trace_poly(grid_t &grid, const mat__cont_rec_t *poly) {
 // Marks the cells of one row or column whose copies reach a marked one. `id_at` gives the id of each.
 template <class Id>
 void spread_marks(mat_vector<bool> &traced, const axis_t &axis, Id id_at) {
-    for (int64_t i = 0, until = -1; axis.behind > 0 && i < axis.count; ++i) {
-        if (traced[id_at(i)]) until = i + axis.behind;
-        traced[id_at(i)] = i <= until;
+    if (axis.behind > 0) {
+        for (int64_t i = 0, until = -1; i < axis.count; ++i) {
+            if (traced[id_at(i)]) until = i + axis.behind;
+            traced[id_at(i)] = i <= until;
+        }
     }
-    for (int64_t i = axis.count - 1, until = axis.count; axis.ahead > 0 && i >= 0; --i) {
-        if (traced[id_at(i)]) until = i - axis.ahead;
-        traced[id_at(i)] = i >= until;
+    if (axis.ahead > 0) {
+        for (int64_t i = axis.count - 1, until = axis.count; i >= 0; --i) {
+            if (traced[id_at(i)]) until = i - axis.ahead;
+            traced[id_at(i)] = i >= until;
+        }
     }
 }
 
@@ -167,15 +171,12 @@ int32_t list_cells(const grid_t &grid, mat_clipper &island, int64_t max_cells, m
     return 0;
 }
 
-// Every copy of a large pattern is measured. The grid starts at the corner of the island's box.
-int32_t list_large_cells(const mat__limits_t &box, const mat_pat_xy_t &pitch, int64_t max_cells,
-                         mat_pat_cells_t &cells) {
-    const int64_t ncols = width_of(box) / pitch.x + 1, nrows = height_of(box) / pitch.y + 1;
-    CHECK(ncols * nrows <= max_cells);
-
-    for (int64_t col = 0; col < ncols; ++col) {
-        for (int64_t row = 0; row < nrows; ++row)
-            cells.boundary.push_back({box.x_min + col * pitch.x, box.y_min + row * pitch.y});
+// Every copy of a large pattern is measured.
+int32_t list_large_cells(const grid_t &grid, int64_t max_cells, mat_pat_cells_t &cells) {
+    CHECK(grid.x.count <= max_cells / grid.y.count);
+    for (int64_t col = 0; col < grid.x.count; ++col) {
+        for (int64_t row = 0; row < grid.y.count; ++row)
+            cells.boundary.push_back(grid.corner_of(col, row));
     }
     return 0;
 }
@@ -215,16 +216,21 @@ int32_t show_cells(mat__pat_display_t display, const grid_t &grid, const mat_pat
 int32_t mat_pat_grid_trace(mat_clipper &island, const mat_pat_work_t &work, const mat__point_t &origin,
                            int64_t max_cells, mat__pat_display_t display, mat_pat_cells_t &cells) {
     const mat__limits_t &box = box_of(island.contour());
-    if (work.is_large) return list_large_cells(box, work.pitch, max_cells, cells);
     CHECK_AS(work.size.x > 0 && work.size.y > 0, "PAT_W > 0 && PAT_H > 0");
 
+    mat_pat_xy_t step = work.pitch, phase = {box.x_min, box.y_min};
+    if (!work.is_large) {
+        step = {step.x + CELL_GAP, step.y + CELL_GAP};
+        phase = {std::abs(origin.x) % step.x - CELL_GAP, std::abs(origin.y) % step.y - CELL_GAP};
+    }
     mat__limits_t reach;
     TRY(reach_of(work, reach));
-    grid_t grid = {{work.pitch.x, reach.x_min, reach.x_max}, {work.pitch.y, reach.y_min, reach.y_max}};
-    grid.x.cover(box.x_min, box.x_max, origin.x);
-    grid.y.cover(box.y_min, box.y_max, origin.y);
-    CHECK(grid.x.count <= MAX_CELLS / grid.y.count);
+    grid_t grid = {{step.x, reach.x_min, reach.x_max}, {step.y, reach.y_min, reach.y_max}};
+    grid.x.cover(box.x_min, box.x_max, phase.x);
+    grid.y.cover(box.y_min, box.y_max, phase.y);
+    if (work.is_large) return list_large_cells(grid, max_cells, cells);
 
+    CHECK(grid.x.count <= MAX_CELLS / grid.y.count);
     TRY(trace_island(grid, island.contour()));
     TRY(list_cells(grid, island, max_cells, cells));
     return display ? show_cells(display, grid, work.size, cells) : 0;
