@@ -196,7 +196,7 @@ void plane_dotted(const contour &plane) {
     mat__shape_t dot = pad(at(0, 0), 0.8);
     const mat__pat_t pattern = {&dot, 1, units(1.2), units(1.2)};
     mat__pat_const_t options = {};
-    options.cont_margin = options.island_margin = units(0.1);
+    options.cont_margin = options.island_margin = MAT_PAT_NO_MARGIN + units(0.1);
     mat__shape_t *dots = nullptr, *borders = nullptr;  // Without a border width there are no borders.
     int32_t num_dots = 0, num_borders = 0;
     MUST(mat__pat(plane.get(), &pattern, &options, &dots, &num_dots, &borders, &num_borders, nullptr));
@@ -211,7 +211,7 @@ void plane_hatched(const contour &plane) {
     mat__shape_t cross[] = {trace(at(0, 0), at(1.6, 1.6), 0.25), trace(at(0, 1.6), at(1.6, 0), 0.25)};
     const mat__pat_t pattern = {cross, 2, units(1.6), units(1.6)};
     mat__pat_const_t options = {};
-    options.cont_margin = options.island_margin = 1000;  // This value means no margin.
+    options.cont_margin = options.island_margin = MAT_PAT_NO_MARGIN;
     options.cut_lines = 1;
     mat__shape_t *lines = nullptr, *borders = nullptr;
     int32_t num_lines = 0, num_borders = 0;

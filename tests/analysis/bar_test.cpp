@@ -91,6 +91,8 @@ TEST(Barcode, ReportsFailures) {
     EXPECT_EQ(label_of("#", {1, 500, 0, 0, 0, 0, 0}).status, MAT_BAR_ERR_CHARACTER);
     EXPECT_EQ(label_of("A", {3, 500, 0, 0, 0, 0, 0}).status, MAT_BAR_ERR_ARGUMENT);
     EXPECT_EQ(label_of("A", {1, 500, 5, 0, 0, 0, 0}).status, MAT_BAR_ERR_ARGUMENT);
+    EXPECT_EQ(label_of("A", {1, 500, 4, 0, 0, 0, 0}).status, MAT_BAR_ERR_ARGUMENT);
+    EXPECT_EQ(label_of("A", {1, 500, 4, -50, 0, 0, 0}).status, MAT_BAR_ERR_ARGUMENT);
     EXPECT_EQ(label_of("A", {1, 500, 3, INT32_MAX, INT32_MAX, 0, 0}).status, MAT_BAR_ERR_ARGUMENT);
     test::expect_survives_failing_allocations([] { return label_of("Rev b", {2, 500, 0, 0, 0, 1, 0}, false).status; });
 }

@@ -1,6 +1,7 @@
 // Pattern fills.
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <set>
 #include <span>
 
@@ -19,8 +20,8 @@ namespace {
 
 using shapes_t = std::vector<mat__shape_t>;
 
-constexpr mat__pat_const_t PLAIN = {1000, 1000, 0, 0, 0, 0, {0, 0}};
-constexpr mat__pat_const_t CUT_LINES = {1000, 1000, 0, 0, 1, 0, {0, 0}};
+constexpr mat__pat_const_t PLAIN = {MAT_PAT_NO_MARGIN, MAT_PAT_NO_MARGIN, 0, 0, 0, 0, {0, 0}};
+constexpr mat__pat_const_t CUT_LINES = {MAT_PAT_NO_MARGIN, MAT_PAT_NO_MARGIN, 0, 0, 1, 0, {0, 0}};
 
 // The result of a call, released at the end of the scope.
 struct filled_t : mat_no_copy {
@@ -138,13 +139,7 @@ TEST(pat, margins_are_kept_on_copper) {
         ASSERT_EQ(filled.status, 0) << name;
         EXPECT_FALSE(filled.fill.empty()) << name;
 
-        mat_cont_holder without_small_holes;  // Those are filled over.
-        ASSERT_EQ(mat__cont_create_fn(rec_count(copper), &without_small_holes, __FILE__, __LINE__), 0);
-        each_poly(copper.cont, [&](const mat__cont_rec_t *poly, int32_t) {
-            if (!is_island(poly) && std::min(width_of(box_of(poly)), height_of(box_of(poly))) <= 4 * clearance) return;
-            EXPECT_EQ(mat__cont_add_phys_poly(poly, &without_small_holes), 0);
-        });
-        mat_clipper region(without_small_holes);
+        mat_clipper region(copper);
         const auto is_too_near = [&](const mat__shape_t &dot) {
             return !lies_inside(circle(dot.s.circle.pc, r + clearance - 1016), region);
         };
@@ -171,6 +166,72 @@ std::vector<mat_cont_holder> drilled_boards() {
     for (const std::string &name : real_layers({"hub-outline", "card-outline"}))
         boards.push_back(drilled_board(name.substr(0, name.find('-'))));
     return boards;
+}
+
+// What copper and drills leave free of a board, and of a plate around the generated layer.
+mat_cont_holder free_area(const std::string &layer) {
+    const mat_cont_holder copper = copper_of(layer);
+    mat_cont_holder board;
+    if (layer == "generated") {
+        append(board, box(grown_box(box_of(copper), 300 * MIL)));
+    } else {
+        board = drilled_board(layer.substr(0, layer.find('-')));
+    }
+    return combined(board, MAT_COP_OP_DIFF, copper);
+}
+
+// Whether a horizontal and a vertical line of a net pass within half a pitch.
+bool is_in_net(const mat__point_t &point, std::span<const mat__shape_t> net, int32_t pitch) {
+    const int32_t reach = pitch / 2 + 4;
+    const auto passes = [&](const mat__shape_t &line, bool horizontal) {
+        const auto [ps, pe] = line.s.line.seg;
+        const mat__limits_t near = grown_box(rough_box(line.s.line.seg), reach);
+        return (horizontal ? ps.y == pe.y : ps.x == pe.x) && point.x >= near.x_min && point.x <= near.x_max &&
+               point.y >= near.y_min && point.y <= near.y_max;
+    };
+    return std::ranges::any_of(net, [&](const mat__shape_t &line) { return passes(line, true); }) &&
+           std::ranges::any_of(net, [&](const mat__shape_t &line) { return passes(line, false); });
+}
+
+TEST(pat, dots_nets_and_rings_fill_the_free_area_but_for_the_clearance) {
+    const int32_t r = 6 * MIL, pitch = 40 * MIL, tolerance = 2032;  // Offsets are off by as much.
+    for (const std::string &name :
+         layers({"hub-top", "hub-bottom", "card-top", "card-bottom", "kit-top", "kit-bottom"})) {
+        const mat_cont_holder area = free_area(name);
+        mat_clipper region(area);
+        for (const int32_t clearance : {5 * MIL, 10 * MIL, 20 * MIL, 50 * MIL}) {
+            SCOPED_TRACE(name + ", clearance " + std::to_string(clearance));
+            const int32_t margin = MAT_PAT_NO_MARGIN + clearance;
+            const filled_t dots(area, dot_of(r), pitch, {margin, margin, r, r, 0, 0, {0, 0}});
+            const filled_t net(area, net_of(pitch, r), pitch, {margin, margin, 0, 0, 1, 0, {0, 0}});
+            for (const int32_t status : {dots.status, net.status})
+                EXPECT_TRUE(status == 0 || status == MAT_PAT_ERR_GEOMETRY) << status;
+
+            std::set<std::pair<int32_t, int32_t>> found;
+            for (const mat__shape_t &dot : dots.fill) {
+                const mat__point_t &pc = dot.s.circle.pc;
+                found.emplace(pc.x, pc.y);
+                EXPECT_TRUE(lies_inside(circle(pc, r + clearance - tolerance), region)) << pc.x << "," << pc.y;
+            }
+            for (const mat__shape_t &shape : net.fill) {
+                const auto [ps, pe] = shape.s.line.seg;
+                EXPECT_TRUE(lies_inside(line(ps, pe, r + clearance - tolerance), region)) << ps.x << "," << ps.y;
+            }
+            for (const mat__shape_t &piece : dots.border) {
+                for (const mat__cont_rec_t &edge : edges_of(polys_of(piece.s.cont).front())) {
+                    EXPECT_TRUE(lies_inside(stroke_of(edge, width_of_stroke(clearance - 2 * tolerance)), region))
+                        << edge.e.seg.ps.x << "," << edge.e.seg.ps.y;
+                }
+            }
+
+            for (const mat__shape_t &dot : all_dots(box_of(area), r, pitch, {0, 0})) {
+                const mat__point_t &pc = dot.s.circle.pc;
+                if (!lies_inside(circle(pc, r + 3 * clearance + 2 * pitch), region)) continue;
+                EXPECT_TRUE(found.contains({pc.x, pc.y})) << "no dot at " << pc.x << "," << pc.y;
+                EXPECT_TRUE(is_in_net(pc, net.fill, pitch)) << "no net at " << pc.x << "," << pc.y;
+            }
+        }
+    }
 }
 
 TEST(pat, a_cut_net_stays_inside_and_has_the_length_of_its_area) {
@@ -267,7 +328,7 @@ TEST(pat, cut_dots_and_rings_cover_what_the_booleans_give_on_copper) {
         ASSERT_EQ(filled.status, 0);
         const mat_cont_holder dots = united(all_dots(box_of(copper), r, pitch, {0, 0}));
         EXPECT_EQ(mismatch(united(filled.fill), combined(dots, MAT_COP_OP_INTERSECT, copper), MIL / 4), "");
-        const mat_cont_holder rings = combined(united(filled.border), MAT_COP_OP_INTERSECT, copper);
+        const mat_cont_holder rings = united(filled.border);
         EXPECT_EQ(mismatch(rings, rim_of(copper, width), MIL / 4), "");
         // A round pen does without the offset engine, and it covers all but the mitres.
         EXPECT_EQ(excess(combined(copper, MAT_COP_OP_DIFF, pen_offset(copper, -width)), rings, MIL / 4), "");
@@ -280,8 +341,36 @@ TEST(pat, rings_cover_the_rim_of_a_drilled_board) {
         const filled_t filled(board, dot_of(MIL), 100 * MIL, {1000, 1000, width, width, 0, 0, {0, 0}});
         ASSERT_EQ(filled.status, 0);
         const mat_cont_holder rim = rim_of(board, width);
-        EXPECT_EQ(mismatch(combined(united(filled.border), MAT_COP_OP_INTERSECT, board), rim, MIL / 4), "");
+        EXPECT_EQ(mismatch(united(filled.border), rim, MIL / 4), "");
     }
+}
+
+TEST(pat, rings_lie_in_their_island_and_cover_a_narrow_one) {
+    const int32_t width = 20 * MIL;
+    const std::string narrow = "8000000,0 8000000,1000000 8300000,1000000 8300000,0";
+    // One hole is nearer to the outline than the ring is wide.
+    const mat_cont_holder area =
+        contour(test::square(0, 0, 4000000) + " | " + hole(50000, 1600000, 240000) + " | " + narrow);
+    const filled_t filled(area, dot_of(5 * MIL), 25 * MIL, {1000, 1000, width, width, 0, 0, {0, 0}});
+    ASSERT_EQ(filled.status, 0);
+    EXPECT_EQ(mismatch(united(filled.border), rim_of(area, width), MIL / 4), "");
+}
+
+TEST(pat, a_hatch_of_lines_as_long_as_the_area_covers_all_of_it) {
+    const int32_t side = 1000 * MIL, pitch = 50 * MIL, r = 5 * MIL;
+    mat__shape_t diagonal = line({0, 0}, {side, side}, r);
+    const mat__pat_t pat = {&diagonal, 1, pitch, side};
+    mat__shape_t *lines = nullptr, *borders = nullptr;
+    int32_t count = 0, border_count = 0;
+    ASSERT_EQ(
+        mat__pat(contour(test::square(0, 0, side)), &pat, &CUT_LINES, &lines, &count, &borders, &border_count, nullptr),
+        0);
+    double total = 0;
+    for (const mat__shape_t &shape : std::span(lines, static_cast<size_t>(count)))
+        total += point_dist(shape.s.line.seg.ps, shape.s.line.seg.pe);
+    FREE_ARRAY(lines);
+    const double inner_side = side - 2 * r;
+    EXPECT_NEAR(total, inner_side * inner_side * std::numbers::sqrt2 / pitch, 20 * MIL);
 }
 
 TEST(pat, counts_and_statuses) {
@@ -312,10 +401,11 @@ TEST(pat, counts_and_statuses) {
         {"partial copies", box, pair, CUT_LINES, 0, 15},
         {"square caps stick out of their cell", box, diagonal, PLAIN, 0, 1},
         {"a hole under a dot", box + " | " + hole(11000, 11000, 1000), dot, PLAIN, 0, 8},
-        {"a small hole is filled over",
+        {"a small hole that grows", box + " | " + hole(11000, 11000, 1000), dot, {1000, 1300, 0, 0, 0, 0, {}}, 0, 8},
+        {"a small hole that shrinks is filled over",
          box + " | " + hole(11000, 11000, 1000),
          dot,
-         {1000, 1300, 0, 0, 0, 0, {}},
+         {1000, 700, 0, 0, 0, 0, {}},
          0,
          9},
         {"margin 0 lets the fill stick out", test::square(500, 500, 25000), dot, {0, 0, 0, 0, 0, 0, {}}, 0, 9},
@@ -324,7 +414,7 @@ TEST(pat, counts_and_statuses) {
          {circle({0, 0}, 10), circle({1000, 1000}, 10), circle({20000, 20000}, 10)},
          CUT_LINES,
          0,
-         1},
+         2},
         {"narrower than the stroke", "0,0 0,3000 90000,3000 90000,0", net_of(9998, 2000), CUT_LINES, 0, 0},
         {"no border without fill", test::square(0, 0, 3900), dot, {1000, 1000, 500, 0, 0, 0, {}}, 0, 0},
         {"no island left",
@@ -333,7 +423,18 @@ TEST(pat, counts_and_statuses) {
          {2000, 1000, 0, 0, 0, 0, {}},
          MAT_PAT_ERR_GEOMETRY,
          0},
-        {"a border wider than the island", box, dot, {1000, 1000, 20000, 0, 0, 0, {}}, MAT_POLY_ERR_ARGUMENT, 0},
+        {"a channel narrower than its margins",
+         "0,0 0,90000 5000,90000 5000,5000 90000,5000 90000,0",
+         dot_of(100),
+         {4000, 1000, 0, 0, 0, 0, {}},
+         MAT_PAT_ERR_GEOMETRY,
+         0},
+        {"a hole whose margin covers the island",
+         test::square(0, 0, 9000) + " | " + hole(1000, 1000, 7000),
+         dot_of(100),
+         {1000, 2500, 0, 0, 0, 0, {}},
+         MAT_PAT_ERR_GEOMETRY,
+         0},
         {"an arc in the pattern", box, {arc({9, 0}, {0, 9}, {0, 0}, false, 3)}, PLAIN, MAT_PAT_ERR_ARGUMENT, 0},
         {"a pattern without height", box, {line({0, 0}, {900, 0}, 0)}, PLAIN, MAT_PAT_ERR_ARGUMENT, 0},
         {"too many cells", test::square(0, 0, 1000 * MIL), dot_of(1), PLAIN, MAT_PAT_ERR_ARGUMENT, 0, 3},

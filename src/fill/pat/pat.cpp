@@ -31,9 +31,9 @@ int32_t place_copies(const job_t &job, const mat__cont_rec_t *island, mat_pat_sh
 int32_t mat_pat_island(job_t &job, const mat__cont_rec_t *island) {
     mat_pat_shapes fill, border;
     if (place_copies(job, island, fill)) return MAT_PAT_ERR_ARGUMENT;
-    TRY(mat_pat_border_rings(island, job.pat_const, border));
     if (fill.list.empty()) return 0;
 
+    TRY(mat_pat_border_rings(island, job.pat_const, border));
     mat_pat_join_lines(fill);
     job.fill.take_all_of(fill);
     job.border.take_all_of(border);

@@ -218,13 +218,17 @@ int32_t mat_pat_grid_trace(mat_clipper &island, const mat_pat_work_t &work, cons
     const mat__limits_t &box = box_of(island.contour());
     CHECK_AS(work.size.x > 0 && work.size.y > 0, "PAT_W > 0 && PAT_H > 0");
 
-    mat_pat_xy_t step = work.pitch, phase = {box.x_min, box.y_min};
-    if (!work.is_large) {
-        step = {step.x + CELL_GAP, step.y + CELL_GAP};
-        phase = {std::abs(origin.x) % step.x - CELL_GAP, std::abs(origin.y) % step.y - CELL_GAP};
-    }
     mat__limits_t reach;
     TRY(reach_of(work, reach));
+    // A large pattern has a grid of the plain pitch from the corner of the box. Its copies must do more than touch the box.
+    mat_pat_xy_t step = work.pitch, phase = {box.x_min, box.y_min};
+    if (work.is_large) {
+        reach.x_max -= 1;
+        reach.y_max -= 1;
+    } else {
+        step = {step.x + CELL_GAP, step.y + CELL_GAP};
+        phase = {std::abs(int64_t{origin.x}) % step.x - CELL_GAP, std::abs(int64_t{origin.y}) % step.y - CELL_GAP};
+    }
     grid_t grid = {{step.x, reach.x_min, reach.x_max}, {step.y, reach.y_min, reach.y_max}};
     grid.x.cover(box.x_min, box.x_max, phase.x);
     grid.y.cover(box.y_min, box.y_max, phase.y);
