@@ -29,9 +29,12 @@ struct filled_t : mat_no_copy {
     int32_t status;
 
     filled_t(const mat__cont_rec_t *cont, std::span<const mat__shape_t> shapes, int32_t pitch,
+             const mat__pat_const_t &constants, mat__pat_display_t display = nullptr)
+        : filled_t(cont, shapes, {pitch, pitch}, constants, display) {}
+    filled_t(const mat__cont_rec_t *cont, std::span<const mat__shape_t> shapes, mat__point_t pitch,
              const mat__pat_const_t &constants, mat__pat_display_t display = nullptr) {
-        const mat__pat_t pat = {const_cast<mat__shape_t *>(shapes.data()), static_cast<int32_t>(shapes.size()), pitch,
-                                pitch};
+        const mat__pat_t pat = {const_cast<mat__shape_t *>(shapes.data()), static_cast<int32_t>(shapes.size()), pitch.x,
+                                pitch.y};
         mat__shape_t *fill_array = nullptr, *border_array = nullptr;
         int32_t fills = 0, borders = 0;
         status = mat__pat(cont, &pat, &constants, &fill_array, &fills, &border_array, &borders, display);
@@ -194,7 +197,7 @@ bool is_in_net(const mat__point_t &point, std::span<const mat__shape_t> net, int
 }
 
 TEST(pat, dots_nets_and_rings_fill_the_free_area_but_for_the_clearance) {
-    const int32_t r = 6 * MIL, pitch = 40 * MIL, tolerance = 2032;  // Offsets are off by as much.
+    const int32_t r = 6 * MIL, pitch = 40 * MIL, tolerance = 2032;  // Offsets may be off by as much.
     for (const std::string &name :
          layers({"hub-top", "hub-bottom", "card-top", "card-bottom", "kit-top", "kit-bottom"})) {
         const mat_cont_holder area = free_area(name);
@@ -358,17 +361,12 @@ TEST(pat, rings_lie_in_their_island_and_cover_a_narrow_one) {
 
 TEST(pat, a_hatch_of_lines_as_long_as_the_area_covers_all_of_it) {
     const int32_t side = 1000 * MIL, pitch = 50 * MIL, r = 5 * MIL;
-    mat__shape_t diagonal = line({0, 0}, {side, side}, r);
-    const mat__pat_t pat = {&diagonal, 1, pitch, side};
-    mat__shape_t *lines = nullptr, *borders = nullptr;
-    int32_t count = 0, border_count = 0;
-    ASSERT_EQ(
-        mat__pat(contour(test::square(0, 0, side)), &pat, &CUT_LINES, &lines, &count, &borders, &border_count, nullptr),
-        0);
+    const shapes_t diagonal = {line({0, 0}, {side, side}, r)};
+    const filled_t filled(contour(test::square(0, 0, side)), diagonal, {pitch, side}, CUT_LINES);
+    ASSERT_EQ(filled.status, 0);
     double total = 0;
-    for (const mat__shape_t &shape : std::span(lines, static_cast<size_t>(count)))
+    for (const mat__shape_t &shape : filled.fill)
         total += point_dist(shape.s.line.seg.ps, shape.s.line.seg.pe);
-    FREE_ARRAY(lines);
     const double inner_side = side - 2 * r;
     EXPECT_NEAR(total, inner_side * inner_side * std::numbers::sqrt2 / pitch, 20 * MIL);
 }
