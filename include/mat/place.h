@@ -27,14 +27,16 @@ typedef struct mat__place_consts_t {
     int32_t border_dist; /* the least gap to the border; mat__place with angle -1 and mat__place_for_packs ignore it */
     int32_t angle;       /* -1: any quarter turn. 0 to 3: copies ONLY line two opposite edges of the panel, each with
                             the same side outward; the code selects that side, in quarter turns */
-    int32_t allow_lay;   /* not 0: copies may lie unturned in their rows */
-    int32_t allow_stand; /* not 0: copies may stand, turned by a quarter turn; both 0 means both */
+    int32_t allow_lay;   /* not 0: copies may lie unturned; at angles 0 to 3, they may form rows along the bottom and
+                            the top edge */
+    int32_t allow_stand; /* not 0: copies may stand, turned by a quarter turn; at angles 0 to 3, they may form columns
+                            at the left and the right edge. Both 0 means both */
     double reserved2;    /* not read */
 } mat__place_consts_t;
 
 typedef struct mat__place_border_t {
     mat__rect_t border; /* the usable area of the panel */
-    void *zones;        /* must be null */
+    void *zones;        /* must be null, but mat__place with angle -1 and mat__place_for_packs do not read it */
     void *reserved;     /* not read */
 } mat__place_border_t;
 
@@ -98,9 +100,9 @@ MAT_API int32_t mat__place(const mat__cont_rec_t *cont, const mat__place_border_
 /* Places copies of a closed list of points by an envelope. When `env` is null or of no known type, the one of
  * mat__place_calc_env is taken. With consts->angle -1, pairs of L shapes may come back as packs.
  *
- * Rectangles keep both gaps and border_dist exactly. With unequal gaps, L shapes and circles keep the smaller one, and
- * may lose half the difference from border_dist, but stay on the panel. A negative gap lets copies overlap. A border
- * with zones gives a logged error and an empty layout. After a failure the results are empty. */
+ * Both gaps and border_dist are kept. Where they are unequal, circles in any orientation and L shapes at a fixed one
+ * keep the larger gap both ways, or lie in plain rows if those hold more. A negative gap lets copies overlap. A border
+ * with zones gives a logged error and MAT_PLACE_ERR_ARGUMENT. After a failure the results are empty. */
 MAT_API int32_t mat__place_for_env(const mat__simple_t *poly, const mat__place_env_t *env,
                                    const mat__place_border_t *border, const mat__place_consts_t *consts,
                                    mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p,

@@ -112,6 +112,36 @@ void expect_legal(const placed_t &placed, const mat__cont_rec_t *board, const ma
     }
 }
 
+// A copy that is moved along x or y by less than the gap there meets no other one. The boards are at least a tenth of an
+// inch thick, and the moves differ by less.
+void expect_gaps(const std::vector<mat_cont_holder> &copies, int32_t across_x, int32_t across_y) {
+    for (const bool is_along_x : {true, false}) {
+        for (int32_t by = (is_along_x ? across_x : across_y) - 500; by > 0; by -= INCH / 11) {
+            for (size_t i = 0; i < copies.size(); ++i) {
+                mat_cont_holder moved;
+                ASSERT_EQ(mat_moved_copy(copies[i], 0, is_along_x ? mat__point_t{by, 0} : mat__point_t{0, by}, moved),
+                          0);
+                for (size_t j = 0; j < copies.size(); ++j) {
+                    if (i == j || is_empty(grown_box(common_box(box_of(moved.cont), box_of(copies[j].cont)), -500)))
+                        continue;
+                    const mat__shape_t a = cont_shape(moved), b = cont_shape(copies[j]);
+                    int32_t clearance = 0;
+                    ASSERT_EQ(mat__dist_dist(&a, &b, &clearance), 0);
+                    ASSERT_GT(clearance, 0)
+                        << "copies " << i << " and " << j << (is_along_x ? " across x" : " across y");
+                }
+            }
+        }
+    }
+}
+
+// Copies lie or stand as the flags allow. At a fixed angle, lying ones are rows and standing ones are columns.
+void expect_allowed_turns(const placed_t &placed, const mat__place_consts_t &consts) {
+    if (!consts.allow_lay == !consts.allow_stand) return;
+    for (const mat__place_sr_t &r : std::span(placed.sr, placed.num_sr))
+        EXPECT_EQ((consts.angle == -1 ? r.angle : r.angle + consts.angle + 1) % 2 == 0, consts.allow_lay != 0);
+}
+
 std::string points(std::initializer_list<mat__point_t> corners) {
     std::string text;
     for (const mat__point_t &p : corners)
@@ -166,43 +196,23 @@ TEST(place, rows_of_one_envelope_keep_gap_and_border) {
         SCOPED_TRACE(text_of(board, consts));
         const placed_t placed(board, PANEL, consts, true);
         expect_legal(placed, board, PANEL.border, consts.border_dist - 500, consts.poly_dist_x - 500);
+        expect_allowed_turns(placed, consts);
         EXPECT_GT(placed.count(), 0);
     }
 }
 
-TEST(place, rectangles_keep_unequal_gaps) {
+TEST(place, every_envelope_keeps_unequal_gaps) {
     std::mt19937 random(2);
     for (int32_t i = 0; i < 1000 && !HasFailure(); ++i) {
-        const mat_cont_holder board = random_board(random, 0);
+        const mat_cont_holder board = random_board(random, i % 3);
         mat__place_consts_t consts = random_consts(random, i % 5 - 1);
         consts.poly_dist_y = random_distance(random);
         SCOPED_TRACE(text_of(board, consts));
         const placed_t placed(board, PANEL, consts, true);
-        expect_legal(placed, board, PANEL.border, consts.border_dist - 4, 0);
-        const auto copies = placed.copies(board);
-        for (size_t j = 0; j < copies.size(); ++j) {
-            for (size_t k = 0; k < j; ++k) {
-                const mat__limits_t common = common_box(box_of(copies[j].cont), box_of(copies[k].cont));
-                ASSERT_TRUE(-width_of(common) >= consts.poly_dist_x - 4 ||
-                            -height_of(common) >= consts.poly_dist_y - 4);
-            }
-        }
-    }
-}
-
-TEST(place, discs_and_l_shapes_keep_the_smaller_gap_and_stay_on_the_panel) {
-    std::mt19937 random(5);
-    for (int32_t i = 0; i < 3000 && !HasFailure(); ++i) {
-        const bool is_disc = i % 3 == 0;
-        const mat_cont_holder board = random_board(random, is_disc ? 1 : 2);
-        mat__place_consts_t consts = random_consts(random, i % 5 - 1);
-        consts.poly_dist_y = random_distance(random);
-        SCOPED_TRACE(text_of(board, consts));
-        const bool keeps_border = is_disc == (consts.angle != -1);
-        const int32_t lost = keeps_border ? 0 : std::abs(consts.poly_dist_x - consts.poly_dist_y) / 2;
-        expect_legal(placed_t(board, PANEL, consts, true), board, PANEL.border,
-                     std::max(consts.border_dist - lost, 0) - 500,
+        expect_legal(placed, board, PANEL.border, consts.border_dist - 500,
                      std::min(consts.poly_dist_x, consts.poly_dist_y) - 500);
+        expect_gaps(placed.copies(board), consts.poly_dist_x, consts.poly_dist_y);
+        expect_allowed_turns(placed, consts);
     }
 }
 
@@ -217,11 +227,47 @@ TEST(place, any_orientation_is_legal_and_no_worse_than_a_grid) {
         const placed_t placed(board, PANEL, consts);
         const int32_t gap = std::max(consts.poly_dist_x, consts.poly_dist_y);
         expect_legal(placed, board, PANEL.border, -2540, gap - 2540);
+        expect_allowed_turns(placed, consts);
 
         const int64_t w = width_of(box_of(board.cont)) + gap + 4, h = height_of(box_of(board.cont)) + gap + 4;
         const int64_t across = PANEL.border.w + gap, up = PANEL.border.h + gap;
         if (consts.allow_lay != consts.allow_stand) continue;
         EXPECT_GE(placed.count(), std::max(across / w * (up / h), across / h * (up / w)));
+    }
+}
+
+TEST(place, only_the_first_polygon_is_placed) {
+    const std::string first = test::square(0, 0, INCH);
+    for (const std::string &other :
+         {test::square(3 * INCH, 0, 2 * INCH), test::square(-3 * INCH, -2 * INCH, 2 * INCH)}) {
+        const placed_t placed(test::contour(first + " | " + other), PANEL, consts_of(-1, 100 * MIL));
+        EXPECT_EQ(placed.count(), 16 * 21);
+        expect_legal(placed, test::contour(first), PANEL.border, 0, 100 * MIL);
+    }
+}
+
+TEST(place, a_single_copy_stands_or_lies_as_allowed) {
+    const mat_cont_holder board =
+        test::contour(points({{0, 0}, {0, 23 * INCH}, {10 * INCH, 23 * INCH}, {10 * INCH, 0}}));
+    mat__place_consts_t consts = consts_of(-1, 0);
+    consts.allow_stand = 1;
+    EXPECT_EQ(placed_t(board, PANEL, consts).count(), 0);
+    consts.allow_lay = 1;
+    EXPECT_EQ(placed_t(board, PANEL, consts).count(), 1);
+}
+
+TEST(place, refuses_zones_where_it_would_have_to_respect_them) {
+    int32_t zone = 0;
+    const mat__place_border_t with_zones = {PANEL.border, &zone, nullptr};
+    std::mt19937 random(4);
+    for (int32_t i = 0; i < 3 * 5 * 2; ++i) {
+        mat__place_consts_t consts = consts_of(i / 3 % 5 - 1, 10 * MIL);
+        if (i < 15) consts.poly_dist_y = 0;
+        const mat_cont_holder board = random_board(random, i % 3);
+        const placed_t placed(board, with_zones, consts, true);
+        EXPECT_EQ(std::pair(placed.status, placed.num_sr), std::pair(MAT_PLACE_ERR_ARGUMENT, 0)) << i;
+        if (consts.angle != -1) continue;
+        EXPECT_GT(placed_t(board, with_zones, consts).count(), 0) << i;
     }
 }
 

@@ -53,6 +53,8 @@ struct Pack {
     double board_area = 0;  // What each copy covers.
     bool is_repeated = false;
 
+    // Whether its copies stand. They differ by half turns only.
+    bool is_turned() const { return images[0].angle % 2 != 0; }
     int64_t getShapeCount() const { return is_repeated ? 1 : std::ssize(images); }
     double getFillRatio() const {
         return static_cast<double>(getShapeCount()) * board_area / (static_cast<double>(w) * static_cast<double>(h));

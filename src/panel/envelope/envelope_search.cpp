@@ -44,25 +44,30 @@ SRPack columns_of(const Pack &pack, int64_t unturned, int64_t turned, int64_t w,
     return {&pack, {first, second}, (first.nx * first.ny + second.nx * second.ny) * pack.getShapeCount()};
 }
 
-// The arrangement of one pack in a region of w by h that holds most boards; of equal ones the simplest.
+// The arrangement of one pack in a region of w by h that holds most boards; of equal ones the simplest. A pattern for a
+// whole border is used once and as it is.
 SRPack mat_envelope_srpack_fill(const Pack &pack, int64_t w, int64_t h, mat_rotation_mode mode) {
     const int64_t columns = w / pack.w, rows = h / pack.h, turned_rows = h / pack.w;
+    const bool is_free = mode == mat_rotation_mode::BOTH;
+    const bool may_stay = is_free || pack.is_turned() == (mode == mat_rotation_mode::TURNED);
+    const bool may_turn = is_free || !may_stay;
     SRPack best;
-    if (columns == 1 && rows == 1) {
+    if (pack.is_repeated) {
+        if (columns != 1 || rows != 1 || !may_stay) return best;
         best = columns_of(pack, 1, 0, w, h);
         best.count = 0;
         for (const mat_place_sr &image : pack.images)
             best.count += image.nx * image.ny;
+        return best;
     }
-    if (pack.is_repeated) return best;
 
     const auto consider = [&](int64_t unturned, int64_t turned) {
         if ((unturned * rows + turned * turned_rows) * pack.getShapeCount() > best.count)
             best = columns_of(pack, unturned, turned, w, h);
     };
-    if (mode != mat_rotation_mode::TURNED) consider(columns, 0);
-    if (mode != mat_rotation_mode::UNTURNED) consider(0, w / pack.h);
-    for (int64_t k = 1; mode == mat_rotation_mode::BOTH && k <= columns; ++k)
+    if (may_stay) consider(columns, 0);
+    if (may_turn) consider(0, w / pack.h);
+    for (int64_t k = 1; is_free && k <= columns; ++k)
         consider(k, (w - k * pack.w) / pack.h);
     return best;
 }

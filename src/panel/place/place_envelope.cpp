@@ -71,10 +71,6 @@ int32_t mat_place_slide_rect(mat__point_t blocked, mat__point_t free, const mat_
     return 0;
 }
 
-mat__rect_t narrowed(const mat_place_rect &rect) {
-    return {{sat_i32(rect.x), sat_i32(rect.y)}, sat_i32(rect.w), sat_i32(rect.h)};
-}
-
 int32_t mat_place_l_env(points_t points, const mat_place_rect &box, const mat__point_t &centroid, mat_place_l &l) {
     l = {0, box, {}};
     double nearest = HUGE_VAL;

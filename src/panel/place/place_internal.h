@@ -31,6 +31,10 @@ inline mat_place_rect place_rect_of(const mat__rect_t &rect) {
     return {rect.pll.x, rect.pll.y, rect.w, rect.h};
 }
 
+inline mat__rect_t narrowed(const mat_place_rect &rect) {
+    return {{sat_i32(rect.x), sat_i32(rect.y)}, sat_i32(rect.w), sat_i32(rect.h)};
+}
+
 // The logged text of a failed is_usable.
 #define MAT_PLACE_RECT_TEXT(r)                                                                             \
     "( ((ullong)(" r ") > 1000)&&(" r ")->w>1 &&(" r ")->h>1 && abs((" r ")->w) < 0x7fffffff/2 && abs((" r \
@@ -128,7 +132,7 @@ int32_t mat_place_circle_any(const mat__circle_t &circle, const mat_place_rect &
 
 int32_t mat_place_l_any(const mat_place_l &l, const mat_place_rect &border, int64_t s, const mat_place_rules &rules,
                         mat_place_layout &layout);
-int32_t mat_place_l_fixed(const mat_place_l &l, const mat_place_rect &border, int32_t angle, int64_t s,
+int32_t mat_place_l_fixed(const mat_place_l &l, const mat_place_rect &border, int32_t angle,
                           const mat_place_rules &rules, mat_place_layout &layout);
 
 // ---- The whole ----

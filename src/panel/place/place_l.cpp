@@ -16,13 +16,12 @@ enum pair_t {
     LAYING
 };
 
-// The box of a pair in the coordinates of its unturned member, with a margin of s below and above.
-mat_place_rect pair_box(const mat_place_l &l, pair_t pair, int64_t s) {
+// The box of a pair in the coordinates of its unturned member.
+mat_place_rect pair_box(const mat_place_l &l, pair_t pair) {
     const int64_t wider = pair == LAYING ? l.box.w - l.cut.w : std::max<int64_t>(l.box.w - 2 * l.cut.w, 0);
     const int64_t higher = pair == STANDING ? l.box.h - l.cut.h : std::max<int64_t>(l.box.h - 2 * l.cut.h, 0);
-    const mat_place_rect box = {l.box.x - (l.is_cut_right() ? 0 : wider), l.box.y - (l.is_cut_top() ? 0 : higher),
-                                l.box.w + wider, l.box.h + higher};
-    return box.grown(0, s);
+    return {l.box.x - (l.is_cut_right() ? 0 : wider), l.box.y - (l.is_cut_top() ? 0 : higher), l.box.w + wider,
+            l.box.h + higher};
 }
 
 // The lower or left member comes first.
@@ -37,7 +36,7 @@ int32_t mat_place_pair_pack_rows(const mat_place_l &l, pair_t pair, const mat_pl
                                  const mat_place_rules &rules, mat_place_layout &layout) {
     const mat_place_l members[2] = {l.grown(0, s), l.grown(s, 0)};
     if (!members[0].has_two_arms() || !members[1].has_two_arms()) return MAT_PLACE_ERR_ARGUMENT;
-    const mat_place_rect boxes[2] = {pair_box(members[0], pair, 0), pair_box(members[1], pair, 0)};
+    const mat_place_rect boxes[2] = {pair_box(members[0], pair), pair_box(members[1], pair)};
     if (border.h + 2 * s < 2) return 0;
 
     TRY(mat_place_two_rect_rows(boxes[0], boxes[1], border.grown(0, s), 0, rules, layout));
@@ -50,9 +49,9 @@ int32_t mat_place_pair_pack_rows(const mat_place_l &l, pair_t pair, const mat_pl
 }
 
 // The unturned members of a row of pairs line the bottom edge, and the others are lifted toward the top edge.
-int32_t mat_place_l_pack_rows(const mat_place_l &l, pair_t pair, const mat_place_rect &border, int32_t angle, int64_t s,
+int32_t mat_place_l_pack_rows(const mat_place_l &l, pair_t pair, const mat_place_rect &border, int32_t angle,
                               bool is_compact, mat_place_layout &layout) {
-    const mat_place_rect box = pair_box(l, pair, s);
+    const mat_place_rect box = pair_box(l, pair);
     CHECK_AS(box.is_usable(), MAT_PLACE_RECT_TEXT("rect"));
     const int64_t side = mat_place_row_height(box, angle);
     const mat_place_sr row = mat_place_sr_row(box, border.w, angle, is_compact);
@@ -95,20 +94,20 @@ int32_t mat_place_l_any(const mat_place_l &l, const mat_place_rect &border, int6
     return 0;
 }
 
-int32_t mat_place_l_fixed(const mat_place_l &l, const mat_place_rect &border, int32_t angle, int64_t s,
+int32_t mat_place_l_fixed(const mat_place_l &l, const mat_place_rect &border, int32_t angle,
                           const mat_place_rules &rules, mat_place_layout &layout) {
     for (const pair_t pair : {STANDING, LAYING}) {
         if (is_upside_down(l, pair, angle)) continue;
         mat_place_layout rows, columns;
-        if (rules.allow_lay) TRY(mat_place_l_pack_rows(l, pair, border, angle, s, rules.is_compact, rows));
+        if (rules.allow_lay) TRY(mat_place_l_pack_rows(l, pair, border, angle, rules.is_compact, rows));
         if (rules.allow_stand)
-            TRY(mat_place_l_pack_rows(l, pair, border.transposed(), angle, s, rules.is_compact, columns));
+            TRY(mat_place_l_pack_rows(l, pair, border.transposed(), angle, rules.is_compact, columns));
         columns.transpose_back(border.h);
         layout.keep_better(std::move(rows));
         layout.keep_better(std::move(columns));
     }
     mat_place_layout boxes;
-    TRY(mat_place_rect_face_rows(l.box, border, angle, s, rules, boxes));
+    TRY(mat_place_rect_face_rows(l.box, border, angle, 0, rules, boxes));
     layout.keep_better(std::move(boxes));
     return 0;
 }
