@@ -7,7 +7,8 @@
  * Coordinates, sizes and distances must be below 2^30 in magnitude. Bad arguments, and lack of memory while a layout
  * is made, give MAT_PLACE_ERR_ARGUMENT.
  *
- * Arcs are measured as chords of half a degree, so an arc may come nearer than asked by 1/100000 of its radius.
+ * Arcs are measured as chords of half a degree, so an arc may come nearer than asked by 1/100000 of its radius. With
+ * angle -1, mat__place leaves out vertices within 10 units of the line between their neighbours, and so do kept packs.
  */
 #ifndef MAT_PLACE_H
 #define MAT_PLACE_H

@@ -17,6 +17,10 @@ constexpr int32_t MAX_DEPTH =
     16;  // Smoothing an outline again changes next to nothing, so more tries would be in vain.
 constexpr int32_t MIN_STEPS_AROUND = 8;  // Before that many steps the contour has not yet left its start.
 
+// Going round takes about a step for each sample, or fewer where notches are skipped. A contour that is back near its
+// start before this share of the steps has only passed a sharp tip, and is on the other side of it.
+constexpr int32_t MIN_SHARE_AROUND = 4;
+
 // A contour's samples, and the one in which it touches the other contour.
 struct side_t {
     mat_outline_holder outline;
@@ -66,6 +70,7 @@ public:
             return MAT_FITCONT_ERR_NO_ROLL;
         }
         const mat__point_t first = point_of(translation());
+        const int32_t steps_around = std::max(MIN_STEPS_AROUND, samples / MIN_SHARE_AROUND);
         int32_t idle_left = std::max(10, samples / 200);
         for (int32_t iter = 1; iter <= budget + 1; ++iter) {
             bool is_free = false;
@@ -81,7 +86,7 @@ public:
                 record_place(iter);
             else if (--idle_left < 0)
                 return MAT_FITCONT_ERR_NO_ROLL;
-            if (iter >= MIN_STEPS_AROUND && point_dist(first, point_of(translation())) < 2.0 * step) break;
+            if (iter >= steps_around && point_dist(first, point_of(translation())) < 2.0 * step) break;
         }
         return 0;
     }

@@ -91,6 +91,20 @@ TEST(fitting, a_square_rolls_around_its_like) {
               MAT_FITCONT_ERR_ARGUMENT);
 }
 
+// The roll starts at a sharp tip, and soon comes back near its start on the other side of it.
+TEST(fitting, a_flat_triangle_rolls_past_its_tips) {
+    const mat_cont_holder triangle = test::contour("0,0 24523774,6916112 57849270,0");
+    mat_cont_holder turned;
+    ASSERT_EQ(mat_moved_copy(triangle, 2, {57849270, 6916112}, turned), 0);
+    const double area = test::area_of(triangle);
+    std::vector<mat__fitcont_place_t> found(2000);
+    mat__fitcont_places_t places = {2000, 0, found.data()};
+    const mat__fitcont_setup_t setup = {STEP, 0, 0, 0, 0, 0};
+    ASSERT_EQ(mat__fitcont_combine_two_contours(triangle, turned, area, area, &setup, &places, 2), 0);
+    std::qsort(found.data(), places.count, sizeof found[0], mat__fitcont_compare_places);
+    EXPECT_NEAR(found[0].score, 57849270.0 / (57849270 + 24523774), 0.01);  // They form a parallelogram.
+}
+
 std::vector<mat__limits_t> pieces;
 
 int32_t pack(int32_t w, int32_t h, const std::vector<int32_t> &sizes) {

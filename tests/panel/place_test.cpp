@@ -8,6 +8,7 @@
 
 #include "support/alloc_failure.h"
 #include "support/outlines.h"
+#include "support/regions.h"
 #include "support/shapes.h"
 #include "support/shapes_svg.h"
 // The support headers come first: they name the module.
@@ -149,16 +150,39 @@ std::string points(std::initializer_list<mat__point_t> corners) {
     return text;
 }
 
-// A rectangle, a disc or an L, turned at random and away from the origin.
-mat_cont_holder random_board(std::mt19937 &random, uint32_t kind) {
-    const auto between = [&](int32_t low, int32_t high) { return low + static_cast<int32_t>(random() % (high - low)); };
-    const int32_t w = between(INCH, 7 * INCH), h = between(INCH, 7 * INCH), a = between(w / 10, w * 8 / 10),
-                  b = between(h / 10, h * 8 / 10);
+constexpr int32_t KINDS = 6;
+
+int32_t between(std::mt19937 &random, int32_t low, int32_t high) {
+    return low + static_cast<int32_t>(random() % (high - low));
+}
+
+// A rectangle, a disc, an L, a triangle, a star, or two of these united. All of them cover the same corner of the origin.
+mat_cont_holder random_shape(std::mt19937 &random, int32_t kind) {
+    if (kind == 5) {
+        const int32_t one = between(random, 0, 5), other = between(random, 0, 5);
+        return test::combined(random_shape(random, one), MAT_COP_OP_UNION, random_shape(random, other));
+    }
+    const int32_t w = between(random, INCH, 7 * INCH), h = between(random, INCH, 7 * INCH);
+    const int32_t a = between(random, w / 10, w * 8 / 10), b = between(random, h / 10, h * 8 / 10);
+    std::string star;
+    for (int32_t i = 10; i > 0; --i) {
+        const double r = between(random, w / 4, w) / 2.0;
+        star += points({round_point(mat__dpoint_t{r * std::cos(i * MAT_PI / 5), r * std::sin(i * MAT_PI / 5)})});
+    }
     const std::string texts[] = {points({{0, 0}, {0, h}, {w, h}, {w, 0}}), std::to_string(w / 2) + ",0>0,0",
-                                 points({{0, 0}, {0, h}, {a, h}, {a, b}, {w, b}, {w, 0}})};
-    const int32_t quarters = between(0, 4), x = between(-9 * INCH, 9 * INCH), y = between(-9 * INCH, 9 * INCH);
-    mat_cont_holder board;
-    EXPECT_EQ(mat_moved_copy(test::contour(texts[kind]), quarters, {x, y}, board), 0);
+                                 points({{0, 0}, {0, h}, {a, h}, {a, b}, {w, b}, {w, 0}}),
+                                 points({{0, 0}, {0, h}, {w, 0}}), star};
+    return test::contour(texts[kind]);
+}
+
+// Turned at random and away from the origin. Every third board has a hole.
+mat_cont_holder random_board(std::mt19937 &random, int32_t kind) {
+    mat_cont_holder shape = random_shape(random, kind), board;
+    if (random() % 3 == 0)
+        shape = test::combined(shape, MAT_COP_OP_DIFF, test::contour(test::square(INCH / 50, INCH / 50, INCH / 50)));
+    const int32_t quarters = between(random, 0, 4);
+    const mat__point_t by = {between(random, -9 * INCH, 9 * INCH), between(random, -9 * INCH, 9 * INCH)};
+    EXPECT_EQ(mat_moved_copy(shape, quarters, by, board), 0);
     return board;
 }
 
@@ -191,7 +215,7 @@ const std::string TRIANGLE = points({{0, 0}, {0, 2 * INCH}, {3 * INCH, 0}});
 TEST(place, rows_of_one_envelope_keep_gap_and_border) {
     std::mt19937 random(1);
     for (int32_t i = 0; i < 1500 && !HasFailure(); ++i) {
-        const mat_cont_holder board = random_board(random, i % 3);
+        const mat_cont_holder board = random_board(random, i % KINDS);
         const mat__place_consts_t consts = random_consts(random, i % 5 - 1);
         SCOPED_TRACE(text_of(board, consts));
         const placed_t placed(board, PANEL, consts, true);
@@ -204,7 +228,7 @@ TEST(place, rows_of_one_envelope_keep_gap_and_border) {
 TEST(place, every_envelope_keeps_unequal_gaps) {
     std::mt19937 random(2);
     for (int32_t i = 0; i < 1000 && !HasFailure(); ++i) {
-        const mat_cont_holder board = random_board(random, i % 3);
+        const mat_cont_holder board = random_board(random, i % KINDS);
         mat__place_consts_t consts = random_consts(random, i % 5 - 1);
         consts.poly_dist_y = random_distance(random);
         SCOPED_TRACE(text_of(board, consts));
@@ -219,7 +243,7 @@ TEST(place, every_envelope_keeps_unequal_gaps) {
 TEST(place, any_orientation_is_legal_and_no_worse_than_a_grid) {
     std::mt19937 random(3);
     for (int32_t i = 0; i < 900 && !HasFailure(); ++i) {
-        const mat_cont_holder board = random_board(random, i % 3);
+        const mat_cont_holder board = random_board(random, i % KINDS);
         mat__place_consts_t consts = random_consts(random, -1);
         consts.optimized = i % 50 == 2;
         consts.poly_dist_y = random_distance(random);
@@ -231,8 +255,8 @@ TEST(place, any_orientation_is_legal_and_no_worse_than_a_grid) {
 
         const int64_t w = width_of(box_of(board.cont)) + gap + 4, h = height_of(box_of(board.cont)) + gap + 4;
         const int64_t across = PANEL.border.w + gap, up = PANEL.border.h + gap;
-        if (consts.allow_lay != consts.allow_stand) continue;
-        EXPECT_GE(placed.count(), std::max(across / w * (up / h), across / h * (up / w)));
+        EXPECT_GE(placed.count(), consts.allow_stand && !consts.allow_lay ? 0 : across / w * (up / h));
+        EXPECT_GE(placed.count(), consts.allow_lay && !consts.allow_stand ? 0 : across / h * (up / w));
     }
 }
 
@@ -243,6 +267,57 @@ TEST(place, only_the_first_polygon_is_placed) {
         const placed_t placed(test::contour(first + " | " + other), PANEL, consts_of(-1, 100 * MIL));
         EXPECT_EQ(placed.count(), 16 * 21);
         expect_legal(placed, test::contour(first), PANEL.border, 0, 100 * MIL);
+    }
+}
+
+// The outline with each edge cut into pieces.
+std::string in_short_pieces(const std::vector<mat__point_t> &corners, int32_t pieces) {
+    std::string text;
+    for (size_t i = 0; i < corners.size(); ++i) {
+        const mat__dpoint_t from = to_dpoint(corners[i]), to = to_dpoint(corners[(i + 1) % corners.size()]);
+        for (int32_t k = 0; k < pieces; ++k)
+            text += points({round_point(from + (to - from) * k / pieces)});
+    }
+    return text;
+}
+
+TEST(place, holds_as_many_copies_as_plainly_fit) {
+    const std::string l = points({{0, 0},
+                                  {0, 4500 * MIL},
+                                  {2250 * MIL, 4500 * MIL},
+                                  {2250 * MIL, 1125 * MIL},
+                                  {4500 * MIL, 1125 * MIL},
+                                  {4500 * MIL, 0}});
+    const struct {
+        const char *name;
+        std::string board;
+        int32_t gap;
+        bool optimized;
+        int32_t count;
+    } cases[] = {
+        {"split by a horizontal line", points({{0, 0}, {0, 5 * INCH}, {9 * INCH, 5 * INCH}, {9 * INCH, 0}}), 100, false,
+         7},
+        {"pairs of an L with a thick arm", l, 100, false, 30},
+        {"a sharp corner with a gap", points({{0, 0}, {0, INCH}, {2 * INCH, 0}}), 200, false, 165},
+        {"rolled past a sharp tip", "0,0 24523774,6916112 57849270,0", 0, true, 152},
+        {"the mirror image of that", "0,0 33325496,6916112 57849270,0", 0, true, 152},
+        {"nested", TRIANGLE, 0, true, 144},
+        {"nested with a hole", TRIANGLE + "| " + test::hole(3000000, 3000000, 500000), 0, true, 144},
+        {"nested in short pieces", in_short_pieces({{0, 0}, {0, 2 * INCH}, {3 * INCH, 0}}, 300), 0, true, 144},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        const mat_cont_holder board = test::contour(c.board);
+        const mat__place_consts_t consts = consts_of(-1, c.gap * MIL, c.optimized);
+        const placed_t placed(board, PANEL, consts);
+        EXPECT_GE(placed.count(), c.count);
+        expect_legal(placed, board, PANEL.border, -2540, c.gap * MIL - 2540, c.name);
+        if (c.gap != 0) continue;
+
+        mat__place_packs_t packs = {};
+        ASSERT_EQ(mat__place_create_packs(board, &PANEL, &consts, &packs), 0);
+        EXPECT_EQ(placed_t(board, PANEL, consts, false, &packs).count(), placed.count());
+        mat__place_delete_packs(&packs);
     }
 }
 
@@ -260,10 +335,10 @@ TEST(place, refuses_zones_where_it_would_have_to_respect_them) {
     int32_t zone = 0;
     const mat__place_border_t with_zones = {PANEL.border, &zone, nullptr};
     std::mt19937 random(4);
-    for (int32_t i = 0; i < 3 * 5 * 2; ++i) {
-        mat__place_consts_t consts = consts_of(i / 3 % 5 - 1, 10 * MIL);
-        if (i < 15) consts.poly_dist_y = 0;
-        const mat_cont_holder board = random_board(random, i % 3);
+    for (int32_t i = 0; i < 5 * KINDS * 2; ++i) {
+        mat__place_consts_t consts = consts_of(i % 5 - 1, 10 * MIL);
+        if (i < 5 * KINDS) consts.poly_dist_y = 0;
+        const mat_cont_holder board = random_board(random, i % KINDS);
         const placed_t placed(board, with_zones, consts, true);
         EXPECT_EQ(std::pair(placed.status, placed.num_sr), std::pair(MAT_PLACE_ERR_ARGUMENT, 0)) << i;
         if (consts.angle != -1) continue;

@@ -6,29 +6,6 @@ namespace {
 
 constexpr int64_t MAX_CHAIN_COPIES = 1000000;  // Each copy is a record of its own.
 
-// Two interleaved lattices of circles. The second lies a radius further along the rows, and `rowStep` above the first.
-//
-//      2 2 2
-//     1 1 1 1
-struct hexagonal_t {
-    int64_t rowStep, rows1, cols1, rows2, cols2;
-
-    // `step_margin` is added to the exact row step; the second lattice may exceed the rows' length by `excess`.
-    hexagonal_t(int64_t diam, int64_t length, int64_t stack, int64_t step_margin, int64_t excess) {
-        rowStep =
-            static_cast<int64_t>(std::sqrt(3.0) / 2 * static_cast<double>(diam) + static_cast<double>(step_margin));
-        const auto rows_in = [&](int64_t height) {
-            return height >= diam ? (1 + height - diam) / (2 * rowStep) + 1 : 0;
-        };
-        rows1 = rows_in(stack);
-        rows2 = rows_in(stack - rowStep);
-        cols1 = (length + 1) / diam;
-        cols2 = std::max<int64_t>(0, (length - diam / 2 + excess) / diam);
-    }
-
-    int64_t count() const { return cols1 * rows1 + cols2 * rows2; }
-};
-
 // The same grid with x and y exchanged; the copies are not turned.
 mat_place_sr exchanged(const mat_place_sr &grid) {
     return {grid.y, grid.x, grid.ny, grid.nx, grid.dy, grid.dx};
@@ -38,29 +15,21 @@ mat_place_sr exchanged(const mat_place_sr &grid) {
 
 std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect &border, mat_rotation_mode mode,
                                                  bool is_compact) const {
-    const int64_t diam = limits.w, r = diam / 2;
-    const bool is_along_y = hexagonal_t(diam, border.h, border.w, MAT_MIL, 1).count() >
-                            hexagonal_t(diam, border.w, border.h, MAT_MIL, 1).count();
-    const int64_t length = is_along_y ? border.h : border.w, stack = is_along_y ? border.w : border.h;
-    const auto [rowStep, rows1, cols1, rows2, cols2] = hexagonal_t(diam, length, stack, 1, MAT_MIL);
-    if (rows2 == 0 || cols2 == 0) return {};
+    const int64_t r = limits.w / 2;
+    const mat_hexagonal_rows along_x = {border.w, border.h, r}, along_y = {border.h, border.w, r};
+    const bool is_along_y = along_y.count() > along_x.count();
+    const mat_hexagonal_rows &rows = is_along_y ? along_y : along_x;
+    if (rows.rows_2 == 0 || rows.cols_2 == 0) return {};
 
-    int64_t spacing_x = 0, spacing_y = 0;
-    if (!is_compact) {
-        spacing_x = cols2 >= cols1 ? (length - cols2 * diam - r) / (cols2 + 1) : (length - cols1 * diam) / (cols1 + 1);
-        spacing_y = (stack - (rows1 + rows2 - 1) * rowStep - diam) / (rows1 + rows2 + 1);
-        CHECK(spacing_y >= 0 && spacing_x >= 0, std::optional<Pack>());
-    }
-
-    const mat_place_sr first = {0, 0, cols1, rows1, spacing_x + diam, spacing_y + 2 * rowStep};
-    const mat_place_sr second = {r + spacing_x / 2, rowStep + spacing_y / 2, cols2, rows2, first.dx, first.dy};
+    const auto grids = rows.grids(is_compact);
     Pack pack = {{}, 0, 0, board_area, true};
-    for (const mat_place_sr &along_x : {first, second}) {
-        const mat_place_sr grid = is_along_y ? exchanged(along_x) : along_x;
+    for (const mat_place_sr &along_row : grids) {
+        const mat_place_sr from_first = along_row.moved(-grids[0].x, -grids[0].y);
+        const mat_place_sr grid = is_along_y ? exchanged(from_first) : from_first;
         const mat_place_sr image = image_at(mode == mat_rotation_mode::TURNED ? 1 : 0, grid.x, grid.y);
         pack.images.push_back({image.x, image.y, grid.nx, grid.ny, grid.dx, grid.dy, image.angle});
-        pack.w = std::max(pack.w, grid.x + (grid.nx - 1) * grid.dx + diam);
-        pack.h = std::max(pack.h, grid.y + (grid.ny - 1) * grid.dy + diam);
+        pack.w = std::max(pack.w, grid.x + (grid.nx - 1) * grid.dx + limits.w);
+        pack.h = std::max(pack.h, grid.y + (grid.ny - 1) * grid.dy + limits.h);
     }
     return pack;
 }

@@ -4,37 +4,17 @@
 
 namespace {
 
-// The unshifted rows and the shifted ones are two grids. A circle may overhang the frame by one unit.
-struct hexagonal_t {
-    int64_t w, h, r;
-    int64_t step = static_cast<int64_t>(std::sqrt(3.0) / 2 * static_cast<double>(2 * r) + 1.0);  // from row to row
-    int64_t cols_1 = (w + 1) / (2 * r), cols_2 = (w - r + 1) / (2 * r);
-    int64_t rows_1 = rows_in(h), rows_2 = rows_in(h - step);
-
-    int64_t rows_in(int64_t height) const { return height >= 2 * r ? (height - 2 * r + 1) / (2 * step) + 1 : 0; }
-    int64_t count() const { return cols_1 * rows_1 + cols_2 * rows_2; }
-};
-
-mat_place_layout mat_place_hex_rows(const hexagonal_t &hex, const mat__point_t &centre, bool is_compact) {
-    const int64_t r = hex.r, diameter = 2 * r;
-    const int64_t used_x = hex.cols_2 >= hex.cols_1 ? hex.cols_2 * diameter + r : hex.cols_1 * diameter;
-    const int64_t used_y = (hex.rows_1 + hex.rows_2 - 1) * hex.step + diameter;
-    const int64_t spare_x = is_compact ? 0 : (hex.w - used_x) / (hex.cols_1 + 1);
-    const int64_t spare_y = is_compact ? 0 : (hex.h - used_y) / (hex.rows_1 + hex.rows_2 + 1);
-
+mat_place_layout mat_place_hex_rows(const mat_hexagonal_rows &hex, const mat__point_t &centre, bool is_compact) {
     mat_place_layout layout;
-    layout.srs.push_back({spare_x + r - centre.x, spare_y + r - centre.y, hex.cols_1, hex.rows_1, diameter + spare_x,
-                          2 * hex.step + spare_y});
-    mat_place_sr shifted = layout.srs[0].moved(r + spare_x / 2, hex.step + spare_y / 2);
-    shifted.nx = hex.cols_2;
-    shifted.ny = hex.rows_2;
-    if (shifted.nx && shifted.ny) layout.srs.push_back(shifted);
+    for (const mat_place_sr &grid : hex.grids(is_compact)) {
+        if (grid.nx && grid.ny) layout.srs.push_back(grid.moved(hex.r - centre.x, hex.r - centre.y));
+    }
     return layout;
 }
 
 mat_place_layout mat_place_circle_hex(const mat__circle_t &circle, const mat_place_rect &border, bool is_compact) {
     if (int64_t{2} * circle.r > std::min(border.w, border.h)) return {};
-    const hexagonal_t plain = {border.w, border.h, circle.r}, transposed = {border.h, border.w, circle.r};
+    const mat_hexagonal_rows plain = {border.w, border.h, circle.r}, transposed = {border.h, border.w, circle.r};
     if (plain.count() > transposed.count()) return mat_place_hex_rows(plain, circle.pc, is_compact);
     mat_place_layout layout = mat_place_hex_rows(transposed, circle.pc, is_compact);
     layout.transpose_back(border.h);
@@ -42,6 +22,19 @@ mat_place_layout mat_place_circle_hex(const mat__circle_t &circle, const mat_pla
 }
 
 }  // namespace
+
+std::array<mat_place_sr, 2> mat_hexagonal_rows::grids(bool is_compact) const {
+    const int64_t diameter = 2 * r;
+    const int64_t used_x = cols_2 >= cols_1 ? cols_2 * diameter + r : cols_1 * diameter;
+    const int64_t used_y = (rows_1 + rows_2 - 1) * step + diameter;
+    const int64_t spare_x = is_compact ? 0 : (w - used_x) / (cols_1 + 1);
+    const int64_t spare_y = is_compact ? 0 : (h - used_y) / (rows_1 + rows_2 + 1);
+    const mat_place_sr first = {spare_x, spare_y, cols_1, rows_1, diameter + spare_x, 2 * step + spare_y};
+    mat_place_sr second = first.moved(r + spare_x / 2, step + spare_y / 2);
+    second.nx = cols_2;
+    second.ny = rows_2;
+    return {first, second};
+}
 
 int32_t mat_place_circle_any(const mat__circle_t &circle, const mat_place_rect &box, const mat_place_rect &border,
                              const mat_place_rules &rules, mat_place_layout &layout) {

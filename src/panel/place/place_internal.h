@@ -9,6 +9,8 @@
 // place_layout.cpp has the step-and-repeat records that pass between them, and place.cpp the exports.
 #pragma once
 
+#include <array>
+
 #include "kernel/base/box.h"
 #include "kernel/base/memory.h"
 #include "mat/place.h"
@@ -75,6 +77,24 @@ struct mat_place_layout {
 
     // Gives the records to the host; nothing is written after a failure.
     int32_t hand_over(mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p, int32_t *num_sr_p) const;
+};
+
+// Rows of circles in a frame of w by h, which they may overhang by one unit. Every other row is shifted by a radius; the
+// unshifted rows are one grid, and the shifted ones another.
+//
+//      2 2 2
+//     1 1 1 1
+struct mat_hexagonal_rows {
+    int64_t w, h, r;
+    int64_t step = static_cast<int64_t>(std::sqrt(3.0) / 2 * static_cast<double>(2 * r) + 1.0);  // from row to row
+    int64_t cols_1 = (w + 1) / (2 * r), cols_2 = (w - r + 1) / (2 * r);
+    int64_t rows_1 = rows_in(h), rows_2 = rows_in(h - step);
+
+    int64_t rows_in(int64_t height) const { return height >= 2 * r ? (height - 2 * r + 1) / (2 * step) + 1 : 0; }
+    int64_t count() const { return cols_1 * rows_1 + cols_2 * rows_2; }
+
+    // Both grids, by the lower left corners of the circles' boxes.
+    std::array<mat_place_sr, 2> grids(bool is_compact) const;
 };
 
 // What every arrangement needs to know.
