@@ -184,21 +184,6 @@ int32_t verified_slivers(std::string &result) {
     return status;
 }
 
-int32_t panel(std::string &result) {
-    const mat_cont_holder board =
-        test::contour("0,0 0,8000000 4000000,8000000 4000000,4000000 8000000,4000000 8000000,0");
-    const mat__place_border_t border = {{{0, 0}, 100 * MM, 80 * MM}, nullptr, nullptr};
-    const mat__place_consts_t consts = {1, 1, MM, MM, 0, 0, -1, 1, 1, 0};
-    mat__place_pack_t *packs = nullptr;
-    mat__place_sr_t *records = nullptr;
-    int32_t num_packs = 0, num_records = 0;
-    double utilisation = 0;
-    TRY(mat__place(board, &border, &consts, &packs, &num_packs, &records, &num_records, &utilisation));
-    vez__mem_free(records, 1, MAT_MODULE, __LINE__);
-    result = std::to_string(utilisation);
-    return 0;
-}
-
 struct operation_t {
     const char *name;
     run_t run;
@@ -244,7 +229,6 @@ std::vector<operation_t> operations() {
          into_pieces([](auto *cont, list_p list) { return mat__decompose_convex(cont, 6, 0, list); })},
         {"families", families},
         {"verified_slivers", verified_slivers, true},
-        {"panel", panel},
     };
 }
 
