@@ -220,7 +220,8 @@ int32_t mat_pat_grid_trace(mat_clipper &island, const mat_pat_work_t &work, cons
 
     mat__limits_t reach;
     TRY(reach_of(work, reach));
-    // A large pattern has a grid of the plain pitch from the corner of the box. Its copies must do more than touch the box.
+    // A large pattern has a grid of the plain pitch from the corner of the box. Copies that only touch the box are left
+    // out.
     mat_pat_xy_t step = work.pitch, phase = {box.x_min, box.y_min};
     if (work.is_large) {
         reach.x_max -= 1;
