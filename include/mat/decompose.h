@@ -23,8 +23,9 @@ extern "C" {
  * left out. `grow` and `accuracy` have no effect then.
  * Otherwise cuts only from the leftmost and the rightmost point of each hole, which gives few pieces; those up to 100
  * units high are left out, and one that intersects itself is redrawn to within 2540 units. With `grow` above 0 and more
- * than one piece, each then grows by up to grow / 2 units within the region, so that neighbours overlap, as strips do by
- * grow / 2. The outlines may move by `accuracy` units in this, and pieces up to 400 units high and wide are left out.
+ * than one piece, each then grows by up to grow / 2 units within the region, and by several times that at pointed ends,
+ * whose mitres mat/cont_offset.h describes. So neighbours overlap, as strips do by grow / 2. The outlines may move by
+ * `accuracy` units in this, and pieces up to 400 units high and wide are left out.
  * `reserved` is ignored. */
 MAT_API int32_t mat__decompose_controlled(const mat__cont_rec_t *cont, int32_t grow, int32_t reserved, uint8_t selected,
                                           int32_t accuracy, mat__poly_list_t *poly_list);
@@ -35,8 +36,8 @@ MAT_API int32_t mat__decompose_controlled(const mat__cont_rec_t *cont, int32_t g
 MAT_API int32_t mat__decompose_overlap(const mat__cont_rec_t *cont, int32_t overlap, int32_t accuracy,
                                        mat__poly_list_t *poly_list);
 
-/* Pieces that every horizontal line meets in one stretch, smoothed by 800 units. They need not be convex. They have about
- * max_edges edges at most, though the cuts of neighbours can add some; below 1 there is no limit.
+/* Pieces that every horizontal line meets in one stretch, smoothed by 800 units. They need not be convex. They have at
+ * most max_edges edges, or four where the limit is lower; below 1 there is no limit.
  * With `mode` MAT_DECOMPOSE_PARTITION the result is instead that of mat__decompose_controlled without `selected`. Any
  * other mode counts as MAT_DECOMPOSE_MONOTONE. */
 MAT_API int32_t mat__decompose_convex(const mat__cont_rec_t *cont, int32_t max_edges, int32_t mode,

@@ -12,6 +12,10 @@
 //     mat_dcont_polys pieces;
 //     TRY(mat_dcont_get_polys(dcont.dcd, pieces));
 //
+// The decomposition uses these functions, mat_dcont_retrace_cont and mat_dcont_fix_bad_holes. The others are a tested
+// toolbox that no exported function reaches yet. Seven files serve it alone: dcont_boolean.cpp, dcont_combine.cpp,
+// dcont_distance.cpp, dcont_intersect.cpp, dcont_levels.cpp, dcont_query.cpp and dcont_relation.cpp.
+//
 // Every function returns a status and throws nothing. A bad handle gives MAT_DCONT_ERR_ARGUMENT. Edges that do not close
 // into faces give MAT_DCONT_ERR_TOPOLOGY; the same region mostly succeeds when it is rotated. After a failed change a
 // contour is only fit to be freed. Results replace what the output held. All lengths are in board units.
@@ -53,13 +57,13 @@ int32_t mat_dcont_split_curves(int32_t dcd);
 // simply pass upwards or downwards. The faces then have no holes and are monotone in y; they need not be convex.
 int32_t mat_dcont_cut(int32_t dcd, bool selected);
 
-// Cuts monotone faces of more than max_edges edges into horizontal bands; below 1 it does nothing. The cuts of
-// neighbours can add edges, so the limit is not exact.
+// Cuts monotone faces of more than max_edges edges into horizontal bands of at most so many, but of four where the limit
+// is lower; below 1 it does nothing. The limit holds once edges that continue each other are joined.
 int32_t mat_dcont_split_polys(int32_t dcd, int32_t max_edges);
 
 // ---- Reading. Faces that are at most one unit high after rounding are left out. ----
 
-// The faces as bare islands, smoothed by 800 units.
+// The faces as bare islands, smoothed by 800 units where that leaves an area. Those without one are left out.
 int32_t mat_dcont_get_polys(int32_t dcd, mat_dcont_polys &polys);
 
 // The faces nested into a contour in inherited order; null when there are none.

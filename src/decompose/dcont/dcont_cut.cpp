@@ -57,13 +57,14 @@ int32_t vertex_passes(std::span<const mat__dcont_cp_t> vertex, bool &passes) {
     return 0;
 }
 
-// Plans cuts through a monotone face, from the bottom up, so that the bands between them have at most max_edges corners.
-// Each corner comes with the cut that would start there, in ascending order. Both sides of a band can have corners:
+// Plans cuts through a monotone face, from the bottom up, so that no band between two of them has more than max_edges
+// corners. Each corner comes with the cut that would start there, in ascending order.
 //
-//      q------p         A cut at p ends in q on the other side, which is a corner of the bands above and below.
-//     /        |        A band from one cut up to the next has 2 + 2 corners besides those on its sides.
-//    a         |
-//     |_________|
+//       r------n      A cut at p ends in q on the other side, a corner of the bands above and below. If the band went on
+//      /       |      to the next corner n, its top would be nr instead of pq, and p would still be one of its corners.
+//     q--------p
+//    /          |
+//   /___________|
 void plan_bands(const cuts_t &corners, int32_t max_edges, cuts_t &cuts) {
     const auto first_above = [&](size_t i) {
         const double y = corners[i].from.y;
