@@ -31,6 +31,8 @@ const named_arc_t ARCS[] = {
     {"thin and almost closed", test::arc({508119, 1226608}, {677171, 1172906}, {431434, 614828}, false, 1780)},
     {"almost closed, its sides far apart",
      test::arc({1158321, 462452}, {1037911, 338123}, {542507, 844418}, false, 32880)},
+    {"almost closed, its sides a little apart",
+     test::arc({-267355, 1026644}, {-44226, 1240934}, {449622, 491599}, false, 12518)},
     {"its ends almost behind each other", test::arc({885790, 660723}, {859162, 683887}, {810043, 546384}, true, 9220)},
     {"caps that overlap", test::arc({-145675, -417337}, {1128738, -753229}, {454555, -877523}, false, 735962)},
     {"wider than its circle", test::arc({1123421, 352982}, {1126664, 312619}, {992211, 361191}, false, 133872)},

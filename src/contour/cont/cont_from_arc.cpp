@@ -180,10 +180,11 @@ mat__arc_t with_one_radius(const mat__arc_t &arc, bool is_long) {
     return even;
 }
 
-// Closing the outline of an uneven arc gives each side a centre of its own. Where these lie farther apart than the half
-// width, the stroke is much too narrow in places, or its sides cross.
+// Closing the outline of an uneven arc gives each side a centre of its own. The farther these lie apart, the narrower the
+// stroke gets in places, until its sides cross. On the far side of a nearly full turn it loses twice their distance.
 bool do_sides_part(const mat__cont_rec_t *outline, const mat__arc_t &arc) {
-    constexpr int32_t ROUNDING = 4;  // units; the centre of a cap moves by less
+    constexpr int32_t ROUNDING = 4;        // units; the centre of a cap moves by less
+    const double max_gap = arc.w.r / 4.0;  // so that a quarter of the width is lost at most
     const auto is_side = [&](const mat__cont_rec_t &edge) {
         const mat__point_t &pc = edge.e.curve.pc;
         return is_arc(edge) && !within(pc, arc.ps, ROUNDING) && !within(pc, arc.pe, ROUNDING);
@@ -192,7 +193,7 @@ bool do_sides_part(const mat__cont_rec_t *outline, const mat__arc_t &arc) {
         if (!is_side(outer) || !outer.e.curve.flags.cw) continue;
         for (const mat__cont_rec_t &inner : edges_of(outline)) {
             if (!is_side(inner) || inner.e.curve.flags.cw) continue;
-            if (point_dist(outer.e.curve.pc, inner.e.curve.pc) > arc.w.r) return true;
+            if (point_dist(outer.e.curve.pc, inner.e.curve.pc) > max_gap) return true;
         }
     }
     return false;

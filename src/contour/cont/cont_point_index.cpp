@@ -7,6 +7,7 @@
 constexpr int32_t FEW_EDGES = 32;     // a polygon of so many edges is read as fast as a band is found
 constexpr int32_t FEW_POINTS = 8;     // and for so many points no band is made
 constexpr int32_t SAMPLED_EDGES = 8;  // of a polygon, to tell where it lies; half as many may be taken
+constexpr int32_t CLEAR_LEAD = 4;     // by so many points more one side wins: two edges don't both touch all along
 
 namespace {
 
@@ -94,7 +95,7 @@ int32_t mat_poly_bands::holds_poly(const mat__cont_rec_t *other, bool *held) {
         return 0;
     };
     const int32_t nedge = other->e.poly.nedge, step = nedge / SAMPLED_EDGES + 1;
-    for (int32_t i = 0; i < nedge; i += step) {
+    for (int32_t i = 0; i < nedge && std::abs(majority) < CLEAR_LEAD; i += step) {
         TRY(test(other[2 + i].e.seg.ps));
         TRY(test(middle_of(other[2 + i])));
     }
