@@ -181,10 +181,11 @@ mat__arc_t with_one_radius(const mat__arc_t &arc, bool is_long) {
 }
 
 // Closing the outline of an uneven arc gives each side a centre of its own. The farther these lie apart, the narrower the
-// stroke gets in places, until its sides cross. On the far side of a nearly full turn it loses twice their distance.
-bool do_sides_part(const mat__cont_rec_t *outline, const mat__arc_t &arc) {
-    constexpr int32_t ROUNDING = 4;        // units; the centre of a cap moves by less
-    const double max_gap = arc.w.r / 4.0;  // so that a quarter of the width is lost at most
+// stroke gets in places, until its sides cross. Up to half a turn it loses no more than their distance, on the far side of a
+// nearly full turn twice as much.
+bool do_sides_part(const mat__cont_rec_t *outline, const mat__arc_t &arc, bool is_long) {
+    constexpr int32_t ROUNDING = 4;  // units; the centre of a cap moves by less
+    const double max_gap = is_long ? arc.w.r / 4.0 : arc.w.r;
     const auto is_side = [&](const mat__cont_rec_t &edge) {
         const mat__point_t &pc = edge.e.curve.pc;
         return is_arc(edge) && !within(pc, arc.ps, ROUNDING) && !within(pc, arc.pe, ROUNDING);
@@ -280,7 +281,7 @@ int32_t outline_of_arc(const mat__arc_t &arc, bool two_radii, mat__cont_rec_t **
 
     mat_cont_holder poly;
     TRY(capped_outline(cw_arc, c1, c2, diameter, false, &poly));
-    if (two_radii && (!is_island(poly) || do_sides_part(poly, arc))) {
+    if (two_radii && (!is_island(poly) || do_sides_part(poly, arc, is_long))) {
         if (!is_long) return outline_of_arc(with_one_radius(arc, false), false, result);
         poly.reset();
         TRY(capped_outline(cw_arc, c1, c2, diameter, true, &poly));
