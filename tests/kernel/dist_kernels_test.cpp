@@ -388,11 +388,19 @@ TEST(dist_rings, overlapping_rings_meet_in_the_leftmost_point_of_the_smaller) {
 }
 
 TEST(dist_rings, segment_that_touches_the_inner_side) {
-    const mat__shape_t ring = test::arc({62781, 0}, {62781, 0}, {0, 0}, false, 11823),
-                       inside = test::seg({-47744, -18111}, {-51035, -7412});
-    mat__dist_t d = {};
-    ASSERT_EQ(mat__dist(&inside, &ring, &d, DIST_MODE_FULL), 0);
-    EXPECT_TRUE(d.dist == 0 && d.intersect == 1 && d.inclusion == MAT_DIST_INC_NONE) << d.dist;
+    const auto ring = [](int32_t radius, int32_t r) { return test::arc({radius, 0}, {radius, 0}, {0, 0}, false, r); };
+    const struct {
+        mat__shape_t arc, inside;
+    } cases[] = {
+        {ring(62781, 11823), test::seg({-47744, -18111}, {-51035, -7412})},
+        {ring(51902, 25898), test::seg({-31520, 14373}, {12092, 33912})},  // a unit deep in the hole, by rounding
+        {test::arc({66483, 18530}, {1090, 69008}, {0, 0}, true, 7493), test::seg({-36006, -49928}, {-41282, -45855})},
+    };
+    for (const auto &[arc, inside] : cases) {
+        mat__dist_t d = {};
+        ASSERT_EQ(mat__dist(&inside, &arc, &d, DIST_MODE_FULL), 0);
+        EXPECT_TRUE(d.dist == 0 && d.intersect == 1 && d.inclusion == MAT_DIST_INC_NONE) << d.dist;
+    }
 }
 
 // Along a tangent the point of contact is only known to some units.

@@ -268,7 +268,8 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
     if (*dist >= 0) return 0;
 
     // In the stroke: an end comes nearest to its boundary, or the point nearest to the centre, to its inner side, which
-    // it may touch. Where that point is outside, the hole is too small for a boundary that could have been crossed.
+    // it may touch; rounding can put that point a little beyond. Where it lies farther outside, the hole is too small for a
+    // boundary that could have been crossed.
     mat__point_t foot;
     TRY(mat_dist_pt2seg_impl(&arc->pc, seg, &foot, &unused));
     *dist = -MAT_FAR;
@@ -277,7 +278,10 @@ int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__poin
         mat__point_t q;
         TRY(mat_dist_pt2arc(&at, arc, &q, &d, &unused));
         const bool is_foot = &at == &points[2];
-        if (is_foot && (d > 0 || (d == 0 && covers_itself(*arc)))) continue;
+        if (is_foot && d >= 0) {
+            if (d > MAT_DIST_ROUNDING || covers_itself(*arc)) continue;
+            d = 0;
+        }
         if (d <= int64_t{*dist} + (is_foot ? MAT_DIST_ROUNDING : 0)) continue;
         *p_on_seg = at;
         *p_on_arc = q;
