@@ -57,8 +57,9 @@ MAT_API int32_t mat__sip_fix_simple(mat__cont_rec_t **poly_p, uint8_t *found, ui
 
 /* ---- Repair of regions ---- */
 
-/* Traces a contour anew, as mat__blaze_clean_simplify_control does with the accuracy `tol`. When the result still
- * intersects itself it is discarded and *sip_found is 1. */
+/* Traces a contour anew, as mat__blaze_clean_simplify_control does with the accuracy `tol`. One that intersects itself
+ * first passes through mat__sip_clean_self_inter. When the result still intersects itself it is discarded and *sip_found
+ * is 1. */
 MAT_API int32_t mat__sip_fix_tol(mat__cont_rec_t **poly, int32_t tol, uint8_t *sip_found);
 
 /* Shrinks a contour by `tol`, where 0 means 100, and grows it back, both with mat__cont_enlarge. One that intersects
@@ -80,9 +81,9 @@ MAT_API int32_t mat__sip_fix_suit(mat__cont_rec_t **cont_p, uint8_t *found, uint
 #define MAT_SIP_FIXED_CROSSING 1 /* a polygon intersected itself, and the contour was traced anew */
 #define MAT_SIP_FIXED_NESTING 2  /* the number of holes or of islands changed */
 
-/* Rebuilds a contour of several holes or several islands with mat__cont_make_inh_by_nesting, and then traces it anew
- * with the raster engine, by the even-odd rule, if a polygon intersects itself. *fix_mask is a sum of the two values
- * above. A failure of the second stage does not undo the first. */
+/* Rebuilds a contour of several holes or several islands with mat__cont_make_inh_by_nesting. If a polygon intersects
+ * itself, the contour then passes through mat__sip_clean_self_inter and is traced anew with the raster engine. *fix_mask
+ * is a sum of the two values above. A failure of the second stage does not undo the first. */
 MAT_API int32_t mat__sip_check(mat__cont_rec_t **cont_p, uint32_t *fix_mask);
 
 /* Replaces each polygon that intersects itself by the loops around all that it encloses: a bow tie becomes two islands,

@@ -206,7 +206,7 @@ TEST(sip, ShrinkingKeepsAContourThatWouldVanish) {
 // Each repairs a contour, and returns whether it says that none of the polygons intersects itself now.
 const struct {
     const char *name;
-    bool is_raster;  // It works by the even-odd rule, and keeps areas to about a pixel.
+    bool is_raster;  // It keeps the outline to about a pixel.
     bool (*repair)(mat_cont_holder &);
 } REPAIRS[] = {
     {"loops", false,
@@ -265,6 +265,8 @@ TEST(sip, RepairsKeepWhatAPolygonEncloses) {
         double area;
     } cases[] = {
         {"figure of eight", EIGHT, 1e11},
+        {"pentagram, whose middle it runs around twice",
+         "0,1000000 588000,-809000 -951000,309000 951000,309000 -588000,-809000", 1.1226e12},
         {"with a spike", "0,0 0,200000 -90000,200000 0,200000 0,400000 600000,100000 600000,300000", 1e11},
         {"two corners that overshoot", "0,0 0,1050000 -50000,1000000 1000000,1000000 1000000,-50000 1050000,0",
          1.0025e12},

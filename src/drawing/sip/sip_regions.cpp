@@ -3,6 +3,7 @@
 #include "boolean/cop/cop_internal.h"
 #include "drawing/util/util_internal.h"
 #include "kernel/base/config.h"
+#include "kernel/base/failures.h"
 #include "mat/blaze.h"
 #include "mat/cont_offset.h"
 #include "mat/sip.h"
@@ -41,6 +42,19 @@ int32_t shrink_and_grow(mat__cont_rec_t *&cont, int32_t tol, uint8_t *ok, Offset
     if (crosses) return 0;
     mat__cont_free(std::exchange(cont, copy.release()));
     if (ok) *ok = 1;
+    return 0;
+}
+
+// Traces a contour that intersects itself anew with the raster engine. That engine fills by the even-odd rule, which makes
+// a hole of what a polygon runs around twice, so it gets the loops around all that is enclosed, if they can be found.
+int32_t trace_crossing(mat__cont_rec_t *&cont, int32_t accuracy) {
+    mat_cont_holder loops;
+    const int32_t status = mat__sip_clean_self_inter(cont, DEFAULT_SHRINK, &loops);
+    if (mat_is_out_of_memory(status)) return status;
+    if (status || is_void(loops)) return mat__blaze_clean_simplify_control(&cont, accuracy);
+
+    TRY(mat__blaze_clean_simplify_control(&loops, accuracy));
+    mat__cont_free(std::exchange(cont, loops.release()));
     return 0;
 }
 
@@ -120,8 +134,10 @@ int32_t mat__sip_fix_tol(mat__cont_rec_t **poly, int32_t tol, uint8_t *sip_found
     CHECK(IS_CONT_OR_POLY(*poly));
 
     mat_cont_holder copy;
+    uint8_t crosses = 0;
     TRY(mat__cont_dup_fn(*poly, &copy, MAT_MODULE, __LINE__));
-    TRY(mat__blaze_clean_simplify_control(&copy, tol));
+    TRY(mat__sip_find_self_inter(copy, &crosses));
+    TRY(crosses ? trace_crossing(copy.cont, tol) : mat__blaze_clean_simplify_control(&copy, tol));
     TRY(mat__sip_find_self_inter(copy, sip_found));
     if (!*sip_found) mat__cont_free(std::exchange(*poly, copy.release()));
     return 0;
@@ -178,7 +194,7 @@ int32_t mat__sip_check(mat__cont_rec_t **cont_p, uint32_t *fix_mask) {
         return status == 0 && crossings == 0;
     });
     if (status || crossings == 0) return status;
-    TRY(mat__blaze_clean_simplify_control(cont_p, 0));
+    TRY(trace_crossing(*cont_p, 0));
     *fix_mask |= MAT_SIP_FIXED_CROSSING;
     return 0;
 }
