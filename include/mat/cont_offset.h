@@ -5,9 +5,9 @@
  * Arcs stay arcs about the same centre. A corner that opens is filled by a mitre, never by an arc. The two corner modes
  * differ in where a long mitre is cut off:
  *
- *   long mitres  at about three times the distance, or up to eleven times in a polygon with sharper corners, but at
- *                the distance in a polygon that is smaller than it. The arguments named `round` select this mode. A
- *                failed offset is tried again in other ways.
+ *   long mitres  at about three times the distance. In a polygon with sharper corners it is up to eleven times, but the
+ *                distance alone where that polygon is smaller than the distance. The arguments named `round` select this
+ *                mode. A failed offset is tried again in other ways.
  *   equidistant  at the distance times the factor of mat__cont_setcorner_control. It is tried again only when it has
  *                evidently lost material or come too near to the source.
  *

@@ -185,6 +185,13 @@ TEST(vec_resize, a_speck_of_a_hole_does_not_cut_far_into_the_copper) {
     }
 }
 
+TEST(vec_resize, a_triangle_that_is_smaller_than_the_distance_stays_a_triangle) {
+    mat_cont_holder grown = test::contour("0,0 50000,100000 100000,0");
+    uint8_t ok = 0;
+    ASSERT_EQ(mat__cont_enlarge(&grown, 120000, &ok), 0);
+    EXPECT_EQ(grown.cont[2].e.poly.nedge, 3) << test::text_of(grown);
+}
+
 TEST(vec_resize, a_growing_hole_is_not_replaced_by_a_scrap) {
     const std::pair<int32_t, const char *> cases[] = {
         {30000, "50000,60000>130000,60000 110000,137460 110000,120000 130000,120000 130000,140000>130000,60000 "

@@ -16,6 +16,8 @@
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 
+#include <numbers>
+
 #include "contour/poly/poly_internal.h"
 
 namespace {
@@ -24,6 +26,9 @@ constexpr double MIN_DIST = 100;          // units; a smaller offset would drown
 constexpr double BOUNDS_SLACK = 999;      // units that reach and expected limits allow for cleaning and rounding
 constexpr double DIAGONAL = 1.45;         // a little more than the root of 2
 constexpr double SHARPEST_MITRE = 0.175;  // radians (10 degrees); a sharper corner does not lengthen the reach
+
+// Multiples of the distance that a mitre may reach, unless a sharp corner needs more.
+constexpr double USUAL_MITRE = 2 * std::numbers::sqrt2;
 
 // Mitres beyond this corner factor are so slim that a smaller multiple of the reach bounds them.
 constexpr double LONG_MITRE_FACTOR = 2;
@@ -38,7 +43,7 @@ bool is_point_like(const mat__cont_rec_t &edge) {
 
 // The reach, in multiples of the distance, that the sharpest corner between two segments needs for a full mitre.
 double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
-    double ratio = std::sqrt(8.0);
+    double ratio = USUAL_MITRE;
     const mat__cont_rec_t *previous = edges_of(poly).end() - 1;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
         const mat__cont_rec_t &before = *std::exchange(previous, &edge);
@@ -51,14 +56,15 @@ double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
     return ratio;
 }
 
-// How far an offset edge may be prolonged at a corner. The corners of a polygon that is smaller than the distance are mere
-// details, whose mitres must not stick out far.
+// How far an offset edge may be prolonged at a corner. A sharp corner of a polygon that is smaller than the distance is a
+// mere detail, whose mitre must not stick out far.
 double corner_reach(const mat_vec_offset_t &offset, const mat__cont_rec_t *poly) {
     const double size = std::fabs(offset.dist);
     if (!offset.has_long_mitres())
         return (size + BOUNDS_SLACK) * std::max(MAT_VEC_MIN_CORNER_FACTOR, offset.corner_factor);
-    const bool is_speck = static_cast<double>(larger_side(box_of(poly))) < size;
-    return is_speck ? size + BOUNDS_SLACK : size * mitre_ratio(poly, offset.dist);
+    const double ratio = mitre_ratio(poly, offset.dist);
+    const bool is_sharp_speck = ratio > USUAL_MITRE && static_cast<double>(larger_side(box_of(poly))) < size;
+    return is_sharp_speck ? size + BOUNDS_SLACK : size * ratio;
 }
 
 // How far the box of the result may stand out from the box of the source; negative when it must stand back.
