@@ -159,7 +159,8 @@ typedef struct mat__simple_t {
 /* A polygon as points, its arcs as chords of half a degree or more. The caller frees simple_p->p with vez__mem_free. */
 MAT_API int32_t mat__poly_cont2simple(const mat__cont_rec_t *poly, mat__simple_t *simple_p);
 
-/* The same as mat__poly_cont2simple with chords that stay within about `tol` / 2 units of their arcs. */
+/* The same as mat__poly_cont2simple with chords that stay within about `tol` / 8 units of their arcs, but are never
+ * shorter than half a degree. */
 MAT_API int32_t mat__poly_cont2simple_tol(const mat__cont_rec_t *poly, mat__simple_t *simple_p, double tol);
 
 /* A new polygon of segments only, which the caller frees with mat__poly_free. `ratio` is in pixels per unit: chords
