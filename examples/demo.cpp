@@ -5,11 +5,10 @@
 #include <cstdlib>
 #include <memory>
 #include <span>
-#include <string>
 #include <vector>
 
 #include "mat/mat.h"
-#include "support/shapes_svg.h"
+#include "svg.h"
 #include "vez/lowlevel.h"
 
 namespace {
@@ -72,30 +71,57 @@ contour enlarged(const contour &cont, double by) {
 
 // ---- The picture ----
 
-test::svg_drawing picture;
+std::FILE *picture = nullptr;
 int32_t tiles = 0;
-mat__trans_t tile = {};  // From the board to the tile that is being drawn.
 
-// Starts the next tile, and prints its caption.
+void open_picture(const char *file) {
+    picture = std::fopen(file, "w");
+    if (!picture) {
+        std::fprintf(stderr, "demo: can't write %s\n", file);
+        std::exit(1);
+    }
+    std::fputs("<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"1000\" height=\"950\" viewBox=\"-4 -28 140 133\">\n"
+               "<rect x=\"-4\" y=\"-28\" width=\"140\" height=\"133\" fill=\"white\"/>\n",
+               picture);
+}
+
+// Starts the next tile, and prints its caption. The picture's unit is a millimetre; a tile is drawn in board units.
 template <class... Figures>
 void next_tile(const char *format, Figures... figures) {
     char caption[100];
     std::snprintf(caption, sizeof caption, format, figures...);
     std::puts(caption);
-    tile.offset = at(tiles % 3 * 46, tiles / 3 * -33);
-    picture.label({tile.offset.x, tile.offset.y - units(3.5)}, caption);
+    const int32_t x = tiles % 3 * 46, y = tiles / 3 * 33;
+    if (tiles > 0) std::fputs("</g>\n", picture);
+    std::fprintf(picture, "<text x=\"%d\" y=\"%d\" font-family=\"sans-serif\" font-size=\"2.8\">%s</text>\n", x, y + 4,
+                 caption);
+    std::fprintf(picture, "<g transform=\"translate(%d,%d) scale(%g,%g)\" ", x, y, 1 / MM, -1 / MM);
+    std::fprintf(picture, "fill-rule=\"evenodd\" stroke-width=\"%d\">\n", units(0.2));
     ++tiles;
 }
 
-void draw(mat__shape_t shape, const char *colour) {
-    const bool is_contour = shape.type == MAT_SHAPE_CONT;
-    MUST(is_contour ? mat__trans_shape(&shape, &tile) : mat__trans_shape2(&shape, &tile));
-    picture.add(shape, colour);
-    if (is_contour) mat__cont_free(shape.s.cont);
+void close_picture() {
+    std::fputs("</g>\n</svg>\n", picture);
+    must_work(std::fclose(picture), "writing the picture");
 }
 
-void draw(const contour &cont, const char *colour) {
-    draw(as_shape(cont.get()), colour);
+// A region is tinted and has an outline, unless it is solid.
+void draw(const mat__cont_rec_t *region, const char *colour, bool is_solid = false) {
+    std::fprintf(picture, "<path fill=\"%s\" fill-opacity=\"%g\" stroke=\"%s\" d=\"", colour, is_solid ? 1 : 0.4,
+                 is_solid ? "none" : colour);
+    MUST(write_svg_path(picture, region));
+    std::fputs("\"/>\n", picture);
+}
+
+void draw(const contour &region, const char *colour) {
+    draw(region.get(), colour);
+}
+
+void draw(const mat__shape_t &shape, const char *colour) {
+    mat__cont_rec_t *outline = nullptr;
+    MUST(mat__cont_shape(&shape, &outline));
+    draw(outline, colour, true);
+    mat__cont_free(outline);
 }
 
 double area_of(const contour &cont) {
@@ -186,9 +212,9 @@ void plane_filled(const contour &plane) {
     MUST(mat__fill_contour(plane.get(), &strokes, &setup));
     next_tile("filled by %d strokes", strokes.num + strokes.num_arcs);
     for (const mat__fill_line_t &line : std::span(strokes.lines, strokes.num))
-        draw({MAT_SHAPE_LINE, {.line = {{line.ps, line.pe}, line.w}}}, "#2e8b5750");
+        draw({MAT_SHAPE_LINE, {.line = {{line.ps, line.pe}, line.w}}}, "#2e8b5740");
     for (const mat__arc_t &arc : std::span(strokes.arcs, strokes.num_arcs))
-        draw({MAT_SHAPE_ARC, {.arc = arc}}, "#2e8b5750");
+        draw({MAT_SHAPE_ARC, {.arc = arc}}, "#2e8b5740");
     mat__fill_destruct(&strokes);
 }
 
@@ -229,7 +255,7 @@ void plane_decomposed(const contour &plane) {
     next_tile("split into %d pieces", pieces.num);
     const char *const colours[] = {"seagreen", "steelblue", "goldenrod", "indianred"};
     for (int32_t i = 0; i < pieces.num; ++i)
-        draw(as_shape(pieces.polys[i]), colours[i % 4]);
+        draw(pieces.polys[i], colours[i % 4]);
     mat__fill_free_poly_list(&pieces, 1);
 }
 
@@ -284,7 +310,7 @@ void panel(const contour &board) {
     MUST(mat__place(board.get(), &border, &consts, &packs, &num_packs, &records, &num_records, &utilisation));
     MUST(mat__place_n_shapes(records, num_records, packs, num_packs, &boards));
     next_tile("%d boards fill %.0f %% of a panel", boards, 100 * utilisation);
-    draw({MAT_SHAPE_RECT, {.rect = {at(0, 0), units(200 * SCALE), units(120 * SCALE)}}}, "lightgray");
+    draw({MAT_SHAPE_RECT, {.rect = {at(0, 0), units(200 * SCALE), units(120 * SCALE)}}}, "#eeeeee");
     for (const mat__place_sr_t &sr : std::span(records, num_records)) {
         for (int32_t k = 0; k < sr.nx * sr.ny; ++k) {
             mat__trans_t place = {};
@@ -302,6 +328,8 @@ void panel(const contour &board) {
 }  // namespace
 
 int main(int argc, char **argv) {
+    const char *const file = argc > 1 ? argv[1] : "demo.svg";
+    open_picture(file);
     const contour board = outline_from_loose_edges();
     const contour copper = copper_united(board);
     contour plane = plane_cleared(board, copper);
@@ -313,12 +341,7 @@ int main(int argc, char **argv) {
     drill_path(board);
     barcode();
     panel(board);
-
-    const std::string file = argc > 1 ? argv[1] : "demo.svg";
-    if (!picture.save(file)) {
-        std::fprintf(stderr, "demo: can't write %s\n", file.c_str());
-        return 1;
-    }
-    std::printf("picture: %s\n", file.c_str());
+    close_picture();
+    std::printf("picture: %s\n", file);
     return 0;
 }
