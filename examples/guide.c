@@ -3,14 +3,26 @@
 #include <stdio.h>
 #include <vez/lowlevel.h>
 
+#include "svg.h"
+
 enum {
     MM = 400000
 };
 
-/* A board of 40 by 24 mm, less a cut-out and a round pad. */
+/* A board of 40 by 24 mm with a round corner, less a cut-out and a round pad. */
 static int32_t make_plane(mat__cont_rec_t **plane) {
+    mat__point_t outline[] = {
+        {0, 0},
+        {0, 24 * MM},
+        {36 * MM, 24 * MM},        /* the start of an arc */
+        {36 * MM, 20 * MM},        /* its centre */
+        {MAT_POLY_MARK_CENTRE, 1}, /* its sense: 1 is clockwise, 0 counter-clockwise */
+        {40 * MM, 20 * MM},        /* its end */
+        {40 * MM, 0},
+        {0, 0},
+    };
     mat__cop_shape_t operands[] = {
-        {{MAT_SHAPE_RECT, {.rect = {{0, 0}, 40 * MM, 24 * MM}}}, MAT_COP_OP_UNION},
+        {{MAT_SHAPE_POLY, {.poly = {.p = outline, .num_p = 8}}}, MAT_COP_OP_UNION},
         {{MAT_SHAPE_RECT, {.rect = {{30 * MM, 0}, 10 * MM, 6 * MM}}}, MAT_COP_OP_DIFF},
         {{MAT_SHAPE_CIRCLE, {.circle = {{10 * MM, 12 * MM}, 2 * MM}}}, MAT_COP_OP_DIFF},
     };
@@ -41,6 +53,22 @@ static int32_t print_polygons(mat__cont_rec_t *cont) {
         status = print_edges(poly);
         if (status != 0) return status;
     }
+}
+
+/* Draws a region into a file that every browser shows. */
+static int32_t save_picture(const mat__cont_rec_t *region, const char *file) {
+    mat__limits_t box;
+    int32_t status = mat__cont_get_cont_limits(region, &box);
+    if (status != 0) return status;
+    FILE *svg = fopen(file, "w");
+    if (!svg) return 1;
+    const double width = (double)box.x_max - box.x_min, height = (double)box.y_max - box.y_min;
+    fprintf(svg, "<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"800\" viewBox=\"%d %d %.0f %.0f\">\n", box.x_min,
+            -box.y_max, width, height);
+    fputs("<path transform=\"scale(1,-1)\" fill=\"seagreen\" fill-rule=\"evenodd\" d=\"", svg);
+    status = write_svg_path(svg, region);
+    fputs("\"/>\n</svg>\n", svg);
+    return fclose(svg) == 0 ? status : 1;
 }
 
 /* The clearance between a plane and a via inside one of its holes. */
@@ -76,7 +104,8 @@ static int32_t fill_until_stopped(const mat__cont_rec_t *plane) {
 int main(void) {
     mat__cont_rec_t *plane = NULL;
     int32_t clearance = 0;
-    if (make_plane(&plane) || print_polygons(plane) || measure_via(&plane, &clearance)) return 1;
+    if (make_plane(&plane) || print_polygons(plane) || save_picture(plane, "plane.svg")) return 1;
+    if (measure_via(&plane, &clearance)) return 1;
     const int32_t status = fill_until_stopped(plane);
     printf("clearance %.2f mm, %s\n", (double)clearance / MM, status == MAT_FILL_ERR_STOPPED ? "stopped" : "finished");
     mat__cont_free(plane);
