@@ -20,19 +20,6 @@ namespace {
     return buffer;
 }
 
-std::string escaped(const std::string &plain) {
-    std::string result;
-    for (const char c : plain) {
-        if (c == '<')
-            result += "&lt;";
-        else if (c == '&')
-            result += "&amp;";
-        else
-            result += c;
-    }
-    return result;
-}
-
 }  // namespace
 
 void svg_drawing::grow(double x, double y, double reach) {
@@ -155,28 +142,18 @@ void svg_drawing::add(const mat__cont_rec_t *cont, const std::string &colour) {
     if (!d.empty()) path(d, colour, true);
 }
 
-void svg_drawing::label(mat__point_t at, const std::string &words) {
-    grow(at.x, at.y, 0);
-    labels.emplace_back(at, words);
-}
-
 std::string svg_drawing::svg() const {
     if (x_min > x_max) return "<svg xmlns=\"http://www.w3.org/2000/svg\"/>\n";
     const double size = std::max({x_max - x_min, y_max - y_min, 1.0});
     const double margin = size / 20;
     const double w = x_max - x_min + 2 * margin, h = y_max - y_min + 2 * margin;
     const double pixels = 1000 / std::max(w, h);
-    std::string words;  // in pixels, since fonts of a size in board units are too large for renderers
-    for (const auto &[at, label] : labels)
-        words += text("<text x=\"%.1f\" y=\"%.1f\">", at.x * pixels, -at.y * pixels) + escaped(label) + "</text>\n";
     return text("<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"%.0f\" height=\"%.0f\" ", w * pixels, h * pixels) +
            text("viewBox=\"%.0f %.0f %.0f %.0f\">\n", x_min - margin, -y_max - margin, w, h) +
            text("<rect x=\"%.0f\" y=\"%.0f\" ", x_min - margin, -y_max - margin) +
            "width=\"100%\" height=\"100%\" fill=\"white\"/>\n" +
            text("<g transform=\"scale(1,-1)\" stroke-width=\"%.3f\" stroke-linecap=\"round\" ", size / 500) +
-           "fill-rule=\"evenodd\" fill-opacity=\"0.4\">\n" + drawn + "</g>\n" +
-           text("<g transform=\"scale(%.3f)\" font-family=\"sans-serif\" font-size=\"20\">\n", 1 / pixels) + words +
-           "</g>\n</svg>\n";
+           "fill-rule=\"evenodd\" fill-opacity=\"0.4\">\n" + drawn + "</g>\n</svg>\n";
 }
 
 bool svg_drawing::save(const std::string &path) const {

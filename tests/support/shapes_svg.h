@@ -2,8 +2,6 @@
 #pragma once
 
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "mat/cont.h"
 
@@ -13,9 +11,6 @@ struct svg_drawing {
     // Contours and areas are filled, with their holes open; strokes have their width. A colour is any that CSS knows.
     void add(const mat__shape_t &shape, const std::string &colour = "steelblue");
     void add(const mat__cont_rec_t *cont, const std::string &colour = "steelblue");
-
-    // A line of text that starts at a point.
-    void label(mat__point_t at, const std::string &text);
 
     std::string svg() const;
     bool save(const std::string &path) const;
@@ -28,7 +23,6 @@ private:
     void grow(double x, double y, double reach);
 
     std::string drawn;  // elements in board units, y upwards
-    std::vector<std::pair<mat__point_t, std::string>> labels;
     double x_min = 1e300, y_min = 1e300, x_max = -1e300, y_max = -1e300;
 };
 
