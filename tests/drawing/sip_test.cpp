@@ -293,6 +293,16 @@ TEST(sip, RepairsKeepWhatAPolygonEncloses) {
     }
 }
 
+// The arcs cross again beside their joints, so the raster engine has the last word.
+TEST(sip, TheLastRepairKeepsWhatIsRunAroundTwice) {
+    mat_cont_holder cont =
+        test::contour("-68392,-47686 -37673,75059 18251,-41552>-25958,-105793 -90974,-62731>-27108,171301 "
+                      "62526,-54122");
+    ASSERT_EQ(mat__util_sip_fix(&cont, nullptr), 0);
+    EXPECT_FALSE(crosses(cont));
+    EXPECT_NEAR(test::area_of(cont) / 1.999e11, 1, 2e-3);
+}
+
 int32_t winding_number(const mat__cont_rec_t *poly, const mat__point_t &p) {
     int32_t winding = 0;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {

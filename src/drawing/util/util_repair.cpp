@@ -77,7 +77,11 @@ int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found) {
     TRY(mat__sip_fix_by_enlarge(cont_p, SHRINK, &fixed));
     if (!fixed) TRY(mat__sip_fix(cont_p, nullptr, &fixed));
     if (IS_PTR(found)) return mat__sip_find_self_inter(*cont_p, found);
-    return fixed ? 0 : mat__blaze_clean(cont_p, FINE_ACCURACY);
+    if (fixed) return 0;
+    // mat__blaze_clean alone would make a hole of what a polygon runs around twice.
+    uint8_t still_crosses = 0;
+    TRY(mat__sip_fix_tol(cont_p, FINE_ACCURACY, &still_crosses));
+    return still_crosses ? mat__blaze_clean(cont_p, FINE_ACCURACY) : 0;
 }
 
 int32_t mat__util_rebuild_cont(mat__cont_rec_t **cont_p) {
