@@ -154,6 +154,17 @@ TEST(tsp, keeps_every_hole_of_degenerate_jobs) {
     }
 }
 
+// Holes that form one cluster, or lie in one place, leave a tour without length.
+TEST(tsp, accepts_fixed_ends_for_a_single_stop) {
+    for (const points_t &points : {points_t{{0, 0}, {0, 0}}, points_t{{0, 0}, {0, 0}, {0, 0}},
+                                   points_t{{0, 0}, {50 * MIL, 0}, {100 * MIL, 0}, {150 * MIL, 0}, {200 * MIL, 0}}}) {
+        drill_job_t job(points);
+        job.constr = {points.front(), points.back(), 0, 60 * MIL};
+        EXPECT_EQ(job.run(), 0) << points.size();
+        EXPECT_TRUE(job.has_each_hole_once());
+    }
+}
+
 TEST(tsp, keeps_sets_together_and_groups_as_one_hole) {
     drill_job_t job(test::scattered(60, 5000 * MIL));
     for (const int32_t hole : {5, 20, 41})

@@ -202,7 +202,8 @@ int32_t find_route(const job_t &job, holes_t &holes, mat_progress &progress, rou
     TRY(fit_curve(job, array_order(holes.size()), holes, curve));
     tour_t tour = make_tour(route, holes, curve, job.space.metric);
     progress.advance(1);
-    TRY(run_passes(job, tour, progress));
+    // Fewer stops may all lie in one place, which the passes refuse.
+    if (tour.size() >= MIN_HOLES) TRY(run_passes(job, tour, progress));
     TRY(uncross(tour));
 
     if (is_fixed) {
