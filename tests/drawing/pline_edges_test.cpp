@@ -123,6 +123,12 @@ TEST(pline_edges, outlines_drawn_twice) {
     } cases[] = {
         {"wholly", outline + " | " + outline + hole, 0, 2},
         {"wholly, duplicates first", outline + " | " + outline + hole, 2, 1},
+        {"wholly, with halved sides in any order",
+         "0,0 4500,0 | 9000,9000 4500,9000 | 9000,0 9000,4500 | 0,9000 0,4500 | 4500,0 9000,0 | "
+         "9000,0 9000,4500 | 0,4500 0,0 | 9000,9000 4500,9000 | 9000,4500 9000,9000 | 9000,4500 9000,9000 | "
+         "0,4500 0,0 | 0,9000 0,4500 | 4500,9000 0,9000 | 4500,0 9000,0 | 4500,9000 0,9000 | 0,0 4500,0" +
+             hole,
+         0, 2},
         {"one unit aside", outline + " | 1,0 9001,0 9001,9000 1,9000 1,0" + hole, 2, 1},
         {"the last side retraced", outline + " | 0,0 0,9000" + hole, 2, 1},
         {"a side retraced at once", "0,0 9000,0 9000,9000 9000,0 | 9000,9000 0,9000 0,0" + hole, 0, 1},

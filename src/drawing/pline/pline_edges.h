@@ -47,10 +47,12 @@ struct edge_set_t {
 
 // What one call has in common for all stages.
 struct chaining_t {
-    mat__pline_set_t &plines;  // the result
-    int32_t tol;               // units; the gap that the running stage closes
-    bool split;                // polylines are cut at their self-crossings
-    int32_t look_aheads = 0;   // the branches tried out so far
+    mat__pline_set_t &plines;        // the result
+    int32_t tol;                     // units; the gap that the running stage closes
+    bool split;                      // polylines are cut at their self-crossings
+    int32_t look_aheads = 0;         // the branches tried out so far
+    int32_t nested_look_aheads = 0;  // those tried out during another look-ahead
+    bool is_looking_ahead = false;
 
     // Moves a finished polyline into the result.
     int32_t store(mat__pline_t &pline) {

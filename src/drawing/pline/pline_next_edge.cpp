@@ -19,7 +19,7 @@ using namespace polyline;
 
 namespace {
 
-constexpr int32_t MAX_LOOK_AHEADS = 100;  // in one call; they nest, so a mesh would take exponential time
+constexpr int32_t MAX_LOOK_AHEADS = 100;  // in one call, and as many nested ones; a mesh would take exponential time
 constexpr double MAX_SLOPE_GAP = 0.0001;  // segments whose slopes differ by less are parallel
 constexpr double MIN_RIVAL_RATIO = 2.0;   // a gap is bridged only when the rival is at least this much farther
 
@@ -120,18 +120,26 @@ int32_t find_candidates(edge_set_t &set, const mat__pline_t &pline, candidates_t
     return 0;
 }
 
-// Whether some edge would follow a candidate if the polyline took it.
+// Whether some edge would follow a candidate if the polyline took it. A scattered outline that is drawn twice branches
+// at every corner, and the look-aheads nest. Beyond the limit, nested ones take it for granted that there is an edge.
 int32_t leads_on(chaining_t &chaining, edge_set_t &set, const mat__pline_t &pline, loose_edge_t &candidate,
                  bool &leads) {
-    if (++chaining.look_aheads > MAX_LOOK_AHEADS) return MAT_PLINE_ERR_ARGUMENT;
+    const bool is_nested = chaining.is_looking_ahead;
+    int32_t &count = is_nested ? chaining.nested_look_aheads : chaining.look_aheads;
+    if (++count > MAX_LOOK_AHEADS) {
+        leads = true;
+        return is_nested ? 0 : MAT_PLINE_ERR_ARGUMENT;
+    }
+
     mat_pline_holder trial;
     TRY(mat_pline_copy(pline, trial));
     TRY(mat_pline_add_edge(trial, candidate.edge, candidate.id));
 
     int32_t after;
-    candidate.used = true;
+    candidate.used = chaining.is_looking_ahead = true;
     TRY(next_by_ends(chaining, set, trial, after));
     candidate.used = false;
+    chaining.is_looking_ahead = is_nested;
     leads = after != NO_EDGE;
     return 0;
 }
