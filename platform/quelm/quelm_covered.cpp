@@ -57,6 +57,15 @@ uint32_t cover_of(const Work &w, uint32_t i, Point p, Vec out) {
     return found;
 }
 
+// Whether a stroke whose ends another one covers lies in it to the last unit. With the slack, each of many lines that lie in
+// each other could be left out for the next one, which is half a unit off, until the last one covers little of the first.
+bool lies_in(const Stroke &stroke, const Stroke &cover) {
+    Vec along = from(cover.a, cover.b);
+    double room = (cover.r - stroke.r) * length(along);
+    return std::fabs(cross(along, from(cover.a, stroke.a))) <= room &&
+           std::fabs(cross(along, from(cover.a, stroke.b))) <= room;
+}
+
 uint8_t covered_parts(const Work &w, uint32_t i) {
     const Stroke &stroke = w.load.strokes[i];
     if (stroke.r < SMALLEST_RADIUS || stroke.square) return 0;
@@ -65,7 +74,7 @@ uint8_t covered_parts(const Work &w, uint32_t i) {
     Vec along = from(stroke.a, stroke.b);
     along = along * (1 / length(along));
     uint32_t at_start = cover_of(w, i, stroke.a, along * -1), at_end = cover_of(w, i, stroke.b, along);
-    if (at_start != none && at_start == at_end) return covered_whole;
+    if (at_start != none && at_start == at_end && lies_in(stroke, w.load.strokes[at_start])) return covered_whole;
     return uint8_t((at_start != none ? covered_start : 0) | (at_end != none ? covered_end : 0));
 }
 

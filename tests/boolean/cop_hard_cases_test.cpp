@@ -197,6 +197,19 @@ TEST(cop_hard_cases, a_thousand_strokes_through_one_point_added_and_subtracted_i
     EXPECT_EQ(test::excess(last, result, 20), "");
 }
 
+// Each line lies in the next one, which is longer, but for half a unit. The last one lies seven units off the first.
+TEST(cop_hard_cases, lines_that_nearly_lie_in_each_other_keep_their_sides) {
+    mat_operands lines;
+    for (int32_t i = 0; i < 15; ++i) {
+        const int32_t reach = 1000 + 700 * i;
+        lines.add(test::line({i - 2 * reach, -reach}, {i + 2 * reach, reach}, 1000), MAT_COP_OP_UNION);
+    }
+    const mat_cont_holder result = test::result_of(lines);
+    mat_cont_holder first;
+    ASSERT_EQ(mat__cont_shape(&lines.data()[0].shape, &first), 0);
+    EXPECT_EQ(test::excess(first, result, 3), "");
+}
+
 TEST(cop_hard_cases, a_thousand_almost_equal_discs_are_a_disc) {
     std::mt19937 random(2);
     mat_operands discs;
