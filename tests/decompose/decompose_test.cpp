@@ -169,8 +169,7 @@ TEST(decompose, pieces_cover_layers) {
         expect_all_cover(copper);
 
         const pieces_t monotone(test::MONOTONE, copper);
-        EXPECT_LE(std::ranges::count_if(monotone.all(), [](auto *piece) { return piece->e.poly.nedge > 8; }),
-                  0.01 * monotone.num);
+        EXPECT_EQ(std::ranges::count_if(monotone.all(), [](auto *piece) { return piece->e.poly.nedge > 8; }), 0);
         const pieces_t plain(test::PLAIN, copper);
         EXPECT_GE(std::ranges::count_if(plain.all(), [](auto *piece) { return piece->e.poly.nedge <= 4; }),
                   0.95 * plain.num);
