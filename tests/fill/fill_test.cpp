@@ -296,6 +296,21 @@ TEST(onion_fill, rings_double_after_the_third_with_some_of_the_old_width_before)
     EXPECT_EQ(lines.num, 0);
 }
 
+TEST(onion_fill, passes_between_corners_that_are_far_enough_apart) {
+    mat__fill_setup_t setup = default_setup();
+    setup.round.min = 50800;
+    // A thick line with a thinner one beside it, whose joint is a passage between two corners.
+    const mat_cont_holder joint = contour("-155150,-76793 -10238,350675>87834,317429 185906,284183 158348,202891 "
+                                          "242860,303836>270235,280918 297610,258000 94983,15973 "
+                                          "40994,-143285>-57078,-110039");
+    fill_lines lines;
+    ASSERT_EQ(mat__fill_onion(joint, &lines, &setup), 0);
+    stroke_judge judge(joint, lines);
+    const faults_t strays = judge.strays(setup.accuracy), bare = judge.bare_area({50800, 5080}, 20000);
+    EXPECT_TRUE(strays.none()) << strays;
+    EXPECT_LE(bare.share(), 0.001) << bare;
+}
+
 TEST(onion_fill, covers_layers_and_stays_inside) {
     for (const std::string &layer : layers()) {
         const mat_cont_holder copper = copper_of(layer);

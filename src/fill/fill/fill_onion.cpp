@@ -10,6 +10,8 @@ namespace {
 constexpr int32_t THIN_RINGS = 3;     // rings of the smallest aperture, before it starts to double
 constexpr int32_t MAX_DIVISOR = 4;    // the aperture doubles up to the setup's largest one divided by this
 constexpr double RING_SPACING = 0.7;  // of the half width; a mitred right angle is 1.41 times as far from the next ring
+constexpr double MITRE_REACH = 0.42;  // of the half width, by which a mitred right angle exceeds a round one
+constexpr int32_t ROUNDING = 20;      // units; half the width of slivers that come from rounded coordinates
 constexpr int32_t MAX_RINGS = 1 << 17;  // more are needed only by apertures far too small for the contour
 
 int32_t stroke_edges(const mat__cont_rec_t *cont, int32_t half_width, mat__fill_lines_t &fill_lines) {
@@ -36,6 +38,39 @@ int32_t stroke_rings_between(const mat__cont_rec_t *ring, int32_t half_width, in
     return 0;
 }
 
+// The first ring has mitred corners. Two of them can close a passage that is wide enough for the aperture. The aperture's
+// centre then has places far from the ring, which get rings with round corners. `ring` is null when nothing is left of it.
+int32_t stroke_closed_passages(const mat__cont_rec_t *contour, const mat__cont_rec_t *ring, int32_t half_width,
+                               mat__fill_lines_t &fill_lines) {
+    const int32_t reach = trunc_i32(MITRE_REACH * half_width);
+    mat_cont_holder centres, near_ring, far, places;
+    TRY(mat__cont_offset_poly(contour, -half_width, &centres));
+    if (is_void(centres)) return 0;
+    mat_operands without_ring;
+    without_ring.add_borrowed(centres);
+    if (ring) {
+        TRY(mat__cont_offset_poly(ring, reach, &near_ring));
+        without_ring.add_borrowed(near_ring, MAT_COP_OP_DIFF);
+    }
+    TRY(without_ring.combine(far));
+    TRY(mat__cont_offset_poly(far, -ROUNDING, &places));
+    if (is_void(places)) return 0;
+
+    mat_cont_holder around;
+    TRY(mat__cont_offset_poly(places, reach, &around));
+    mat_operands within_reach;
+    within_reach.add_borrowed(centres);
+    within_reach.add_borrowed(around, MAT_COP_OP_INTERSECT);
+    TRY(within_reach.combine(places));
+    while (!is_void(places)) {
+        TRY(stroke_edges(places, half_width, fill_lines));
+        mat_cont_holder inner;
+        TRY(mat__cont_offset_poly(places, -half_width, &inner));
+        places = std::move(inner);
+    }
+    return 0;
+}
+
 // Each ring lies as far inside the one before it as its own half width.
 int32_t stroke_rings(const mat__cont_rec_t *contour, const mat__fill_range_t &apertures,
                      mat__fill_lines_t &fill_lines) {
@@ -46,6 +81,7 @@ int32_t stroke_rings(const mat__cont_rec_t *contour, const mat__fill_range_t &ap
         CHECK_ALLOC(rings <= MAX_RINGS);
         uint8_t is_left = 0;
         TRY(mat__cont_enlarge(&ring, -half_width, &is_left));
+        if (rings == 1) TRY(stroke_closed_passages(contour, is_left ? ring.cont : nullptr, half_width, fill_lines));
         if (!is_left) return 0;
 
         const int32_t lines = fill_lines.num, arcs = fill_lines.num_arcs;
@@ -70,6 +106,5 @@ int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_
 
     if (fill_lines->num_alloc > 0 || fill_lines->num_alloc_arcs > 0) mat__fill_destruct(fill_lines);
     TRY(mat__fill_construct(fill_lines, 0));
-    TRY(stroke_rings(contour, round, *fill_lines));
-    return 0;
+    return mat_no_throw(MAT_FILL_ERR_MEMORY, [&] { return stroke_rings(contour, round, *fill_lines); });
 }
