@@ -1,9 +1,9 @@
 /*
  * The services below the library: memory, logging, configuration, progress, sorted index lists, strings, time.
  *
- * A host that already has these services links its own library with the same names instead. The library calls all of
- * them but those by which a host watches and steers this implementation: vez__mem_held, _report, _visit, _bad, _fail_at
- * and _fail_pending, vez__log_set_output, vez__err_count and _set_signal, vez__cfg_set and _unset, vez__com_set_display.
+ * A host that already has these services links its own library with the same names instead. That can do without those
+ * by which a host watches and steers this implementation: vez__mem_held, _report, _visit, _bad, _fail_at and
+ * _fail_pending, vez__log_set_output, vez__err_count and _set_signal, vez__cfg_set and _unset, vez__com_set_display.
  * Nothing here is safe to use from two threads at once, except where a function says so.
  */
 #ifndef VEZ_LOWLEVEL_H
