@@ -5,8 +5,13 @@
 //     #define MAT_MODULE "mat/mat_cont"
 //     #include "kernel/base/check.h"
 //
-// The logged text of a check is its own condition with its macros expanded, so that nobody types it twice. An exported
-// function checks its arguments, one condition a line; inner functions trust their callers and use assert.
+// The logged text of a check is its own condition with its macros expanded, so that nobody types it twice. These texts
+// are fixed: hosts search their logs for them. So the names in a condition cannot change freely. Where a text doesn't
+// suit the code, the condition is written plainly and the text quoted beside it:
+//
+//     CHECK_AS(method <= MAT_COP_METHOD_BLAZE, "method != method");
+//
+// An exported function checks its arguments, one condition a line; inner functions trust their callers and use assert.
 #pragma once
 
 #include <cassert>
@@ -23,7 +28,8 @@
 
 using ullong = unsigned long long;
 
-// Conditions that recur. Their expansions are part of the log, spaces included.
+// Conditions that recur. Their expansions are part of the log, spaces included. No object lies at an address up to 1000:
+// such a pointer is null, a member of a record at null, or a small number in the place of a pointer.
 // clang-format off
 #define IS_PTR(p) ((ullong)(p) > 1000)
 #define IS_CONT(c) (((c)->flags.type) == 0 && (((c)+1)->flags.type) == 2)
@@ -55,7 +61,8 @@ using ullong = unsigned long long;
     } while (0)
 
 // The same for the result of an allocation: it returns the module's status for lack of memory.
-#define CHECK_ALLOC(condition) CHECK(condition, int32_t{mat_module(MAT_MODULE).memory_status})
+#define CHECK_ALLOC(condition) CHECK_ALLOC_AS(condition, MAT_TEXT(condition))
+#define CHECK_ALLOC_AS(condition, text) CHECK_AS(condition, text, int32_t{mat_module(MAT_MODULE).memory_status})
 
 // The same in a function that returns nothing.
 #define CHECK_VOID(condition) CHECK(condition, void())
