@@ -14,8 +14,6 @@
 #include "mat/trans.h"
 #include "mat/vec.h"
 
-using namespace polyline;
-
 int32_t mat_pline_meet_tol = 1;
 
 namespace {
@@ -85,8 +83,8 @@ int32_t close_single_edge(mat__pline_t &pline) {
     if (!is_arc(pline.edge[0])) return 0;
     mat__curve_t &curve = pline.edge[0].e.curve;
     if (!same_point(curve.ps, curve.pe)) {
-        polar_arc_t arc;
-        TRY(polar_form(curve, arc));
+        mat_pline_polar_arc_t arc;
+        TRY(mat_pline_polar_form(curve, arc));
         if (std::fabs(arc.sweep) <= MIN_CIRCLE_SWEEP) return 0;
         curve.pe = curve.ps;
     }
@@ -113,16 +111,16 @@ bool has_valid_edges(const mat__pline_t &pline) {
 
 // ---- Edges ----
 
-int32_t polyline::polar_form(mat__curve_t curve, polar_arc_t &arc) {
+int32_t mat_pline_polar_form(mat__curve_t curve, mat_pline_polar_arc_t &arc) {
     return mat__trans_curve_representation(0, &curve, &arc.diameter, &arc.angle, &arc.sweep);
 }
 
-int32_t polyline::move_start(mat__cont_rec_t &edge, mat__point_t to) {
+int32_t mat_pline_move_start(mat__cont_rec_t &edge, mat__point_t to) {
     edge.e.seg.ps = to;
     return mat_poly_recentre_edge(&edge);
 }
 
-int32_t polyline::move_end(mat__cont_rec_t &edge, mat__point_t to) {
+int32_t mat_pline_move_end(mat__cont_rec_t &edge, mat__point_t to) {
     edge.e.seg.pe = to;
     return mat_poly_recentre_edge(&edge);
 }
@@ -134,8 +132,8 @@ int32_t mat_pline_edge_length(const mat__cont_rec_t &edge, double &length) {
         length = point_dist(start_of(edge), end_of(edge)) + 0.5;
         return 0;
     }
-    polar_arc_t arc;
-    TRY(polar_form(edge.e.curve, arc));
+    mat_pline_polar_arc_t arc;
+    TRY(mat_pline_polar_form(edge.e.curve, arc));
     length = std::fabs(arc.sweep) * arc.diameter / 2;
     return 0;
 }
@@ -218,8 +216,8 @@ int32_t mat_pline_add_edge(mat__pline_t &pline, mat__cont_rec_t edge, int32_t id
         const mat__cont_rec_t last_before = last;
         mat__point_t joint;
         TRY(mat_pline_meet_point(last, edge, joint));
-        TRY(move_end(last, joint));
-        TRY(move_start(edge, joint));
+        TRY(mat_pline_move_end(last, joint));
+        TRY(mat_pline_move_start(edge, joint));
         if (is_point(edge)) {
             if (is_point(last)) last = last_before;
             return 0;
@@ -236,8 +234,8 @@ int32_t mat_pline_snap_ends(mat__pline_t &pline) {
     mat__cont_rec_t &first = pline.edge[0], &last = pline.edge[pline.num - 1];
     mat__point_t joint;
     TRY(mat_pline_meet_point(last, first, joint));
-    TRY(move_end(last, joint));
-    return move_start(first, joint);
+    TRY(mat_pline_move_end(last, joint));
+    return mat_pline_move_start(first, joint);
 }
 
 int32_t mat_pline_close(mat__pline_t &pline, int32_t tol, bool bridge) {
@@ -259,7 +257,7 @@ int32_t mat_pline_close(mat__pline_t &pline, int32_t tol, bool bridge) {
 
 // ---- Sets ----
 
-bool polyline::is_valid(const mat__pline_set_t &set) {
+bool is_valid(const mat__pline_set_t &set) {
     if (set.num <= 0) return set.num == 0;
     return IS_PTR(set.pline) && set.num <= set.n_alloc && std::all_of(set.pline, set.pline + set.num, has_valid_edges);
 }

@@ -5,8 +5,6 @@
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline.h"
 
-using namespace polyline;
-
 int32_t mat_pline_extender::reserve_front(int32_t count) {
     const int32_t shift = first >= count ? 0 : sat_i32(int64_t{count} + pline.num);
     TRY(mat_pline_reserve(pline, shift));
@@ -30,8 +28,8 @@ void mat_pline_extender::write(int32_t at, const mat__pline_t &other, bool rever
 // Gives the edge in a slot and the one before it a common point.
 int32_t mat_pline_extender::weld(int32_t at) {
     const mat__point_t joint = int_midpoint(end_of(pline.edge[at - 1]), start_of(pline.edge[at]));
-    TRY(move_start(pline.edge[at], joint));
-    return move_end(pline.edge[at - 1], joint);
+    TRY(mat_pline_move_start(pline.edge[at], joint));
+    return mat_pline_move_end(pline.edge[at - 1], joint);
 }
 
 int32_t mat_pline_extender::prepend(const mat__pline_t &other, bool reverse) {

@@ -12,8 +12,6 @@
 #include "kernel/base/config.h"
 #include "mat/vec.h"
 
-using namespace polyline;
-
 namespace {
 
 constexpr char PROGRESS_TEXT[] = "@$@#mat_pline@$@#GENERAL@$@#597@$@#Bring edges into chains ...";
@@ -29,8 +27,8 @@ constexpr int32_t MODE_SILENT = 0, MODE_DUPLICATES_FIRST = 2;
 
 // ---- Ends at one place ----
 
-void sort_ends(mat_vector<end_point_t> &ends) {
-    std::sort(ends.begin(), ends.end(), [](const end_point_t &a, const end_point_t &b) {
+void sort_ends(mat_vector<mat__pline_ep_t> &ends) {
+    std::sort(ends.begin(), ends.end(), [](const mat__pline_ep_t &a, const mat__pline_ep_t &b) {
         return std::tie(a.pt.x, a.pt.y, a.edge) < std::tie(b.pt.x, b.pt.y, b.edge);
     });
 }
@@ -38,7 +36,7 @@ void sort_ends(mat_vector<end_point_t> &ends) {
 // Calls test(end) for the sorted ends that coincide with a point, until it holds for one; the result tells whether it
 // did. All lines of a hatch may start at one x, so the ends above and below the point are skipped by bisection.
 template <class Test>
-bool any_end_at(std::span<const end_point_t> sorted, const mat__point_t &pt, Test &&test) {
+bool any_end_at(std::span<const mat__pline_ep_t> sorted, const mat__point_t &pt, Test &&test) {
     const mat__limits_t around = box_around(pt, EXACT_COINCIDENCE);
     for (auto end = sorted.begin(); end != sorted.end() && end->pt.x <= around.x_max;) {
         const bool is_above = end->pt.y > around.y_max;
@@ -47,7 +45,7 @@ bool any_end_at(std::span<const end_point_t> sorted, const mat__point_t &pt, Tes
             continue;
         }
         const int64_t x = std::max(int64_t{end->pt.x} + is_above, int64_t{around.x_min});
-        end = std::partition_point(end, sorted.end(), [&](const end_point_t &other) {
+        end = std::partition_point(end, sorted.end(), [&](const mat__pline_ep_t &other) {
             return other.pt.x < x || (other.pt.x == x && other.pt.y < around.y_min);
         });
     }
@@ -63,8 +61,8 @@ bool is_undone_by(const mat__shape_t &shape, const mat__shape_t &next) {
 }
 
 // Full circles and segments without length continue nothing, so they are left out.
-mat_vector<end_point_t> sorted_ends_of(std::span<const mat__shape_t> shapes) {
-    mat_vector<end_point_t> ends;
+mat_vector<mat__pline_ep_t> sorted_ends_of(std::span<const mat__shape_t> shapes) {
+    mat_vector<mat__pline_ep_t> ends;
     for (int32_t i = 0; i < std::ssize(shapes); ++i) {
         const auto [ps, pe] = shapes[i].s.seg;
         if (!coincide(ps, pe)) ends.insert(ends.end(), {{i, ps}, {i, pe}});
@@ -74,9 +72,10 @@ mat_vector<end_point_t> sorted_ends_of(std::span<const mat__shape_t> shapes) {
 }
 
 // Whether both ends of a segment touch shapes that are no copies of it, as a side of an outline does and a spike does not.
-bool connects_others(const mat__seg_t &seg, std::span<const mat__shape_t> shapes, const mat_vector<end_point_t> &ends) {
+bool connects_others(const mat__seg_t &seg, std::span<const mat__shape_t> shapes,
+                     const mat_vector<mat__pline_ep_t> &ends) {
     const auto touches_others = [&](const mat__point_t &pt, const mat__point_t &far) {
-        return any_end_at(ends, pt, [&](const end_point_t &end) {
+        return any_end_at(ends, pt, [&](const mat__pline_ep_t &end) {
             const mat__shape_t &other = shapes[end.edge];
             return !is_straight(other) || !(coincide(other.s.seg.ps, far) || coincide(other.s.seg.pe, far));
         });
@@ -88,7 +87,7 @@ bool connects_others(const mat__seg_t &seg, std::span<const mat__shape_t> shapes
 // circles to the end. The result tells whether there was any of these.
 bool filter_shapes(std::span<const mat__shape_t> shapes, mat_vector<mat__shape_t> &kept) {
     mat_vector<mat__shape_t> circles;
-    mat_vector<end_point_t> ends;
+    mat_vector<mat__pline_ep_t> ends;
     if (std::ranges::adjacent_find(shapes, is_undone_by) != shapes.end()) ends = sorted_ends_of(shapes);
     kept.reserve(shapes.size());
     for (size_t i = 0; i < shapes.size(); ++i) {
@@ -116,15 +115,16 @@ int32_t edge_of(const mat__shape_t &shape, mat__cont_rec_t &edge) {
     mat__cont_rec_t curved = {};
     curved.flags.type = MAT_CONT_TYPE_CURVE;
     curved.e.curve = shape.s.curve;
-    polar_arc_t arc;
+    mat_pline_polar_arc_t arc;
     TRY(mat_poly_recentre_edge(&curved));
-    TRY(polar_form(curved.e.curve, arc));
+    TRY(mat_pline_polar_form(curved.e.curve, arc));
     const double sagitta = arc.diameter / 2 * (1 - std::cos(arc.sweep / 2));
     if (std::fabs(arc.sweep) >= MAX_FLAT_SWEEP || sagitta > MAX_FLAT_SAGITTA) edge = curved;
     return 0;
 }
 
-int32_t build_edge_set(std::span<const mat__shape_t> shapes, mat_progress &progress, edge_set_t &set) {
+int32_t mat_pline_edge_set_build(std::span<const mat__shape_t> shapes, mat_progress &progress,
+                                 mat__pline_edge_set_t &set) {
     const size_t interval = shapes.size() / PREPARATION_STEPS;
     set.edges.reserve(shapes.size());
     for (const mat__shape_t &shape : shapes) {
@@ -138,25 +138,26 @@ int32_t build_edge_set(std::span<const mat__shape_t> shapes, mat_progress &progr
 
 // ---- Duplicates ----
 
-void add_ends(const edge_set_t &set, int32_t i, mat_vector<end_point_t> &ends) {
+void add_ends(const mat__pline_edge_set_t &set, int32_t i, mat_vector<mat__pline_ep_t> &ends) {
     ends.push_back({i, start_of(set.edges[i].edge)});
     ends.push_back({i, end_of(set.edges[i].edge)});
 }
 
 // Of edges that repeat each other, the one whose end comes first in the order of the ends stays.
-void mark_duplicates(edge_set_t &set) {
-    mat_vector<end_point_t> ends;
+void mat_pline_mark_duplicates(mat__pline_edge_set_t &set) {
+    mat_vector<mat__pline_ep_t> ends;
     for (int32_t i = 0; i < set.size(); ++i) {
         if (!set.edges[i].used) add_ends(set, i, ends);
     }
     sort_ends(ends);
 
     for (size_t i = 0; i < ends.size(); ++i) {
-        const loose_edge_t &kept = set.edges[ends[i].edge];
+        const mat_pline_loose_edge_t &kept = set.edges[ends[i].edge];
         if (kept.used) continue;
-        any_end_at(std::span(ends).subspan(i + 1), ends[i].pt, [&](const end_point_t &end) {
-            loose_edge_t &other = set.edges[end.edge];
-            if (!other.used && &other != &kept && repeats(kept.edge, other.edge)) other.used = other.overlapped = true;
+        any_end_at(std::span(ends).subspan(i + 1), ends[i].pt, [&](const mat__pline_ep_t &end) {
+            mat_pline_loose_edge_t &other = set.edges[end.edge];
+            if (!other.used && &other != &kept && mat_pline_repeats(kept.edge, other.edge))
+                other.used = other.overlapped = true;
             return false;  // All of them are wanted.
         });
     }
@@ -165,7 +166,7 @@ void mark_duplicates(edge_set_t &set) {
 // ---- The host's own order ----
 
 // Whether two consecutive edges start a run. They are turned so that the second follows the first.
-int32_t start_run(loose_edge_t &first, loose_edge_t &second, bool &starts) {
+int32_t start_run(mat_pline_loose_edge_t &first, mat_pline_loose_edge_t &second, bool &starts) {
     starts = false;
     mat__cont_rec_t &a = first.edge, &b = second.edge;
     if (first.used || second.used || ends_coincide(a) || ends_coincide(b)) return 0;
@@ -175,25 +176,25 @@ int32_t start_run(loose_edge_t &first, loose_edge_t &second, bool &starts) {
     if (!connect()) return 0;
     if (coincide(end_of(a), end_of(b))) mat__poly_reverse_edge(&b);
     bool back;
-    TRY(goes_back(a, b, back));
+    TRY(mat_pline_go_back(a, b, back));
     starts = !back;
     return 0;
 }
 
 // Chains the run that starts with edge i, and leaves i at the edge where the search for the next run goes on.
-int32_t follow_run(edge_set_t &set, int32_t &i, mat__pline_t &run) {
-    TRY(take_edge(run, set.edges[i]));
+int32_t follow_run(mat__pline_edge_set_t &set, int32_t &i, mat__pline_t &run) {
+    TRY(mat_pline_take_edge(run, set.edges[i]));
     mat__point_t end = end_of(set.edges[i].edge);
     for (++i; i < set.size() && !set.edges[i].used; ++i) {
-        loose_edge_t &next = set.edges[i];
+        mat_pline_loose_edge_t &next = set.edges[i];
         if (!coincide(end, start_of(next.edge))) {
             if (!coincide(end, end_of(next.edge))) break;
             mat__poly_reverse_edge(&next.edge);
         }
         bool back;
-        TRY(goes_back(run.edge[run.num - 1], next.edge, back));
+        TRY(mat_pline_go_back(run.edge[run.num - 1], next.edge, back));
         if (back) break;
-        TRY(take_edge(run, next));
+        TRY(mat_pline_take_edge(run, next));
         if (!next.used) continue;
         end = end_of(next.edge);
         if (ends_coincide(run)) break;
@@ -201,7 +202,7 @@ int32_t follow_run(edge_set_t &set, int32_t &i, mat__pline_t &run) {
     return 0;
 }
 
-int32_t chain_in_natural_order(chaining_t &chaining, edge_set_t &set) {
+int32_t mat_pline_natural_order_pass(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set) {
     for (int32_t i = 0; i < set.size() - 1;) {
         bool starts;
         TRY(start_run(set.edges[i], set.edges[i + 1], starts));
@@ -219,7 +220,7 @@ int32_t chain_in_natural_order(chaining_t &chaining, edge_set_t &set) {
 // ---- The stages in order ----
 
 // Closes the polylines that are rings, and gives the edges of open ones of up to `max_edges` back to the set.
-int32_t release_open(mat__pline_set_t &plines, int32_t max_edges, edge_set_t &set) {
+int32_t mat_pline_release_open(mat__pline_set_t &plines, int32_t max_edges, mat__pline_edge_set_t &set) {
     TRY(mat__pline_close_set(&plines, 0, EXACT_COINCIDENCE));
     for (mat__pline_t &pline : plines_of(plines)) {
         if (pline.closed || pline.num > max_edges) continue;
@@ -232,29 +233,29 @@ int32_t release_open(mat__pline_set_t &plines, int32_t max_edges, edge_set_t &se
 }
 
 // The stages before the growth. `dropped` gets the edges that the host is told of.
-int32_t prepare(chaining_t &chaining, std::span<mat__shape_t> shapes, int32_t mode, mat_progress &progress,
-                edge_set_t &set, mat_ind_list &dropped) {
-    TRY(build_edge_set(shapes, progress, set));
-    if (mode == MODE_DUPLICATES_FIRST) mark_duplicates(set);
-    TRY(chain_in_natural_order(chaining, set));
-    if (mode != MODE_DUPLICATES_FIRST) mark_duplicates(set);
-    TRY(release_open(chaining.plines, MAT_FAR, set));
-    if (is_configured("cut_use_join_stretch")) TRY(merge_stretches(set, shapes));
+int32_t prepare(mat_pline_chaining_t &chaining, std::span<mat__shape_t> shapes, int32_t mode, mat_progress &progress,
+                mat__pline_edge_set_t &set, mat_ind_list &dropped) {
+    TRY(mat_pline_edge_set_build(shapes, progress, set));
+    if (mode == MODE_DUPLICATES_FIRST) mat_pline_mark_duplicates(set);
+    TRY(mat_pline_natural_order_pass(chaining, set));
+    if (mode != MODE_DUPLICATES_FIRST) mat_pline_mark_duplicates(set);
+    TRY(mat_pline_release_open(chaining.plines, MAT_FAR, set));
+    if (is_configured("cut_use_join_stretch")) TRY(mat_pline_stretch_pass(set, shapes));
 
     TRY(dropped.empty(100, 100));
-    for (const loose_edge_t &loose : set.edges) {
+    for (const mat_pline_loose_edge_t &loose : set.edges) {
         const bool is_reported = loose.overlapped ? mode != MODE_SILENT : is_point(loose.edge);
         if (is_reported) TRY(vez__sort_ind_list_add(&dropped, loose.id));
     }
     return set.index_ends(chaining.tol > 0 ? chaining.tol : DEFAULT_TOL);
 }
 
-int32_t grow(chaining_t &chaining, edge_set_t &set, mat_progress &progress) {
-    TRY(grow_from_seeds(chaining, set, progress, GROWTH_STEPS));
-    TRY(release_open(chaining.plines, 1, set));
+int32_t grow(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat_progress &progress) {
+    TRY(mat_pline_seed_pass(chaining, set, progress, GROWTH_STEPS));
+    TRY(mat_pline_release_open(chaining.plines, 1, set));
     chaining.tol = std::max(chaining.tol, DEFAULT_TOL);
-    TRY(extend_open_plines(chaining, set));
-    return grow_from_seeds(chaining, set, progress, 0);
+    TRY(mat_pline_overlapped_pass(chaining, set));
+    return mat_pline_seed_pass(chaining, set, progress, 0);
 }
 
 // The growth puts some dropped edges into polylines after all. This takes them off the list of the dropped ones.
@@ -269,13 +270,14 @@ void unlist_chained(const mat__pline_set_t &plines, int32_t n_edges, mat_ind_lis
         static_cast<int32_t>(end - std::remove_if(dropped.ind, end, [&](int32_t id) { return is_chained[id]; }));
 }
 
-int32_t chain_shapes(chaining_t chaining, std::span<mat__shape_t> shapes, int32_t mode, vez__sort_ind_list_t *dupl_p) {
+int32_t mat_pline_edges2plines_core(mat_pline_chaining_t chaining, std::span<mat__shape_t> shapes, int32_t mode,
+                                    vez__sort_ind_list_t *dupl_p) {
     mat_vector<mat__shape_t> filtered;
     if (filter_shapes(shapes, filtered)) shapes = filtered;
     if (shapes.empty()) return 0;
 
     mat_progress progress(PROGRESS_TEXT, MAT_PLINE_ERR_STOPPED);
-    edge_set_t set;
+    mat__pline_edge_set_t set;
     mat_ind_list dropped;
     TRY(progress.open(PREPARATION_STEPS + GROWTH_STEPS));
     mat_pline_meet_tol = chaining.tol;
@@ -290,7 +292,7 @@ int32_t chain_shapes(chaining_t chaining, std::span<mat__shape_t> shapes, int32_
 
 // ---- What the stages share ----
 
-int32_t edge_set_t::index_ends(int32_t tol) {
+int32_t mat__pline_edge_set_t::index_ends(int32_t tol) {
     reach = tol;
     for (int32_t i = 0; i < size(); ++i) {
         if (!edges[i].used) add_ends(*this, i, ends);
@@ -301,20 +303,20 @@ int32_t edge_set_t::index_ends(int32_t tol) {
     return 0;
 }
 
-int32_t polyline::take_edge(mat__pline_t &pline, loose_edge_t &loose) {
+int32_t mat_pline_take_edge(mat__pline_t &pline, mat_pline_loose_edge_t &loose) {
     TRY(mat_pline_add_edge(pline, loose.edge, loose.id));
     if (pline.num > 0 && last_id(pline) == loose.id) loose.used = true;
     return 0;
 }
 
-bool polyline::repeats(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
+bool mat_pline_repeats(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
     const bool same_way = coincide(start_of(a), start_of(b)) && coincide(end_of(a), end_of(b));
     const bool other_way = coincide(start_of(a), end_of(b)) && coincide(end_of(a), start_of(b));
     if (!is_arc(a) && !is_arc(b)) return same_way || other_way;
     return are_concentric(a, b) && (is_clockwise(a) == is_clockwise(b) ? same_way : other_way);
 }
 
-int32_t polyline::goes_back(const mat__cont_rec_t &edge, const mat__cont_rec_t &next, bool &back) {
+int32_t mat_pline_go_back(const mat__cont_rec_t &edge, const mat__cont_rec_t &next, bool &back) {
     back = false;
     if (is_arc(edge) != is_arc(next) || (is_arc(edge) && is_clockwise(edge) == is_clockwise(next))) return 0;
     back = ends_coincide(next);
@@ -348,7 +350,8 @@ int32_t mat__pline_edges2plines_c(mat__shape_t *s_arr, const int32_t *s_arr_f_in
 
     const int32_t previous_tol = mat_pline_meet_tol;
     const int32_t status = mat_no_throw(MAT_PLINE_ERR_MEMORY, [&] {
-        return chain_shapes({*plines, tolerance, split != 0}, {s_arr, static_cast<size_t>(n_in_set)}, mode, dupl_p);
+        return mat_pline_edges2plines_core({*plines, tolerance, split != 0}, {s_arr, static_cast<size_t>(n_in_set)},
+                                           mode, dupl_p);
     });
     if (status != 0) mat_pline_meet_tol = previous_tol;
     if (status == MAT_PLINE_ERR_STOPPED) mat__pline_free_set(plines);

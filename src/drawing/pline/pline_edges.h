@@ -16,11 +16,9 @@
 #include "drawing/pline/pline.h"
 #include "kernel/base/progress.h"
 
-namespace polyline {
-
 constexpr int32_t NO_EDGE = -1;
 
-struct loose_edge_t {
+struct mat_pline_loose_edge_t {
     mat__cont_rec_t edge;     // The stages reverse it in place, even when they then refuse it.
     int32_t id;               // the position of its shape, which is its id in a polyline
     bool used = false;        // it is in a polyline, or was dropped
@@ -28,25 +26,25 @@ struct loose_edge_t {
 };
 
 // An end of an edge, as it was before any reversal or cut.
-struct end_point_t {
+struct mat__pline_ep_t {
     int32_t edge;
     mat__point_t pt;
 };
 
 // The edges to be chained, and an index of the ends of those that were unused when it was built.
-struct edge_set_t {
-    mat_vector<loose_edge_t> edges;
-    mat_vector<end_point_t> ends;  // in the order of the edges, each start before its end
-    mat_cell_table table;          // the keys are positions in `ends`
-    int32_t reach = 0;             // units in x and in y within which an end counts as near a point
-    mat_ind_list found;            // the result of the latest search in the table
+struct mat__pline_edge_set_t {
+    mat_vector<mat_pline_loose_edge_t> edges;
+    mat_vector<mat__pline_ep_t> ends;  // in the order of the edges, each start before its end
+    mat_cell_table table;              // the keys are positions in `ends`
+    int32_t reach = 0;                 // units in x and in y within which an end counts as near a point
+    mat_ind_list found;                // the result of the latest search in the table
 
     int32_t size() const { return static_cast<int32_t>(edges.size()); }
     int32_t index_ends(int32_t tol);
 };
 
 // What one call has in common for all stages.
-struct chaining_t {
+struct mat_pline_chaining_t {
     mat__pline_set_t &plines;        // the result
     int32_t tol;                     // units; the gap that the running stage closes
     bool split;                      // polylines are cut at their self-crossings
@@ -61,27 +59,27 @@ struct chaining_t {
 };
 
 // Appends an edge of the set to a polyline, and marks it used unless the polyline refuses it.
-int32_t take_edge(mat__pline_t &pline, loose_edge_t &loose);
+int32_t mat_pline_take_edge(mat__pline_t &pline, mat_pline_loose_edge_t &loose);
 
 // Whether two edges draw the same, in either direction.
-bool repeats(const mat__cont_rec_t &a, const mat__cont_rec_t &b);
+bool mat_pline_repeats(const mat__cont_rec_t &a, const mat__cont_rec_t &b);
 
 // Whether `next` sets out from the end of `edge` in the direction that `edge` came from.
-int32_t goes_back(const mat__cont_rec_t &edge, const mat__cont_rec_t &next, bool &back);
+int32_t mat_pline_go_back(const mat__cont_rec_t &edge, const mat__cont_rec_t &next, bool &back);
 
 // Merges overlapping edges, writes the merged ones back into their shapes, and marks the others as overlapped.
-int32_t merge_stretches(edge_set_t &set, std::span<mat__shape_t> shapes);
+int32_t mat_pline_stretch_pass(mat__pline_edge_set_t &set, std::span<mat__shape_t> shapes);
 
 // Grows a polyline from every unused edge in turn, and reports up to `steps` steps of progress.
-int32_t grow_from_seeds(chaining_t &chaining, edge_set_t &set, mat_progress &progress, int32_t steps);
+int32_t mat_pline_seed_pass(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat_progress &progress,
+                            int32_t steps);
 
 // Extends the open polylines at both ends by the edges that are overlapped or unused.
-int32_t extend_open_plines(chaining_t &chaining, edge_set_t &set);
+int32_t mat_pline_overlapped_pass(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set);
 
 // The unused edge that continues a polyline, or NO_EDGE.
-int32_t next_edge(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline, int32_t &next);
+int32_t mat_pline_next_edge(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline,
+                            int32_t &next);
 
 // An unused edge that starts on the last edge of a polyline and runs on beyond it, or NO_EDGE. It is cut to that rest.
-int32_t next_overlapping_edge(edge_set_t &set, const mat__pline_t &pline, int32_t tol, int32_t &next);
-
-}  // namespace polyline
+int32_t mat_pline_overlap_next(mat__pline_edge_set_t &set, const mat__pline_t &pline, int32_t tol, int32_t &next);

@@ -5,21 +5,19 @@
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"
 
-using namespace polyline;
-
 namespace {
 
 // Extends a polyline at its end until nothing follows or it is back at its start.
-int32_t grow(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline) {
+int32_t mat_pline_grow(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline) {
     if (pline.num == 0) return 0;
     int32_t previous = NO_EDGE;
     for (int32_t round = 0; round < set.size(); ++round) {
         int32_t next;
-        TRY(next_edge(chaining, set, pline, next));
+        TRY(mat_pline_next_edge(chaining, set, pline, next));
         if (next == NO_EDGE) break;
 
         const mat__point_t end_before = end_of(pline);
-        TRY(take_edge(pline, set.edges[next]));
+        TRY(mat_pline_take_edge(pline, set.edges[next]));
         if (set.edges[next].used) {
             if (pline.num > 1 && point_dist(start_of(pline), end_of(pline)) + 0.5 < EXACT_COINCIDENCE) break;
         } else if (next == previous && same_point(end_of(pline), end_before)) {
@@ -33,23 +31,24 @@ int32_t grow(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline) {
 // `backward` grew from the first edge of `pline`, reversed. This leaves that edge to `pline`, with the joint it got.
 int32_t drop_common_edge(mat__pline_t &backward, mat__pline_t &pline) {
     const mat__point_t joint = end_of(backward.edge[0]);
-    if (!same_point(joint, start_of(pline))) TRY(move_start(pline.edge[0], joint));
+    if (!same_point(joint, start_of(pline))) TRY(mat_pline_move_start(pline.edge[0], joint));
     mat_pline_remove_first(backward, 1);
     return 0;
 }
 
-int32_t grow_from_seed(chaining_t &chaining, edge_set_t &set, loose_edge_t &seed, mat__pline_t &pline) {
-    if (ends_coincide(seed.edge)) return take_edge(pline, seed);  // It is a full circle.
+int32_t mat_pline_grow_from_seed(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set,
+                                 mat_pline_loose_edge_t &seed, mat__pline_t &pline) {
+    if (ends_coincide(seed.edge)) return mat_pline_take_edge(pline, seed);  // It is a full circle.
 
     mat_pline_holder forward;
-    TRY(take_edge(forward, seed));
-    TRY(grow(chaining, set, forward));
+    TRY(mat_pline_take_edge(forward, seed));
+    TRY(mat_pline_grow(chaining, set, forward));
     if (ends_coincide(forward)) {
         forward.move_to(pline);
     } else {
         mat__poly_reverse_edge(&seed.edge);
-        TRY(take_edge(pline, seed));
-        TRY(grow(chaining, set, pline));
+        TRY(mat_pline_take_edge(pline, seed));
+        TRY(mat_pline_grow(chaining, set, pline));
         TRY(drop_common_edge(pline, forward));
         TRY(mat_pline_concat(pline, forward));
     }
@@ -57,10 +56,10 @@ int32_t grow_from_seed(chaining_t &chaining, edge_set_t &set, loose_edge_t &seed
     return pline.num > 1 && gap >= 1 && gap < chaining.tol ? mat_pline_snap_ends(pline) : 0;
 }
 
-int32_t extend_both_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline) {
+int32_t extend_both_ends(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline) {
     mat_pline_holder forward;
     TRY(mat_pline_add_edge(forward, pline.edge[pline.num - 1], last_id(pline)));
-    TRY(grow(chaining, set, forward));
+    TRY(mat_pline_grow(chaining, set, forward));
     if (forward.num > 1) {
         pline.ids.num = --pline.num;
         TRY(mat_pline_concat(pline, forward));
@@ -69,7 +68,7 @@ int32_t extend_both_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pl
 
     mat_pline_holder backward;
     TRY(mat_pline_add_edge(backward, reversed_edge(pline.edge[0]), id_at(pline, 0)));
-    TRY(grow(chaining, set, backward));
+    TRY(mat_pline_grow(chaining, set, backward));
     if (backward.num <= 1) return 0;
     TRY(drop_common_edge(backward, pline));
     return mat_pline_concat(pline, backward);
@@ -77,13 +76,14 @@ int32_t extend_both_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pl
 
 }  // namespace
 
-int32_t polyline::grow_from_seeds(chaining_t &chaining, edge_set_t &set, mat_progress &progress, int32_t steps) {
+int32_t mat_pline_seed_pass(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat_progress &progress,
+                            int32_t steps) {
     const int32_t edges_per_step = steps > 0 ? std::max(set.size() / steps, 1) : MAT_FAR;
     int32_t unreported = 0;
-    for (loose_edge_t &seed : set.edges) {
+    for (mat_pline_loose_edge_t &seed : set.edges) {
         if (seed.used || is_point(seed.edge)) continue;
         mat_pline_holder pline;
-        TRY(grow_from_seed(chaining, set, seed, pline));
+        TRY(mat_pline_grow_from_seed(chaining, set, seed, pline));
         unreported += pline.num;
         TRY(chaining.store(pline));
         if (unreported >= edges_per_step) TRY(progress.advance(unreported / edges_per_step));
@@ -92,13 +92,13 @@ int32_t polyline::grow_from_seeds(chaining_t &chaining, edge_set_t &set, mat_pro
     return 0;
 }
 
-int32_t polyline::extend_open_plines(chaining_t &chaining, edge_set_t &set) {
+int32_t mat_pline_overlapped_pass(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set) {
     mat__pline_set_t &plines = chaining.plines;
     if (std::none_of(plines.pline, plines.pline + plines.num, is_open)) return 0;
 
     // The growth works on copies, so that the edges it only tries stay as they are for the last stage.
-    edge_set_t spare;
-    for (const loose_edge_t &loose : set.edges) {
+    mat__pline_edge_set_t spare;
+    for (const mat_pline_loose_edge_t &loose : set.edges) {
         if (loose.overlapped || !loose.used) spare.edges.push_back({loose.edge, loose.id});
     }
     if (spare.edges.empty()) return 0;
@@ -115,7 +115,7 @@ int32_t polyline::extend_open_plines(chaining_t &chaining, edge_set_t &set) {
     }
     mat_pline_set_compact(plines);
 
-    for (const loose_edge_t &loose : spare.edges) {
+    for (const mat_pline_loose_edge_t &loose : spare.edges) {
         if (loose.used) set.edges[loose.id].used = true;
     }
     return 0;

@@ -18,8 +18,6 @@
 #include "mat/trans.h"
 #include "mat/vec.h"
 
-using namespace polyline;
-
 namespace {
 
 constexpr char PROGRESS_TEXT[] = "@$@#mat_pline@$@#GENERAL@$@#4328@$@#Chains to contours...";
@@ -43,10 +41,10 @@ struct cut_t {
 
 // The point halfway between two points of an arc.
 int32_t middle_on_arc(mat__curve_t curve, const mat__point_t (&points)[2], mat__point_t &middle) {
-    polar_arc_t to[2];
+    mat_pline_polar_arc_t to[2];
     for (int32_t i = 0; i < 2; ++i) {
         curve.pe = points[i];
-        TRY(polar_form(curve, to[i]));
+        TRY(mat_pline_polar_form(curve, to[i]));
     }
     CHECK(std::fabs(to[1].diameter - to[0].diameter) < EXACT_COINCIDENCE);
     double sweep = (to[0].sweep + to[1].sweep) / 2;
@@ -57,7 +55,7 @@ int32_t middle_on_arc(mat__curve_t curve, const mat__point_t (&points)[2], mat__
 
 // The one point that stands for the crossing of two edges: the middle of a stretch that they have in common, or of
 // two crossings the one farther from the start of `edge`.
-int32_t crossing_point(mat__cont_rec_t edge, mat__cont_rec_t other, std::optional<mat__point_t> &point) {
+int32_t mat_pline_edge_cross_point(mat__cont_rec_t edge, mat__cont_rec_t other, std::optional<mat__point_t> &point) {
     mat__pline_edge_int_t ip;
     TRY(mat_pline_edge_int(edge, other, ip));
     if (ip.num == 0) return 0;
@@ -86,7 +84,7 @@ int32_t choose_cut(const mat__pline_set_t &plines, const mat__pline_int_t &own, 
     for (const mat__pline_rel_t &rel : own) {
         if (rel.ind1 != outermost) continue;
         std::optional<mat__point_t> point;
-        TRY(crossing_point(inward, plines.pline[rel.ind2.p].edge[rel.ind2.n], point));
+        TRY(mat_pline_edge_cross_point(inward, plines.pline[rel.ind2.p].edge[rel.ind2.n], point));
         if (!point) continue;
         double dist;
         TRY(mat__vec_pt2start(&*point, &inward, &dist));
@@ -98,7 +96,7 @@ int32_t choose_cut(const mat__pline_set_t &plines, const mat__pline_int_t &own, 
     return 0;
 }
 
-int32_t trim_at_crossings(mat__pline_set_t &plines, const mat__pline_int_t &crossings, int32_t tol) {
+int32_t mat_pline_trim_at_crossings(mat__pline_set_t &plines, const mat__pline_int_t &crossings, int32_t tol) {
     mat_vector<std::array<std::optional<cut_t>, 2>> cuts(plines.num);
     mat__pline_int_t own;
     for (auto next = crossings.begin(); next != crossings.end();) {
@@ -293,7 +291,7 @@ int32_t join_set(mat__pline_set_t &plines, int32_t tol, bool split) {
         mat__pline_int_t crossings;
         TRY(mat_pline_find_ints(plines, tol, crossings));
         TRY(progress.advance(1));
-        TRY(trim_at_crossings(plines, crossings, tol));
+        TRY(mat_pline_trim_at_crossings(plines, crossings, tol));
         TRY(progress.advance(1));
         TRY(mat__pline_close_set(&plines, 0, EXACT_COINCIDENCE));
     }

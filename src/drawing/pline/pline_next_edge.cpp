@@ -15,8 +15,6 @@
 #include "kernel/base/vec2.h"
 #include "mat/vec.h"
 
-using namespace polyline;
-
 namespace {
 
 constexpr int32_t MAX_LOOK_AHEADS = 100;  // in one call, and as many nested ones; a mesh would take exponential time
@@ -38,18 +36,19 @@ struct candidates_t {
     }
 };
 
-int32_t next_by_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline, int32_t &next);
+int32_t mat_pline_choose_candidate(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline,
+                                   int32_t &next);
 
-int32_t next_in_host_order(const edge_set_t &set, const mat__pline_t &pline, int32_t &next) {
+int32_t mat_pline_natural_next(const mat__pline_edge_set_t &set, const mat__pline_t &pline, int32_t &next) {
     // In a set that holds only some of the edges, an id may lie beyond the last position.
     const int32_t last = last_id(pline);
     if (last + 1 >= set.size()) return 0;
-    const loose_edge_t &follower = set.edges[last + 1];
+    const mat_pline_loose_edge_t &follower = set.edges[last + 1];
     if (follower.used || follower.id != set.edges[last].id + 1) return 0;
     if (!coincide(end_of(pline), start_of(follower.edge))) return 0;
 
     bool back;
-    TRY(goes_back(pline.edge[pline.num - 1], follower.edge, back));
+    TRY(mat_pline_go_back(pline.edge[pline.num - 1], follower.edge, back));
     if (!back) next = last + 1;
     return 0;
 }
@@ -90,19 +89,19 @@ int32_t may_follow(const mat__cont_rec_t &last, mat__cont_rec_t &edge, bool &may
     if (retraces(last, onward)) return 0;
     edge = onward;
     bool back;
-    TRY(goes_back(last, edge, back));
+    TRY(mat_pline_go_back(last, edge, back));
     may = !back && (is_arc(last) || !same_point(start_of(last), end_of(edge)));
     return 0;
 }
 
-int32_t find_candidates(edge_set_t &set, const mat__pline_t &pline, candidates_t &candidates) {
+int32_t find_candidates(mat__pline_edge_set_t &set, const mat__pline_t &pline, candidates_t &candidates) {
     const mat__point_t end = end_of(pline);
     TRY(set.table.find(cells_under(box_around(end, set.reach)), set.found));
 
     int32_t accepted = NO_EDGE;
     for (const int32_t key : set.found) {
         const int32_t i = set.ends[key].edge;
-        loose_edge_t &loose = set.edges[i];
+        mat_pline_loose_edge_t &loose = set.edges[i];
         if (loose.used || loose.id == last_id(pline) || i == accepted) continue;
         const mat__point_t ps = start_of(loose.edge), pe = end_of(loose.edge);
         if (!within(ps, end, set.reach) && !within(pe, end, set.reach)) continue;
@@ -122,8 +121,8 @@ int32_t find_candidates(edge_set_t &set, const mat__pline_t &pline, candidates_t
 
 // Whether some edge would follow a candidate if the polyline took it. A scattered outline that is drawn twice branches
 // at every corner, and the look-aheads nest. Beyond the limit, nested ones take it for granted that there is an edge.
-int32_t leads_on(chaining_t &chaining, edge_set_t &set, const mat__pline_t &pline, loose_edge_t &candidate,
-                 bool &leads) {
+int32_t leads_on(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, const mat__pline_t &pline,
+                 mat_pline_loose_edge_t &candidate, bool &leads) {
     const bool is_nested = chaining.is_looking_ahead;
     int32_t &count = is_nested ? chaining.nested_look_aheads : chaining.look_aheads;
     if (++count > MAX_LOOK_AHEADS) {
@@ -137,7 +136,7 @@ int32_t leads_on(chaining_t &chaining, edge_set_t &set, const mat__pline_t &plin
 
     int32_t after;
     candidate.used = chaining.is_looking_ahead = true;
-    TRY(next_by_ends(chaining, set, trial, after));
+    TRY(mat_pline_choose_candidate(chaining, set, trial, after));
     candidate.used = false;
     chaining.is_looking_ahead = is_nested;
     leads = after != NO_EDGE;
@@ -145,19 +144,20 @@ int32_t leads_on(chaining_t &chaining, edge_set_t &set, const mat__pline_t &plin
 }
 
 // The candidate with the longest chord that does not repeat the last edge.
-int32_t longest_of(const edge_set_t &set, const mat_vector<int32_t> &exact, const mat__cont_rec_t &last) {
+int32_t mat_pline_longest_exact(const mat__pline_edge_set_t &set, const mat_vector<int32_t> &exact,
+                                const mat__cont_rec_t &last) {
     int32_t longest = NO_EDGE, longest_chord = -1;
     for (const int32_t i : exact) {
         const mat__cont_rec_t &edge = set.edges[i].edge;
         const int32_t chord = rounded_dist(start_of(edge), end_of(edge));
-        if (chord <= longest_chord || repeats(last, edge)) continue;
+        if (chord <= longest_chord || mat_pline_repeats(last, edge)) continue;
         longest = i;
         longest_chord = chord;
     }
     return longest;
 }
 
-int32_t choose_branch(chaining_t &chaining, edge_set_t &set, const mat__pline_t &pline,
+int32_t choose_branch(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, const mat__pline_t &pline,
                       const mat_vector<int32_t> &exact, int32_t &next) {
     for (const int32_t i : exact) {
         if (std::abs(set.edges[i].id - last_id(pline)) != 1) continue;
@@ -173,14 +173,15 @@ int32_t choose_branch(chaining_t &chaining, edge_set_t &set, const mat__pline_t 
         ++leading;
         next = i;
     }
-    if (leading != 1) next = longest_of(set, exact, pline.edge[pline.num - 1]);
+    if (leading != 1) next = mat_pline_longest_exact(set, exact, pline.edge[pline.num - 1]);
     return 0;
 }
 
 // The first three rules.
-int32_t next_by_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline, int32_t &next) {
+int32_t mat_pline_choose_candidate(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline,
+                                   int32_t &next) {
     next = NO_EDGE;
-    TRY(next_in_host_order(set, pline, next));
+    TRY(mat_pline_natural_next(set, pline, next));
     if (next != NO_EDGE) return 0;
 
     TRY(flatten_tiny_arc(pline.edge[pline.num - 1]));
@@ -201,7 +202,8 @@ int32_t next_by_ends(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline,
 
 }  // namespace
 
-int32_t polyline::next_edge(chaining_t &chaining, edge_set_t &set, mat__pline_t &pline, int32_t &next) {
-    TRY(next_by_ends(chaining, set, pline, next));
-    return next == NO_EDGE ? next_overlapping_edge(set, pline, chaining.tol, next) : 0;
+int32_t mat_pline_next_edge(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline,
+                            int32_t &next) {
+    TRY(mat_pline_choose_candidate(chaining, set, pline, next));
+    return next == NO_EDGE ? mat_pline_overlap_next(set, pline, chaining.tol, next) : 0;
 }

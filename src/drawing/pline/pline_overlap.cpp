@@ -17,8 +17,6 @@
 #include "mat/query.h"
 #include "mat/vec.h"
 
-using namespace polyline;
-
 namespace {
 
 constexpr int64_t STRIDE = 4;                 // tolerances
@@ -52,7 +50,7 @@ int32_t length_between(mat__cont_rec_t edge, const mat__point_t &from, const mat
 }
 
 // The point that lies a distance before the end of an edge, but not before its start.
-mat__point_t point_back_along(const mat__cont_rec_t &edge, double dist) {
+mat__point_t mat_pline_point_back_along(const mat__cont_rec_t &edge, double dist) {
     if (is_arc(edge)) {
         const mat__dcurve_t back = reversed(to_dcurve(edge.e.curve));
         const double angle = dist / (radius_of(back) + 0.5);
@@ -67,7 +65,7 @@ int64_t first_stride(const mat__cont_rec_t &edge, int64_t stride, const mat_cell
     int64_t low = 0, high = static_cast<int64_t>(dist) / stride + 1;
     while (low < high) {
         const int64_t k = (low + high) / 2;
-        const mat__point_t sample = point_back_along(edge, static_cast<double>(k * stride));
+        const mat__point_t sample = mat_pline_point_back_along(edge, static_cast<double>(k * stride));
         const mat_cells_t cells = cells_under(box_around(sample, stride));
         if (cells.x1 <= target.x2 && target.x1 <= cells.x2 && cells.y1 <= target.y2 && target.y1 <= cells.y2) {
             high = k;
@@ -94,7 +92,7 @@ mat__limits_t box_along(const mat__cont_rec_t &edge, int64_t k, int64_t count) {
 
 // The ends of unused edges that lie on the last edge of a polyline, in the order in which they are tried. An end that
 // two boxes share comes up twice, and the second try has the outcome of the first.
-int32_t find_hits(edge_set_t &set, const mat__pline_t &pline, int32_t tol, mat_vector<hit_t> &hits) {
+int32_t find_hits(mat__pline_edge_set_t &set, const mat__pline_t &pline, int32_t tol, mat_vector<hit_t> &hits) {
     const mat__cont_rec_t &last = pline.edge[pline.num - 1];
     const int64_t n_boxes = count_boxes(last);
     for (int64_t k = 0; k < n_boxes; ++k) {
@@ -130,12 +128,12 @@ int32_t cut_overlap(mat__cont_rec_t &candidate, const mat__point_t &end, double 
     is_cut = true;
     // An arc of which nothing remains must not turn into a full circle.
     if (coincide(*foot, end_of(candidate))) candidate = seg_rec(*foot, end_of(candidate));
-    return move_start(candidate, *foot);
+    return mat_pline_move_start(candidate, *foot);
 }
 
 }  // namespace
 
-int32_t polyline::next_overlapping_edge(edge_set_t &set, const mat__pline_t &pline, int32_t tol, int32_t &next) {
+int32_t mat_pline_overlap_next(mat__pline_edge_set_t &set, const mat__pline_t &pline, int32_t tol, int32_t &next) {
     next = NO_EDGE;
     if (tol == 0 || ends_coincide(pline.edge[pline.num - 1])) return 0;
 

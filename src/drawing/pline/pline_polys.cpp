@@ -12,8 +12,6 @@
 #include "contour/cont/cont_prepared.h"
 #include "kernel/base/progress.h"
 
-using namespace polyline;
-
 namespace {
 
 constexpr char CONTOURS_TEXT[] = "@$@#mat_pline@$@#GENERAL@$@#12067@$@#Order polygones into contours...";
@@ -114,8 +112,8 @@ int32_t find_nesting(mat__cont_rec_t **polys, int32_t n_poly, mat_progress &prog
     return 0;
 }
 
-int32_t build_contour(mat__cont_rec_t **polys, const mat__util_shape_array_t *th_edges, const nesting_t &nesting,
-                      int32_t root, bool outer_only, mat_cont_holder &cont) {
+int32_t mat_pline_build_contour(mat__cont_rec_t **polys, const mat__util_shape_array_t *th_edges,
+                                const nesting_t &nesting, int32_t root, bool outer_only, mat_cont_holder &cont) {
     if (nesting.contents[root].empty() && (!th_edges || th_edges[root].num == 0))
         return mat__cont_dup_fn(polys[root], &cont, MAT_MODULE, __LINE__);
 
@@ -146,8 +144,9 @@ int32_t list_members(const nesting_t &nesting, int32_t root, mat_ind_list &list)
     return vez__sort_ind_list_add(&list, root);
 }
 
-int32_t sort_polys(mat__cont_rec_t **polys, const mat__util_shape_array_t *th_edges, int32_t n_poly, bool outer_only,
-                   mat__cont_rec_t **&conts_out, int32_t &n_cont_out, vez__sort_ind_list_t **c_lists) {
+int32_t mat_pline_sort_polys_impl(mat__cont_rec_t **polys, const mat__util_shape_array_t *th_edges, int32_t n_poly,
+                                  bool outer_only, mat__cont_rec_t **&conts_out, int32_t &n_cont_out,
+                                  vez__sort_ind_list_t **c_lists) {
     mat_progress progress(CONTOURS_TEXT, MAT_PLINE_ERR_STOPPED);
     nesting_t nesting;
     TRY(progress.open(int64_t{3} * n_poly));
@@ -158,7 +157,7 @@ int32_t sort_polys(mat__cont_rec_t **polys, const mat__util_shape_array_t *th_ed
     mat_vector<mat_ind_list> lists(c_lists ? n_cont : 0);
     for (int32_t root = 0, made = 0; root < n_poly; ++root) {
         if (nesting.depth[root] != 0) continue;
-        TRY(build_contour(polys, th_edges, nesting, root, outer_only, conts[made]));
+        TRY(mat_pline_build_contour(polys, th_edges, nesting, root, outer_only, conts[made]));
         if (c_lists) TRY(list_members(nesting, root, lists[made]));
         if (++made % progress_interval(n_poly) == 0) TRY(progress.advance(2));
     }
@@ -233,7 +232,7 @@ int32_t mat__pline_sort_thick_polys(mat__cont_rec_t **polys, const mat__util_sha
     if (c_lists) *c_lists = nullptr;
     if (n_poly == 0) return 0;
     return mat_no_throw(MAT_PLINE_ERR_ARGUMENT, [&] {
-        return sort_polys(polys, th_edges, n_poly, outer_only != 0, *conts_p, *n_cont_p, c_lists);
+        return mat_pline_sort_polys_impl(polys, th_edges, n_poly, outer_only != 0, *conts_p, *n_cont_p, c_lists);
     });
 }
 

@@ -10,15 +10,13 @@
 
 #include <optional>
 
-using namespace polyline;
-
 namespace {
 
 struct edge_pair_t {
     int32_t lo, hi;
 };
 
-int32_t find_self_crossings(mat__pline_t &pline, mat__pline_int_t &crossings) {
+int32_t mat_pline_self_ints(mat__pline_t &pline, mat__pline_int_t &crossings) {
     crossings.clear();
     if (pline.num < 2) return 0;
     return mat_pline_find_ints({&pline, 1, 1}, MAT_FAR, crossings);
@@ -48,7 +46,7 @@ int32_t choose_crossing(mat__pline_t &pline, const mat__pline_int_t &crossings, 
     return 0;
 }
 
-int32_t cut_out_loop(mat__pline_t &pline, edge_pair_t pair, mat__pline_t &rest, mat__pline_t &loop) {
+int32_t mat_pline_split_at_crossing(mat__pline_t &pline, edge_pair_t pair, mat__pline_t &rest, mat__pline_t &loop) {
     const auto [lo, hi] = pair;
     mat__pline_edge_int_t ip;
     TRY(mat_pline_edge_int(pline.edge[lo], pline.edge[hi], ip));
@@ -81,21 +79,21 @@ int32_t is_overshoot(const mat__pline_t &rest, int32_t tol, bool &overshoot) {
 }
 
 // Cuts the last piece once, if it crosses itself. Afterwards the loop is the last piece.
-int32_t split_last(mat__pline_set_t &pieces, int32_t tol, bool &was_split) {
+int32_t mat_pline_split_step(mat__pline_set_t &pieces, int32_t tol, bool &was_split) {
     was_split = false;
     mat__pline_t &pline = pieces.pline[pieces.num - 1];
     if (pline.cross_checked) return 0;
 
     mat__pline_int_t crossings;
     const bool is_two_segments = pline.num == 2 && !is_arc(pline.edge[0]) && !is_arc(pline.edge[1]);
-    if (!is_two_segments) TRY(find_self_crossings(pline, crossings));
+    if (!is_two_segments) TRY(mat_pline_self_ints(pline, crossings));
     if (crossings.empty()) pline.cross_checked = 1;
     std::optional<edge_pair_t> chosen;
     TRY(choose_crossing(pline, crossings, chosen));
     if (!chosen || pline.cross_checked) return 0;
 
     mat_pline_holder rest, loop;
-    TRY(cut_out_loop(pline, *chosen, rest, loop));
+    TRY(mat_pline_split_at_crossing(pline, *chosen, rest, loop));
     loop.cross_checked = crossings.size() == 1 || (crossings.size() == 2 && starts_with_both_sides(crossings));
     was_split = true;
 
@@ -116,7 +114,7 @@ int32_t mat_pline_split_self_inter(const mat__pline_t &pline, int32_t tol, mat__
     mat_pline_holder whole;
     mat__pline_int_t crossings;
     TRY(mat_pline_copy(pline, whole));
-    TRY(find_self_crossings(whole, crossings));
+    TRY(mat_pline_self_ints(whole, crossings));
     const bool only_touches = crossings.size() == 1 || (crossings.size() == 2 && !starts_with_both_sides(crossings));
     const bool stays_whole = crossings.empty() || (only_touches && ends_coincide(whole));
     TRY(mat_pline_set_add(pieces, whole));
@@ -125,6 +123,6 @@ int32_t mat_pline_split_self_inter(const mat__pline_t &pline, int32_t tol, mat__
     pieces.pline[0].cross_checked = 0;
     bool was_split = true;
     for (size_t cuts = 0; cuts < crossings.size() && was_split; ++cuts)
-        TRY(split_last(pieces, tol, was_split));
+        TRY(mat_pline_split_step(pieces, tol, was_split));
     return 0;
 }

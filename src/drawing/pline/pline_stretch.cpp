@@ -13,8 +13,6 @@
 #include "kernel/vec/vec.h"
 #include "mat/trans.h"
 
-using namespace polyline;
-
 namespace {
 
 constexpr double ORIGIN_REACH = 1;  // units in x and in y; a line this near passes through the origin
@@ -24,7 +22,7 @@ constexpr double MIN_ARC_GAP = 2;   // units; rounding could exchange the ends o
 // this sine; from about 1.4 mil off the origin on, the feet alone decide.
 constexpr double MAX_CARRIER_SINE = 0.001;
 
-struct stretch_t {
+struct mat__pline_stretch_t {
     enum kind_t {
         LINE,
         LINE_THROUGH_ORIGIN,
@@ -38,7 +36,7 @@ struct stretch_t {
     int32_t group = -1;  // the first stretch on the same carrier
 };
 
-int32_t stretch_of_segment(const mat__seg_t &seg, stretch_t &stretch) {
+int32_t stretch_of_segment(const mat__seg_t &seg, mat__pline_stretch_t &stretch) {
     const mat__point_t origin = {0, 0};
     uint8_t inside;
     TRY(mat_vec_project_on_seg_d(&origin, &seg, &stretch.base, &inside));
@@ -47,7 +45,7 @@ int32_t stretch_of_segment(const mat__seg_t &seg, stretch_t &stretch) {
     const mat__dpoint_t along = between(seg.ps, seg.pe);
     bool is_forward = cross(stretch.base, along) > 0;
     if (same_dpoint(stretch.base, {0, 0}, ORIGIN_REACH)) {
-        stretch.kind = stretch_t::LINE_THROUGH_ORIGIN;
+        stretch.kind = mat__pline_stretch_t::LINE_THROUGH_ORIGIN;
         stretch.base = {0, 0};
         is_forward = along.y > 0 || (along.y == 0 && along.x > 0);
     }
@@ -58,10 +56,10 @@ int32_t stretch_of_segment(const mat__seg_t &seg, stretch_t &stretch) {
     return 0;
 }
 
-int32_t stretch_of_arc(const mat__cont_rec_t &edge, stretch_t &stretch) {
-    polar_arc_t arc;
-    TRY(polar_form((is_clockwise(edge) ? reversed_edge(edge) : edge).e.curve, arc));
-    stretch.kind = stretch_t::CIRCLE;
+int32_t stretch_of_arc(const mat__cont_rec_t &edge, mat__pline_stretch_t &stretch) {
+    mat_pline_polar_arc_t arc;
+    TRY(mat_pline_polar_form((is_clockwise(edge) ? reversed_edge(edge) : edge).e.curve, arc));
+    stretch.kind = mat__pline_stretch_t::CIRCLE;
     stretch.base = to_dpoint(edge.e.curve.pc);
     stretch.radius = arc.diameter / 2;
     stretch.start = arc.angle < 0 ? MAT_FULL_TURN + arc.angle : arc.angle;
@@ -69,8 +67,8 @@ int32_t stretch_of_arc(const mat__cont_rec_t &edge, stretch_t &stretch) {
     return 0;
 }
 
-int32_t edge_of(stretch_t stretch, mat__cont_rec_t &edge) {
-    if (stretch.kind != stretch_t::CIRCLE) {
+int32_t mat_pline_stretch_to_edge(mat__pline_stretch_t stretch, mat__cont_rec_t &edge) {
+    if (stretch.kind != mat__pline_stretch_t::CIRCLE) {
         edge = seg_rec(round_point(stretch.base + stretch.start * stretch.dir),
                        round_point(stretch.base + (stretch.start + stretch.length) * stretch.dir));
         return 0;
@@ -82,16 +80,16 @@ int32_t edge_of(stretch_t stretch, mat__cont_rec_t &edge) {
     return 0;
 }
 
-bool share_carrier(const stretch_t &a, const stretch_t &b) {
+bool share_carrier(const mat__pline_stretch_t &a, const mat__pline_stretch_t &b) {
     if (a.kind != b.kind || !same_dpoint(a.base, b.base, EXACT_COINCIDENCE)) return false;
-    if (a.kind == stretch_t::CIRCLE)
+    if (a.kind == mat__pline_stretch_t::CIRCLE)
         return std::fabs(a.radius - b.radius) <= EXACT_COINCIDENCE && a.length + b.length <= MAT_FULL_TURN + MAT_SAME;
-    const double max_sine = a.kind == stretch_t::LINE ? MAX_CARRIER_SINE : MAT_SAME;
+    const double max_sine = a.kind == mat__pline_stretch_t::LINE ? MAX_CARRIER_SINE : MAT_SAME;
     return std::fabs(cross(a.dir, b.dir)) <= max_sine && dot(a.dir, b.dir) > 0;
 }
 
 // Sorts the stretches by carrier, and those of one carrier along it.
-int32_t group_by_carrier(mat_vector<stretch_t> &stretches) {
+int32_t mat_pline_stretch_group(mat_vector<mat__pline_stretch_t> &stretches) {
     const auto surroundings = [&](int32_t k) { return box_around(round_point(stretches[k].base), EXACT_COINCIDENCE); };
     mat_cell_table table;
     TRY(table.create(std::ssize(stretches)));
@@ -107,7 +105,7 @@ int32_t group_by_carrier(mat_vector<stretch_t> &stretches) {
             if (stretches[j].group < 0 && share_carrier(stretches[k], stretches[j])) stretches[j].group = k;
         }
     }
-    std::sort(stretches.begin(), stretches.end(), [](const stretch_t &a, const stretch_t &b) {
+    std::sort(stretches.begin(), stretches.end(), [](const mat__pline_stretch_t &a, const mat__pline_stretch_t &b) {
         return std::tie(a.group, a.start, a.length, a.edge) < std::tie(b.group, b.start, b.length, b.edge);
     });
     return 0;
@@ -129,31 +127,31 @@ void write_back(const mat__cont_rec_t &edge, mat__shape_t &shape) {
 
 }  // namespace
 
-int32_t polyline::merge_stretches(edge_set_t &set, std::span<mat__shape_t> shapes) {
-    mat_vector<stretch_t> stretches;
+int32_t mat_pline_stretch_pass(mat__pline_edge_set_t &set, std::span<mat__shape_t> shapes) {
+    mat_vector<mat__pline_stretch_t> stretches;
     for (int32_t i = 0; i < set.size(); ++i) {
         if (set.edges[i].used) continue;
         const mat__cont_rec_t &edge = set.edges[i].edge;
-        stretch_t &stretch = stretches.emplace_back();
+        mat__pline_stretch_t &stretch = stretches.emplace_back();
         stretch.edge = i;
         TRY(is_arc(edge) ? stretch_of_arc(edge, stretch) : stretch_of_segment(edge.e.seg, stretch));
     }
-    TRY(group_by_carrier(stretches));
+    TRY(mat_pline_stretch_group(stretches));
 
     for (size_t next = 0; next < stretches.size();) {
-        stretch_t merged = stretches[next++];
+        mat__pline_stretch_t merged = stretches[next++];
         const auto group_goes_on = [&] { return next < stretches.size() && stretches[next].group == merged.group; };
         if (!group_goes_on()) continue;
 
         double end = merged.start + merged.length;
         for (; group_goes_on() && stretches[next].start <= end; ++next) {
             end = std::max(end, stretches[next].start + stretches[next].length);
-            loose_edge_t &swallowed = set.edges[stretches[next].edge];
+            mat_pline_loose_edge_t &swallowed = set.edges[stretches[next].edge];
             swallowed.used = swallowed.overlapped = true;
         }
         merged.length = end - merged.start;
-        loose_edge_t &kept = set.edges[merged.edge];
-        TRY(edge_of(merged, kept.edge));
+        mat_pline_loose_edge_t &kept = set.edges[merged.edge];
+        TRY(mat_pline_stretch_to_edge(merged, kept.edge));
         write_back(kept.edge, shapes[kept.id]);
     }
     return 0;

@@ -22,7 +22,6 @@
 
 namespace {
 
-using namespace polyline;
 using edges_t = std::span<mat__cont_rec_t>;
 
 constexpr int32_t PAIR_MARGIN = 40;          // units; segments whose boxes are farther apart are not compared

@@ -97,7 +97,7 @@ int32_t add_redrawn(const mat__cont_rec_t *poly, int32_t tol, mat_cont_holder &c
     mat_cont_array loops;
     TRY(mat_pline_split_self_inter(boundary, tol, pieces));
     TRY(mat__pline_close_set(&pieces, 1, 0));
-    TRY(util::polygons_of(pieces, loops));
+    TRY(polygons_of(pieces, loops));
     for (mat__cont_rec_t *loop : loops)
         TRY(add_visible(loop, !is_island(poly), tol, cont));
     return 0;

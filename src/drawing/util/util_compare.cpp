@@ -5,8 +5,6 @@
 #include "mat/dist.h"
 #include "mat/trans.h"
 
-using namespace util;
-
 namespace {
 
 constexpr double CIRCLE_SHARE_OF_BOX = MAT_PI / 4;
@@ -63,7 +61,7 @@ int32_t simplify_contour(mat__shape_t &shape, int32_t mode, int32_t tol) {
 int32_t mat__util_check_inclusion(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t tol, uint8_t *match) {
     CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(match));
 
-    shape_holder resized;
+    mat_util_shape_holder resized;
     TRY(mat__util_thick_edge(shape1, &resized, tol, -1));
     mat__dist_t dist = {};
     TRY(mat__dist(&resized, shape2, &dist, DIST_MODE_BOUNDED));

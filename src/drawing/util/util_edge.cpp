@@ -5,17 +5,13 @@
 #include "mat/query.h"
 #include "mat/trans.h"
 
-using namespace util;
-using polyline::polar_arc_t;
-using polyline::polar_form;
-
 namespace {
 
 constexpr double MAX_RADIUS_MISMATCH = 5;      // units; below this the radii of an arc's ends differ by rounding
 constexpr double MIN_STEP = 1, MAX_STEP = 90;  // degrees between the points of an arc whose step is a length
 
 // Sets the ends and the sense of an arc about its present centre.
-int32_t set_polar_form(mat__curve_t &curve, polar_arc_t arc) {
+int32_t set_polar_form(mat__curve_t &curve, mat_pline_polar_arc_t arc) {
     return mat__trans_curve_representation(1, &curve, &arc.diameter, &arc.angle, &arc.sweep);
 }
 
@@ -33,8 +29,8 @@ int32_t lengthen_seg(mat__seg_t &seg, int32_t end, double len, int32_t mode) {
 }
 
 int32_t lengthen_arc(mat__curve_t &curve, int32_t end, double len, int32_t mode) {
-    polar_arc_t arc;
-    TRY(polar_form(curve, arc));
+    mat_pline_polar_arc_t arc;
+    TRY(mat_pline_polar_form(curve, arc));
     if (arc.diameter == 0) return 0;
     const double signed_len = arc.sweep < 0 ? -len : len;
     const double change = mode == BY_LENGTH ? 2 * signed_len / arc.diameter : signed_len;
@@ -114,8 +110,8 @@ int32_t mat__util_mid_pt_on_curve(const mat__curve_t *mat_curve, mat__point_t *m
     CHECK(IS_PTR(mat_curve) && IS_PTR(mid_pt));
 
     mat__curve_t half = *mat_curve;
-    polar_arc_t arc;
-    TRY(polar_form(half, arc));
+    mat_pline_polar_arc_t arc;
+    TRY(mat_pline_polar_form(half, arc));
     arc.sweep /= 2;
     TRY(set_polar_form(half, arc));
     *mid_pt = half.pe;
@@ -126,8 +122,8 @@ int32_t mat__util_break_arc(const mat__curve_t *curve, double step, double **poi
     CHECK(IS_PTR(curve));
     CHECK(IS_PTR(points_p) && IS_PTR(num_p));
 
-    polar_arc_t arc;
-    TRY(polar_form(*curve, arc));
+    mat_pline_polar_arc_t arc;
+    TRY(mat_pline_polar_form(*curve, arc));
     if (step > 360) step = std::clamp(step * 360 / (arc.diameter * arc.sweep), MIN_STEP, MAX_STEP);
     return mat__trans_break_arc_stat(curve->pc.x, curve->pc.y, arc.diameter, arc.diameter, arc.angle * 180 / MAT_PI,
                                      arc.sweep * 180 / MAT_PI, step, points_p, num_p);

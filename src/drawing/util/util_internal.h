@@ -16,10 +16,8 @@
 #include "kernel/base/shapes.h"
 #include "mat/util.h"
 
-namespace util {
-
-using shapes_t = mat_vector<mat__shape_t>;
-using shape_span_t = std::span<const mat__shape_t>;
+using mat_util_shapes_t = mat_vector<mat__shape_t>;
+using mat_util_shape_span_t = std::span<const mat__shape_t>;
 
 // ---- Edge shapes ----
 
@@ -55,16 +53,16 @@ constexpr int32_t BY_LENGTH = 0, BY_ANGLE = 1;
 // ---- Owners ----
 
 // A shape with its contour, if it has one.
-struct shape_holder : mat__shape_t, mat_no_copy {
-    shape_holder() : mat__shape_t() {}
-    ~shape_holder() {
+struct mat_util_shape_holder : mat__shape_t, mat_no_copy {
+    mat_util_shape_holder() : mat__shape_t() {}
+    ~mat_util_shape_holder() {
         if (type == MAT_SHAPE_CONT) mat__cont_free(s.cont);
     }
     mat__shape_t release() { return std::exchange<mat__shape_t>(*this, {}); }
 };
 
 // Overwrites `copy` with a shape, whose contour is duplicated. A failure leaves it as it was.
-int32_t copy_shape(const mat__shape_t &shape, mat__shape_t &copy);
+int32_t mat_util_copy_shape(const mat__shape_t &shape, mat__shape_t &copy);
 
 // The polygons of the closed polylines.
 inline int32_t polygons_of(mat__pline_set_t &set, mat_cont_array &polys) {
@@ -83,7 +81,5 @@ bool mat_util_outline_accept(const mat__cont_rec_t *cont, double box_area, int32
 int32_t mat_util_largest_poly(const mat__cont_rec_t *cont, int32_t mode, double box_area, mat_cont_holder &largest);
 
 // The outer boundary of the shapes that touch each other, with `box` around all shapes. It stays null if there is none.
-int32_t mat_util_join_shapes(shape_span_t shapes, const mat__limits_t &box, int32_t tol, int32_t rounds, int32_t mode,
-                             mat_cont_holder &outline);
-
-}  // namespace util
+int32_t mat_util_join_shapes(mat_util_shape_span_t shapes, const mat__limits_t &box, int32_t tol, int32_t rounds,
+                             int32_t mode, mat_cont_holder &outline);

@@ -11,8 +11,6 @@
 #include "mat/query.h"
 #include "mat/trans.h"
 
-using namespace util;
-
 namespace {
 
 constexpr double MIN_SHARE = 0.1, MIN_STRICT_SHARE = 0.25;  // of the drawing's box, for an outline to be accepted
@@ -61,7 +59,7 @@ bool orient_chain(std::span<mat__shape_t> shapes) {
 int32_t as_simple_polygon(const drawing_t &drawing, mat_cont_holder &outline) {
     const int64_t size = smaller_side(drawing.box);
     const int32_t tol = std::min(drawing.tol, sat_i32(size / MIN_SIZE_IN_TOLERANCES));
-    shape_holder polygon;
+    mat_util_shape_holder polygon;
     const int32_t status =
         mat__util_create_simple_polygon(drawing.shapes.data(), drawing.num(), tol, drawing.mode, &polygon);
     if (status == 0) outline.reset(polygon.release().s.cont);
@@ -128,8 +126,8 @@ int32_t by_chaining(const drawing_t &drawing, mat_cont_holder &outline, bool &is
 }
 
 int32_t as_rout_path(const drawing_t &drawing, mat_cont_holder &outline) {
-    shapes_t copy(drawing.shapes.begin(), drawing.shapes.end());
-    shape_holder found;
+    mat_util_shapes_t copy(drawing.shapes.begin(), drawing.shapes.end());
+    mat_util_shape_holder found;
     TRY(mat__util_shapes_to_outline2(copy.data(), drawing.num(), drawing.tol, 1,
                                      sat_i32(int64_t{drawing.rounds} * LEVELS_PER_ROUND), 0, &found));
     if (found.type == MAT_SHAPE_CONT && drawing.accepts(found.s.cont)) outline.reset(found.release().s.cont);
@@ -166,7 +164,7 @@ int32_t find_outline(drawing_t drawing, mat__shape_t &result) {
 // ---- The second entry ----
 
 // The edges of a drawing, and the boundaries of its other shapes.
-int32_t edges_of_drawing(shape_span_t shapes, shapes_t &edges) {
+int32_t edges_of_drawing(mat_util_shape_span_t shapes, mat_util_shapes_t &edges) {
     for (const mat__shape_t &shape : shapes) {
         if (is_edge(shape)) {
             edges.push_back(shape);
@@ -182,10 +180,10 @@ int32_t edges_of_drawing(shape_span_t shapes, shapes_t &edges) {
     return 0;
 }
 
-int32_t profile_or_outline(shape_span_t shapes, int32_t tol, bool flag, int32_t level, int32_t mode,
+int32_t profile_or_outline(mat_util_shape_span_t shapes, int32_t tol, bool flag, int32_t level, int32_t mode,
                            mat__shape_t &result) {
     if (flag && level >= MIN_ROUT_LEVEL) {
-        shapes_t edges;
+        mat_util_shapes_t edges;
         TRY(edges_of_drawing(shapes, edges));
         const mat_memory_watch memory;
         mat__cont_rec_t *profile = nullptr;
@@ -198,7 +196,7 @@ int32_t profile_or_outline(shape_span_t shapes, int32_t tol, bool flag, int32_t 
         if (memory.saw_failure()) return MAT_UTIL_ERR_MEMORY;
     }
     // The copy has room for a closing segment.
-    shapes_t copy(shapes.size() + 1);
+    mat_util_shapes_t copy(shapes.size() + 1);
     std::ranges::copy(shapes, copy.begin());
     return mat__util_shapes_to_outline(copy.data(), static_cast<int32_t>(shapes.size()), tol, flag, level, mode,
                                        &result);
@@ -206,15 +204,14 @@ int32_t profile_or_outline(shape_span_t shapes, int32_t tol, bool flag, int32_t 
 
 }  // namespace
 
-bool util::mat_util_outline_accept(const mat__cont_rec_t *cont, double box_area, int32_t mode) {
+bool mat_util_outline_accept(const mat__cont_rec_t *cont, double box_area, int32_t mode) {
     if (!cont || is_empty(box_of(cont))) return false;
     double area = area_of(box_of(cont));
     if (!(mode & MAT_OUTLINE_BY_BOX) && mat__cont_calc_area(cont, &area) != 0) return false;
     return area / (box_area + 1) > (mode & MAT_OUTLINE_STRICT ? MIN_STRICT_SHARE : MIN_SHARE);
 }
 
-int32_t util::mat_util_largest_poly(const mat__cont_rec_t *cont, int32_t mode, double box_area,
-                                    mat_cont_holder &largest) {
+int32_t mat_util_largest_poly(const mat__cont_rec_t *cont, int32_t mode, double box_area, mat_cont_holder &largest) {
     mat_vector<const mat__cont_rec_t *> accepted;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         if (mat_util_outline_accept(poly, box_area, mode)) accepted.push_back(poly);
@@ -262,12 +259,12 @@ int32_t mat__util_shapes_to_outline(mat__shape_t *shapes, int32_t num, int32_t t
     CHECK(IS_PTR(result));
     CHECK(num == 0 || IS_PTR(shapes));
 
-    shape_holder outline;
+    mat_util_shape_holder outline;
     const mat_memory_watch memory;
     const bool is_one_area = num == 1 && shapes->type > MAT_SHAPE_CURVE;
     const int32_t status = mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {
         if (num == 0) return 0;
-        if (is_one_area) return copy_shape(*shapes, outline);
+        if (is_one_area) return mat_util_copy_shape(*shapes, outline);
         return find_outline({std::span(shapes, num), tol, closed != 0, rounds, mode}, outline);
     });
     // A method that ran out of memory must not pass for one that does not suit the drawing.
@@ -284,15 +281,15 @@ int32_t mat__util_shapes_to_outline2(mat__shape_t *shapes, int32_t num, int32_t 
     CHECK(IS_PTR(result));
     CHECK(num == 0 || (num > 0 && IS_PTR(shapes)));
 
-    shape_holder outline;
+    mat_util_shape_holder outline;
     if (num == 1) {
         const mat__curve_t &curve = shapes->s.curve;
         if (shapes->type == MAT_SHAPE_CURVE && same_point(curve.ps, curve.pe))
             *shapes = shape_of(mat__circle_t{curve.pc, rounded_dist(curve.ps, curve.pc)});
-        TRY(copy_shape(*shapes, outline));
+        TRY(mat_util_copy_shape(*shapes, outline));
     } else if (num > 1) {
         TRY(mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {
-            return profile_or_outline(shape_span_t(shapes, num), tol, flag, level, mode, outline);
+            return profile_or_outline(mat_util_shape_span_t(shapes, num), tol, flag, level, mode, outline);
         }));
     }
     TRY(mat__util_simplify_shape_mode(&outline, mode, tol / 10));

@@ -13,8 +13,6 @@
 #include "mat/dist.h"
 #include "mat/trans.h"
 
-using namespace util;
-
 namespace {
 
 constexpr int32_t MAX_JOIN_GAP = 50800;         // units (5 mils)
@@ -172,8 +170,8 @@ int32_t find_contacts_of(joining_t &job, int32_t number, mat_box_index &index, m
     }
 
     if (is_curved(member.shape)) {
-        polyline::polar_arc_t arc;
-        TRY(polyline::polar_form(member.shape.s.curve, arc));
+        mat_pline_polar_arc_t arc;
+        TRY(mat_pline_polar_form(member.shape.s.curve, arc));
         if (std::fabs(arc.sweep) > NEARLY_CLOSED && arc.diameter > static_cast<double>(job.smaller_side() / 2))
             member.start_held = member.end_held = true;
     } else if (!was_held && nearest.dist >= 0 && nearest.dist <= job.pen && is_straight(*nearest.shape)) {
@@ -234,8 +232,8 @@ int32_t extend_free_ends(joining_t &job, bool &has_extended) {
 // ---- The union ----
 
 int32_t mat_util_arc_to_circle(mat__shape_t &shape, int32_t &areas) {
-    polyline::polar_arc_t arc;
-    TRY(polyline::polar_form(shape.s.curve, arc));
+    mat_pline_polar_arc_t arc;
+    TRY(mat_pline_polar_form(shape.s.curve, arc));
     if (MAT_FULL_TURN - std::fabs(arc.sweep) >= FULL_TURN_SLACK) return 0;
     shape = shape_of(mat__circle_t{shape.s.curve.pc, trunc_i32(arc.diameter / 2)});
     ++areas;
@@ -248,7 +246,7 @@ int32_t draw_with_pen(joining_t &job, mat_cont_holder &united) {
     for (member_t &member : job.members) {
         if (member.contacts() < 2) continue;
         if (is_curved(member.shape)) TRY(mat_util_arc_to_circle(member.shape, job.areas));
-        shape_holder stroke;
+        mat_util_shape_holder stroke;
         TRY(mat__util_thick_edge(&member.shape, &stroke, job.pen, MAT_CAP_ROUND));
         if (stroke.type == MAT_SHAPE_CONT)
             strokes.add_owned(mat_cont_holder(stroke.release().s.cont));
@@ -302,8 +300,8 @@ int32_t outer_boundary(const joining_t &job, mat_cont_holder united, mat_cont_ho
 
 }  // namespace
 
-int32_t util::mat_util_join_shapes(shape_span_t shapes, const mat__limits_t &box, int32_t tol, int32_t rounds,
-                                   int32_t mode, mat_cont_holder &outline) {
+int32_t mat_util_join_shapes(mat_util_shape_span_t shapes, const mat__limits_t &box, int32_t tol, int32_t rounds,
+                             int32_t mode, mat_cont_holder &outline) {
     joining_t job = {width_of(box), height_of(box), tol, mode};
     if (job.smaller_side() < tol) return 0;
     for (const mat__shape_t &shape : shapes)

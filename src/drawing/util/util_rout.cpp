@@ -6,26 +6,24 @@
 #include "mat/dist.h"
 #include "mat/trans.h"
 
-using namespace util;
-
 namespace {
 
 constexpr int32_t DEFAULT_HALF_WIDTH = 5080;  // units; an edge without width is drawn one mil wide
 constexpr double MIN_ARC_RADIUS = 2;          // units; a smaller arc has no direction
 constexpr int32_t SPUR_MARGIN = 1000;  // units by which the ring is shrunk beyond its width, so that spurs vanish
 
-using enum rout_rule_t;
-constexpr rout_order_t ORDERS[] = {{HORIZONTAL_BRIDGE, VERTICAL_BRIDGE, MEETING_RAYS, NEAREST_BRIDGE},
-                                   {MEETING_RAYS, VERTICAL_BRIDGE, HORIZONTAL_BRIDGE, NEAREST_BRIDGE},
-                                   {NEAREST_BRIDGE, VERTICAL_BRIDGE, HORIZONTAL_BRIDGE, MEETING_RAYS}};
+using enum mat_util_rout_rule_t;
+constexpr mat_util_rout_order_t ORDERS[] = {{HORIZONTAL_BRIDGE, VERTICAL_BRIDGE, MEETING_RAYS, NEAREST_BRIDGE},
+                                            {MEETING_RAYS, VERTICAL_BRIDGE, HORIZONTAL_BRIDGE, NEAREST_BRIDGE},
+                                            {NEAREST_BRIDGE, VERTICAL_BRIDGE, HORIZONTAL_BRIDGE, MEETING_RAYS}};
 
 bool is_degenerate_arc(const mat__shape_t &edge) {
     const mat__curve_t &c = edge.s.curve;
     return is_curved(edge) && std::min(biased_dist(c.ps, c.pc), biased_dist(c.pe, c.pc)) < MIN_ARC_RADIUS;
 }
 
-int32_t mat_util_rout_clean(shape_span_t edges, shapes_t &links) {
-    shapes_t strokes;
+int32_t mat_util_rout_clean(mat_util_shape_span_t edges, mat_util_shapes_t &links) {
+    mat_util_shapes_t strokes;
     for (const mat__shape_t &edge : edges) {
         const bool is_thin = edge.type == MAT_SHAPE_SEG || edge.type == MAT_SHAPE_CURVE;
         if (!is_degenerate_arc(edge)) strokes.push_back(is_thin ? stroked(edge, width_of_stroke(0)) : edge);
@@ -90,8 +88,8 @@ int32_t mat_util_rout_check(mat_cont_holder united, int32_t half_width, mat_cont
     return 0;
 }
 
-int32_t find_profile(shape_span_t edges, int32_t max_gap, mat_cont_holder &profile) {
-    rout_path_t path = {};
+int32_t find_profile(mat_util_shape_span_t edges, int32_t max_gap, mat_cont_holder &profile) {
+    mat_util_rout_path_t path = {};
     TRY(mat_util_rout_clean(edges, path.links));
     if (path.links.empty()) return MAT_UTIL_ERR_NO_PROFILE;
     TRY(mat__trans_shapes_limits(path.links.data(), static_cast<int32_t>(path.links.size()), &path.limits));
@@ -103,7 +101,7 @@ int32_t find_profile(shape_span_t edges, int32_t max_gap, mat_cont_holder &profi
     if (smaller_side(path.limits) < int64_t{4} * max_half_width) return MAT_UTIL_ERR_NO_PROFILE;
 
     TRY(mat_util_rout_isolated(path));
-    for (const rout_order_t &order : ORDERS) {
+    for (const mat_util_rout_order_t &order : ORDERS) {
         mat_cont_holder united;
         TRY(mat_util_rout_connect(path, order, max_gap, united));
         TRY(mat_util_rout_check(std::move(united), max_half_width, profile));
@@ -123,8 +121,9 @@ int32_t mat__util_rout2prf(const mat__shape_t *shape_set, int32_t n_shapes, int3
     CHECK(std::all_of(shape_set, shape_set + n_shapes, is_edge));
 
     mat_cont_holder profile;
-    const int32_t status = mat_no_throw(
-        MAT_UTIL_ERR_MEMORY, [&] { return find_profile(shape_span_t(shape_set, n_shapes), max_gap, profile); });
+    const int32_t status = mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {
+        return find_profile(mat_util_shape_span_t(shape_set, n_shapes), max_gap, profile);
+    });
     *prof_p = profile.release();
     return status;
 }

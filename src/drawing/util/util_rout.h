@@ -15,36 +15,32 @@
 #include "drawing/box_index.h"
 #include "drawing/util/util_internal.h"
 
-namespace util {
-
-enum class rout_rule_t {
+enum class mat_util_rout_rule_t {
     VERTICAL_BRIDGE,
     HORIZONTAL_BRIDGE,
     NEAREST_BRIDGE,
     MEETING_RAYS
 };
-using rout_order_t = std::array<rout_rule_t, 4>;
+using mat_util_rout_order_t = std::array<mat_util_rout_rule_t, 4>;
 
 // A path with its free ends.
-struct rout_path_t {
-    shapes_t links;        // LINE and ARC shapes
-    mat__limits_t limits;  // of the links as they were drawn
-    shapes_t rays;         // LINE shapes from each free end to just beyond the limits, as wide as their links
-    mat_cont_holder body;  // the union of the links, through which no connector may cut
+struct mat_util_rout_path_t {
+    mat_util_shapes_t links;  // LINE and ARC shapes
+    mat__limits_t limits;     // of the links as they were drawn
+    mat_util_shapes_t rays;   // LINE shapes from each free end to just beyond the limits, as wide as their links
+    mat_cont_holder body;     // the union of the links, through which no connector may cut
 };
 
 // Indexes the boxes of the strokes, with room for square caps and for rounding.
-int32_t mat_util_rout_index(const shapes_t &strokes, mat_box_index &index);
+int32_t mat_util_rout_index(const mat_util_shapes_t &strokes, mat_box_index &index);
 
 // Whether a point or a centre line lies inside a stroke.
 int32_t mat_util_rout_covers(const mat__shape_t &stroke, const mat__shape_t &thin, bool &covers);
 
-int32_t mat_util_rout_union(const shapes_t &strokes, mat_cont_holder &united);
+int32_t mat_util_rout_union(const mat_util_shapes_t &strokes, mat_cont_holder &united);
 
 // Trims the links, and fills in the rays and the body.
-int32_t mat_util_rout_isolated(rout_path_t &path);
+int32_t mat_util_rout_isolated(mat_util_rout_path_t &path);
 
-int32_t mat_util_rout_connect(const rout_path_t &path, const rout_order_t &order, int32_t max_gap,
+int32_t mat_util_rout_connect(const mat_util_rout_path_t &path, const mat_util_rout_order_t &order, int32_t max_gap,
                               mat_cont_holder &united);
-
-}  // namespace util

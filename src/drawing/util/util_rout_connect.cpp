@@ -13,8 +13,6 @@
 #include "mat/dist.h"
 #include "mat/int.h"
 
-using namespace util;
-
 namespace {
 
 constexpr double MAX_PARALLEL_SINE = 0.01;  // Rays this near to parallel meet when their strokes do.
@@ -27,13 +25,14 @@ mat__circle_t end_of_ray(const mat__shape_t &ray) {
 // Each rule appends the connectors of one free end to `links`, or nothing when it does not apply.
 class connector_t {
 public:
-    connector_t(const rout_path_t &open_path, int32_t largest_gap, shapes_t &result, mat__ip_t &scratch)
+    connector_t(const mat_util_rout_path_t &open_path, int32_t largest_gap, mat_util_shapes_t &result,
+                mat__ip_t &scratch)
         : path(open_path), max_gap(largest_gap), links(result), ip(scratch) {}
 
-    int32_t apply(rout_rule_t rule, const mat__shape_t &ray) {
-        if (rule == rout_rule_t::MEETING_RAYS) return connect_rays(ray);
-        if (rule == rout_rule_t::NEAREST_BRIDGE) return connect_nearest(end_of_ray(ray));
-        return connect_straight(end_of_ray(ray), rule == rout_rule_t::VERTICAL_BRIDGE);
+    int32_t apply(mat_util_rout_rule_t rule, const mat__shape_t &ray) {
+        if (rule == mat_util_rout_rule_t::MEETING_RAYS) return connect_rays(ray);
+        if (rule == mat_util_rout_rule_t::NEAREST_BRIDGE) return connect_nearest(end_of_ray(ray));
+        return connect_straight(end_of_ray(ray), rule == mat_util_rout_rule_t::VERTICAL_BRIDGE);
     }
 
 private:
@@ -44,9 +43,9 @@ private:
     int32_t intersect_rays(const mat__shape_t &a, const mat__shape_t &b);
     int32_t connect_rays(const mat__shape_t &ray);
 
-    const rout_path_t &path;
+    const mat_util_rout_path_t &path;
     int32_t max_gap;
-    shapes_t &links;
+    mat_util_shapes_t &links;
     mat__ip_t &ip;
 };
 
@@ -145,16 +144,16 @@ int32_t connector_t::connect_rays(const mat__shape_t &ray) {
 
 }  // namespace
 
-int32_t util::mat_util_rout_connect(const rout_path_t &path, const rout_order_t &order, int32_t max_gap,
-                                    mat_cont_holder &united) {
+int32_t mat_util_rout_connect(const mat_util_rout_path_t &path, const mat_util_rout_order_t &order, int32_t max_gap,
+                              mat_cont_holder &united) {
     mat_ip_static points;
     mat__ip_t *ip;
     TRY(points.ready(10, &ip));
-    shapes_t links = path.links;
+    mat_util_shapes_t links = path.links;
     connector_t connector(path, max_gap, links, *ip);
     for (const mat__shape_t &ray : path.rays) {
         const size_t before = links.size();
-        for (const rout_rule_t rule : order) {
+        for (const mat_util_rout_rule_t rule : order) {
             if (links.size() == before) TRY(connector.apply(rule, ray));
         }
     }

@@ -5,8 +5,6 @@
 #include "mat/dist.h"
 #include "mat/int.h"
 
-using namespace util;
-
 namespace {
 
 constexpr int32_t BOX_SLACK = 10;    // units by which rounding may move the boundary of a stroke
@@ -14,7 +12,7 @@ constexpr int32_t RAY_MARGIN = 100;  // units by which a ray leaves the limits o
 
 // The links with what is needed to search them.
 struct indexed_links_t {
-    const shapes_t &links;
+    const mat_util_shapes_t &links;
     mat_box_index index = {};
     mat_vector<int32_t> nearby = {};
     mat_ip_static points = {};
@@ -58,8 +56,8 @@ int32_t mat_util_rout_trim(indexed_links_t &all, int32_t id, mat__seg_t &ends) {
     return 0;
 }
 
-int32_t trim_overshoots(shapes_t &links) {
-    const shapes_t drawn = links;
+int32_t trim_overshoots(mat_util_shapes_t &links) {
+    const mat_util_shapes_t drawn = links;
     indexed_links_t all = {drawn};
     TRY(mat_util_rout_index(drawn, all.index));
     for (int32_t id = 0; id < std::ssize(links); ++id) {
@@ -72,7 +70,8 @@ int32_t trim_overshoots(shapes_t &links) {
 }
 
 // Adds the ray that continues a link beyond one end, unless the link has no direction.
-int32_t mat_util_rout_extend_end(const mat__shape_t &link, bool at_start, mat_ip_static &points, rout_path_t &path) {
+int32_t mat_util_rout_extend_end(const mat__shape_t &link, bool at_start, mat_ip_static &points,
+                                 mat_util_rout_path_t &path) {
     const mat__seg_t &ends = ends_of(link);
     const mat__point_t from = at_start ? ends.ps : ends.pe;
     const mat__dpoint_t forward =
@@ -94,7 +93,7 @@ int32_t mat_util_rout_extend_end(const mat__shape_t &link, bool at_start, mat_ip
 
 }  // namespace
 
-int32_t util::mat_util_rout_index(const shapes_t &strokes, mat_box_index &index) {
+int32_t mat_util_rout_index(const mat_util_shapes_t &strokes, mat_box_index &index) {
     mat_vector<mat__limits_t> boxes(strokes.size());
     for (size_t i = 0; i < strokes.size(); ++i) {
         TRY(mat__trans_shape_limits(&strokes[i], &boxes[i]));
@@ -103,21 +102,21 @@ int32_t util::mat_util_rout_index(const shapes_t &strokes, mat_box_index &index)
     return index.build(std::move(boxes));
 }
 
-int32_t util::mat_util_rout_covers(const mat__shape_t &stroke, const mat__shape_t &thin, bool &covers) {
+int32_t mat_util_rout_covers(const mat__shape_t &stroke, const mat__shape_t &thin, bool &covers) {
     mat__dist_t dist = {};
     TRY(mat__dist(&thin, &stroke, &dist, DIST_MODE_FULL));
     covers = dist.inclusion == MAT_DIST_INC_1_IN_2;
     return 0;
 }
 
-int32_t util::mat_util_rout_union(const shapes_t &strokes, mat_cont_holder &united) {
+int32_t mat_util_rout_union(const mat_util_shapes_t &strokes, mat_cont_holder &united) {
     mat_operands operands;
     for (const mat__shape_t &stroke : strokes)
         operands.add(stroke);
     return operands.combine(united);
 }
 
-int32_t util::mat_util_rout_isolated(rout_path_t &path) {
+int32_t mat_util_rout_isolated(mat_util_rout_path_t &path) {
     TRY(trim_overshoots(path.links));
     indexed_links_t all = {path.links};
     TRY(mat_util_rout_index(path.links, all.index));

@@ -6,8 +6,6 @@
 #include "mat/cont_offset.h"
 #include "mat/int.h"
 
-using namespace util;
-
 namespace {
 
 // ---- One shape ----
@@ -66,14 +64,14 @@ int32_t thicken(mat__shape_t &shape, int32_t w, int32_t cap) {
 // ---- The edges of a contour ----
 
 // Replaces each small arc between two lines of one polygon by a point, and extends the lines to their crossing.
-int32_t sharpen_corners(shapes_t &strokes, int32_t max_radius) {
+int32_t sharpen_corners(mat_util_shapes_t &strokes, int32_t max_radius) {
     mat_ip_static points;
     for (size_t i = 0; i < strokes.size(); ++i) {
         mat__shape_t &before = strokes[(i + strokes.size() - 1) % strokes.size()];
         mat__shape_t &after = strokes[(i + 1) % strokes.size()];
         if (!is_curved(strokes[i]) || !is_straight(before) || !is_straight(after)) continue;
-        polyline::polar_arc_t arc;
-        TRY(polyline::polar_form(strokes[i].s.curve, arc));
+        mat_pline_polar_arc_t arc;
+        TRY(mat_pline_polar_form(strokes[i].s.curve, arc));
         if (arc.diameter > 2.0 * max_radius || std::fabs(arc.sweep) > MAT_PI) continue;
 
         mat__ip_t *ip;
@@ -91,7 +89,7 @@ int32_t draw_edges(mat__cont_rec_t *cont, int32_t w, bool sharpen, mat_cont_hold
     const mat__width_t pen = width_of_stroke(std::abs(w / 2));
     mat_operands operands;
     operands.add_borrowed(cont);
-    shapes_t strokes;
+    mat_util_shapes_t strokes;
     int32_t status = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         strokes.clear();
@@ -120,7 +118,7 @@ int32_t thicken_contour(mat__cont_rec_t **cont_p, int32_t w, bool sharpen) {
 
 }  // namespace
 
-int32_t util::copy_shape(const mat__shape_t &shape, mat__shape_t &copy) {
+int32_t mat_util_copy_shape(const mat__shape_t &shape, mat__shape_t &copy) {
     mat__shape_t made = shape;
     if (shape.type == MAT_SHAPE_CONT) TRY(mat__cont_dup_fn(shape.s.cont, &made.s.cont, MAT_MODULE, __LINE__));
     copy = made;
@@ -133,7 +131,7 @@ int32_t mat__util_thick_edge(const mat__shape_t *edge, mat__shape_t *shape, int3
 
     if (shape != edge) {
         const mat__shape_t old = *shape;
-        TRY(copy_shape(*edge, *shape));
+        TRY(mat_util_copy_shape(*edge, *shape));
         const bool is_shared = edge->type == MAT_SHAPE_CONT && edge->s.cont == old.s.cont;
         if (old.type == MAT_SHAPE_CONT && !is_shared) mat__cont_free(old.s.cont);
     }
