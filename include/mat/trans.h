@@ -292,7 +292,8 @@ MAT_API int32_t mat__trans_poly_add_point(mat__points_t *poly, const mat__point_
 MAT_API int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t flags, mat__cont_rec_t **edges_p,
                                          int32_t *ne_p);
 
-/* The contour of a point list, which the caller frees with mat__cont_free; null when the list has no edge. */
+/* The contour of a point list, which the caller frees with mat__cont_free; null when the list has no edge. Each polygon
+ * must end on its first point: the last point of an open one is dropped. */
 MAT_API int32_t mat__trans_poly_to_cont(const mat__points_t *poly, mat__cont_rec_t **cont);
 
 /* Appends the polygons of a contour to a point list (see mat__trans_poly_add_point), the largest first, each ending on
