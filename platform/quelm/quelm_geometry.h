@@ -45,6 +45,9 @@ struct Box {
     }
     bool meets(const Box &b) const { return (x0 <= b.x1) & (b.x0 <= x1) & (y0 <= b.y1) & (b.y0 <= y1); }
 };
+inline Box common(const Box &a, const Box &b) {
+    return {a.x0 > b.x0 ? a.x0 : b.x0, a.y0 > b.y0 ? a.y0 : b.y0, a.x1 < b.x1 ? a.x1 : b.x1, a.y1 < b.y1 ? a.y1 : b.y1};
+}
 constexpr Box NO_BOX{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
 
 inline Box box_around(Point p) {

@@ -98,7 +98,6 @@ void renew_runs(Work &w) {
                 run.add(w.edges[i]);
                 i = w.edges[i].next;
             } while (i != start && run.count < RUN_LENGTH);
-            run.find_spine(w.edges);
             w.load.runs.push(run);
         } while (i != start);
     }

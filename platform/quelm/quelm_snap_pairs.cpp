@@ -125,9 +125,7 @@ void Snapper::cross_at(uint32_t i, uint32_t j, double x, double y) {
         w.snap.retry.push(j);
         return;
     }
-    Box a = w.edges[i].box(), b = w.edges[j].box();
-    Box both{a.x0 > b.x0 ? a.x0 : b.x0, a.y0 > b.y0 ? a.y0 : b.y0, a.x1 < b.x1 ? a.x1 : b.x1,
-             a.y1 < b.y1 ? a.y1 : b.y1};
+    Box both = common(w.edges[i].box(), w.edges[j].box());
     Point p{round_away(x), round_away(y)};
     p.x = p.x < both.x0 ? both.x0 : p.x > both.x1 ? both.x1 : p.x;
     p.y = p.y < both.y0 ? both.y0 : p.y > both.y1 ? both.y1 : p.y;
@@ -419,10 +417,7 @@ void Snapper::note_spot(uint32_t i, uint32_t j) {
         y1 = std::min(y1, std::max(ys, ye) + rim);
     }
     Box area{round_away(x0), round_away(y0), round_away(x1), round_away(y1)};
-    for (uint32_t k : {i, j}) {
-        w.snap.spots.push({area, w.snap.spot_head[k]});
-        w.snap.spot_head[k] = w.snap.spots.size() - 1;
-    }
+    w.snap.spots.push({i, j, area});
 }
 
 }  // namespace quelm

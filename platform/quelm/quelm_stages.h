@@ -206,7 +206,7 @@ constexpr uint32_t RUN_LENGTH = 8;
 enum Mark : uint8_t {
     junction = 1,  // the edge's start is a vertex of the map
     tight = 2,     // something passes so close that a bend of one unit matters
-    fresh = 4,     // part of an edge that was bent: to be looked at again
+    fresh = 4,     // this round tests it against all edges near it
     doubled = 8,   // the same as another fresh part, which is looked at in its place
 };
 
@@ -224,10 +224,16 @@ struct Link {
     uint32_t tight : 1;
 };
 
-// Where another edge comes close to one.
+// What an edge was split into.
+struct Parts {
+    uint32_t first, others, count;
+    uint32_t operator[](uint32_t k) const { return k == 0 ? first : others + k - 1; }
+};
+
+// Where edges i and j come so close to each other that a bend of one unit matters.
 struct Spot {
+    uint32_t i, j;
     Box area;
-    uint32_t next;  // of the same edge
 };
 
 struct Chain {
@@ -343,10 +349,11 @@ struct Snapping {
     Array<Stop> stops;            // of the edge that is being split
     Array<uint32_t> whole_of;     // edge -> the whole one it is a part of, where there is one
     Array<Edge> wholes;           // as they were before they were first split
-    Array<uint32_t> spot_head;    // edge -> the first of its spots
+    Array<Parts> parts;           // of the edges that the last round split
+    Array<uint32_t> parts_of;     // edge -> its place in that list, or none
     Array<Spot> spots;
-    Array<uint32_t> fresh_edges;  // the fresh edges, which this round tests
-    Array<uint32_t> retry;        // edges that the next round tests even if they are not split
+    Array<uint32_t> fresh_edges;
+    Array<uint32_t> retry;  // edges that the next round tests even if they are not split
 
     // For rounds in which many edges are fresh.
     Array<uint32_t> next_double;  // fresh part -> the next one that is the same
