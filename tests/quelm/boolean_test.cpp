@@ -108,6 +108,13 @@ TEST(Boolean, configurations) {
          1,
          1,
          15},
+        {"a needle whose sides both become level where they are crossed",
+         {poly(1, {{1775, 1392}, {163, 1393}, {161, 1391}}),
+          poly(1, {{1597, 1542}, {1994, 1171}, {1873, 697}, {671, 1261}})},
+         546560,
+         1,
+         0,
+         6},
     };
     Case painted{"an area painted with strokes", {}, 9000 * 8000 + 1000 * 17000 + pi * 500 * 500, 1, 0, 8};
     for (int x : {0, 9000})
