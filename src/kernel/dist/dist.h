@@ -2,13 +2,28 @@
 // The distance is positive apart, 0 touching or crossing, negative inside. A mode is one of mat__dist_mode_t.
 #pragma once
 
-#include "kernel/base/num.h"
+#include "kernel/base/shapes.h"
+#include "kernel/query/query_inside.h"
 #include "kernel/trans/trans_outline.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
+#include "mat/int.h"
 
-// The scratch that the kernels share: a point set, two outlines and a contour for stroked rings. Any kernel may
-// overwrite all of it.
+// What a kernel starts from.
+constexpr mat__dist_t MAT_DIST_NOTHING = {{0, 0}, {0, 0}, MAT_FAR, 0, MAT_DIST_INC_NONE};
+
+// Two shapes that meet in a point.
+inline mat__dist_t mat_dist_meeting(const mat__point_t &at) {
+    return {at, at, 0, 1, MAT_DIST_INC_NONE};
+}
+
+// The same two shapes in the other order.
+inline mat__dist_t mat_dist_exchanged(const mat__dist_t &d) {
+    return {d.pe, d.ps, d.dist, d.intersect, -d.inclusion};
+}
+
+// The memory that the kernels share: a point set, two outlines and a contour for stroked rings. Any kernel may overwrite
+// all of it.
 constexpr int32_t MAT_RING_RECS = 16;
 struct mat_dist_scratch_t {
     mat__ip_t ip;
@@ -19,38 +34,19 @@ struct mat_dist_scratch_t {
 extern mat_dist_scratch_t mat_dist_scratch;
 
 // Readies the scratch once; every entry that uses it calls this first.
-int32_t mat_dist_init_statics(void);
+int32_t mat_dist_init_statics();
 
-// After a search for crossings into the shared set: a found point is the closest one of both shapes.
-inline bool mat_dist_met(mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+// After a search for crossings into the shared set: the first one is the closest point of both shapes.
+inline bool mat_dist_meet_at_crossing(mat__dist_t &d) {
     if (mat_dist_scratch.ip.num <= 0) return false;
-    *p1 = *p2 = mat_dist_scratch.ip.pt[0];
-    *dist = 0;
-    *intersect = 1;
+    d = mat_dist_meeting(mat_dist_scratch.ip.pt[0]);
     return true;
 }
 
-// The closest points of two shapes so far. Only a shorter distance replaces them: on a tie the earlier ones stay.
-struct mat_dist_best_t {
-    mat__point_t p1, p2;
-    int32_t dist;
-
-    void take(const mat__point_t &on1, const mat__point_t &on2, int32_t d) {
-        if (d < dist) *this = {on1, on2, d};
-    }
-    void write(mat__point_t *p_on1, mat__point_t *p_on2, int32_t *dist_p) const {
-        *p_on1 = p1;
-        *p_on2 = p2;
-        *dist_p = dist;
-    }
-};
-
-inline int32_t half_width(const mat__line_t &line) {
-    return static_cast<int32_t>(line.w.r);
-}
-
-inline int32_t half_width(const mat__arc_t &arc) {
-    return static_cast<int32_t>(arc.w.r);
+// Whether a curve runs past a point of its circle.
+inline bool mat_dist_is_on_curve(const mat__point_t &point, const mat__curve_t &curve) {
+    int32_t is_on = 0;
+    return mat_query_on_curve(&point, &curve, &is_on) == 0 && is_on;
 }
 
 // Three columns and three rows about a box:
@@ -85,17 +81,12 @@ inline mat__rect_t mat_dist_rect_of(const mat__square_t &square) {
     return {{sat_i32(int64_t{square.pc.x} - square.r), sat_i32(int64_t{square.pc.y} - square.r)}, side, side};
 }
 
-// ---- A point and a shape ----
+// ---- A point and a shape; ps is the point ----
 
-int32_t mat_dist_pt2seg_impl(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist);
-int32_t mat_dist_pt2curve_impl(const mat__point_t *point, const mat__curve_t *curve, mat__point_t *p_on_curve,
-                               int32_t *dist);
-int32_t mat_dist_pt2circle_impl(const mat__point_t *point, const mat__circle_t *circle, mat__point_t *p_on_circle,
-                                int32_t *dist, int32_t *inclusion);
-int32_t mat_dist_pt2square(const mat__point_t *point, const mat__square_t *square, mat__point_t *p_on_square,
-                           int32_t *dist, int32_t *inclusion);
-int32_t mat_dist_pt2rect(const mat__point_t *point, const mat__rect_t *rect, mat__point_t *p_on_rect, int32_t *dist,
-                         int32_t *inclusion);
+mat__dist_t mat_dist_pt2seg_impl(const mat__point_t &point, const mat__seg_t &seg);
+mat__dist_t mat_dist_pt2curve_impl(const mat__point_t &point, const mat__curve_t &curve);
+mat__dist_t mat_dist_pt2circle_impl(const mat__point_t &point, const mat__circle_t &circle);
+mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect);
 int32_t mat_dist_pt2arc(const mat__point_t *point, const mat__arc_t *arc, mat__point_t *p_on_arc, int32_t *dist,
                         int32_t *inclusion);
 int32_t mat_dist_pt2line(const mat__point_t *point, const mat__line_t *line, int32_t mode, mat__dist_t *mat_dist);
@@ -103,19 +94,19 @@ int32_t mat_dist_pt2line(const mat__point_t *point, const mat__line_t *line, int
 // ---- Pairs ----
 
 // Those that end in _int only look for a crossing.
+int32_t mat_dist_seg2seg_int(const mat__seg_t &seg1, const mat__seg_t &seg2, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_seg2curve_int(const mat__seg_t &seg, const mat__curve_t &curve, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_curve2curve_int(const mat__curve_t &curve1, const mat__curve_t &curve2, int32_t mode, mat__dist_t &d);
 
-int32_t mat_dist_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t mode, mat__point_t *p_on_seg1,
-                         mat__point_t *p_on_seg2, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_seg2seg_int(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t mode, mat__point_t *p_on_seg1,
-                             mat__point_t *p_on_seg2, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_seg2curve(const mat__seg_t *seg, const mat__curve_t *curve, int32_t mode, mat__point_t *p_on_seg,
-                           mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_seg2curve_int(const mat__seg_t *seg, const mat__curve_t *curve, int32_t mode, mat__point_t *p_on_seg,
-                               mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_seg2curve_alias(const mat__seg_t *seg, const mat__curve_t *curve, int32_t mode, mat__point_t *p_on_seg,
-                                 mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_seg2circle(const mat__seg_t *seg, const mat__circle_t *circle, int32_t mode, mat__point_t *p_on_seg,
-                            mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect, int32_t *inclusion);
+int32_t mat_dist_seg2seg(const mat__seg_t &seg1, const mat__seg_t &seg2, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_seg2curve(const mat__seg_t &seg, const mat__curve_t &curve, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_curve2curve(const mat__curve_t &curve1, const mat__curve_t &curve2, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_edge2edge(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_seg2circle(const mat__seg_t &seg, const mat__circle_t &circle, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_curve2circle(const mat__curve_t &curve, const mat__circle_t &circle, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_circle2circle(const mat__circle_t &circle1, const mat__circle_t &circle2, int32_t mode,
+                               mat__dist_t &d);
+
 int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_t mode, mat__point_t *p_on_seg,
                           mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion);
 int32_t mat_dist_seg2square(const mat__seg_t *seg, const mat__square_t *square, mat__point_t *p_on_seg,
@@ -141,21 +132,10 @@ int32_t mat_dist_line2rect(const mat__line_t *line, const mat__rect_t *rect, int
 int32_t mat_dist_line2square(const mat__line_t *line, const mat__square_t *square, int32_t mode,
                              mat__point_t *p_on_line, mat__point_t *p_on_square, int32_t *dist, int32_t *intersect,
                              int32_t *inclusion);
-int32_t mat_dist_curve2curve(const mat__curve_t *curve1, const mat__curve_t *curve2, int32_t mode,
-                             mat__point_t *p_on_curve1, mat__point_t *p_on_curve2, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_curve2curve_int(const mat__curve_t *curve1, const mat__curve_t *curve2, int32_t mode,
-                                 mat__point_t *p_on_curve1, mat__point_t *p_on_curve2, int32_t *dist,
-                                 int32_t *intersect);
-int32_t mat_dist_curve2circle(const mat__curve_t *curve, const mat__circle_t *circle, int32_t mode,
-                              mat__point_t *p_on_curve, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
-                              int32_t *inclusion);
 int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, mat__point_t *p_on_rect,
                             mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion);
 int32_t mat_dist_square2curve(const mat__square_t *square, const mat__curve_t *curve, mat__point_t *p_on_square,
                               mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_circle2circle(const mat__circle_t *circle1, const mat__circle_t *circle2, int32_t mode,
-                               mat__point_t *p_on_circle1, mat__point_t *p_on_circle2, int32_t *dist,
-                               int32_t *intersect, int32_t *inclusion);
 int32_t mat_dist_rect2circle(const mat__rect_t *rect, const mat__circle_t *circle, int32_t mode,
                              mat__point_t *p_on_rect, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
                              int32_t *inclusion);
@@ -253,3 +233,5 @@ int32_t mat_dist_outline2outline(const mat__outline_t *outline1, const mat__outl
 int32_t mat_dist_arc_ring_cont(const mat__outline_t *outline, const mat__arc_t *arc, mat__cont_rec_t *ring,
                                int32_t *is_cont);
 int32_t mat_dist_ring_template_init(mat__cont_rec_t *ring);
+
+#include "kernel/dist/dist_old.h"

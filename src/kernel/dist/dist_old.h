@@ -1,0 +1,99 @@
+// For the files that still take the results one by one.
+#pragma once
+#pragma GCC diagnostic ignored "-Wuninitialized"
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+
+#include "kernel/base/check.h"
+
+struct mat_dist_best_t {
+    mat__point_t p1, p2;
+    int32_t dist;
+
+    void take(const mat__point_t &on1, const mat__point_t &on2, int32_t d) {
+        if (d < dist) *this = {on1, on2, d};
+    }
+    void write(mat__point_t *p_on1, mat__point_t *p_on2, int32_t *dist_p) const {
+        *p_on1 = p1;
+        *p_on2 = p2;
+        *dist_p = dist;
+    }
+};
+inline int32_t half_width(const mat__line_t &line) { return static_cast<int32_t>(line.w.r); }
+inline int32_t half_width(const mat__arc_t &arc) { return static_cast<int32_t>(arc.w.r); }
+inline bool mat_dist_met(mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    if (mat_dist_scratch.ip.num <= 0) return false;
+    *p1 = *p2 = mat_dist_scratch.ip.pt[0];
+    *dist = 0;
+    *intersect = 1;
+    return true;
+}
+inline mat__dist_t mat_dist_garbage(const mat__point_t *p1, const mat__point_t *p2, const int32_t *dist) {
+    return {*p1, *p2, *dist, 0, 0};
+}
+inline int32_t mat_dist_pt2seg_impl(const mat__point_t *point, const mat__seg_t *shape, mat__point_t *p, int32_t *dist) {
+    const mat__dist_t d = mat_dist_pt2seg_impl(*point, *shape);
+    *p = d.pe; *dist = d.dist; return 0;
+}
+inline int32_t mat_dist_pt2curve_impl(const mat__point_t *point, const mat__curve_t *shape, mat__point_t *p, int32_t *dist) {
+    const mat__dist_t d = mat_dist_pt2curve_impl(*point, *shape);
+    *p = d.pe; *dist = d.dist; return 0;
+}
+inline int32_t mat_dist_pt2circle_impl(const mat__point_t *point, const mat__circle_t *shape, mat__point_t *p, int32_t *dist, int32_t *inclusion) {
+    const mat__dist_t d = mat_dist_pt2circle_impl(*point, *shape);
+    *p = d.pe; *dist = d.dist; *inclusion = d.inclusion; return 0;
+}
+inline int32_t mat_dist_pt2rect(const mat__point_t *point, const mat__rect_t *rect, mat__point_t *p, int32_t *dist, int32_t *inclusion) {
+    if (!(rect->w >= 0 && rect->h >= 0)) { mat_check_failed("rect->w >= 0 && rect->h >= 0", "mat/mat_dist", 1); return 15003; }
+    const mat__dist_t d = mat_dist_pt2rect(*point, *rect);
+    *p = d.pe; *dist = d.dist; *inclusion = d.inclusion; return 0;
+}
+inline int32_t mat_dist_pt2square(const mat__point_t *point, const mat__square_t *square, mat__point_t *p, int32_t *dist, int32_t *inclusion) {
+    if (!(square->r >= 0)) { mat_check_failed("square->r >= 0", "mat/mat_dist", 1); return 15003; }
+    const mat__rect_t rect = mat_dist_rect_of(*square);
+    return mat_dist_pt2rect(point, &rect, p, dist, inclusion);
+}
+inline int32_t mat_dist_seg2seg(const mat__seg_t *a, const mat__seg_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2seg(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; return status;
+}
+inline int32_t mat_dist_seg2seg_int(const mat__seg_t *a, const mat__seg_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2seg_int(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; return status;
+}
+inline int32_t mat_dist_seg2curve(const mat__seg_t *a, const mat__curve_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2curve(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; return status;
+}
+inline int32_t mat_dist_seg2curve_int(const mat__seg_t *a, const mat__curve_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2curve_int(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; return status;
+}
+inline int32_t mat_dist_curve2curve(const mat__curve_t *a, const mat__curve_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_curve2curve(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; return status;
+}
+inline int32_t mat_dist_curve2curve_int(const mat__curve_t *a, const mat__curve_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_curve2curve_int(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; return status;
+}
+inline int32_t mat_dist_seg2circle(const mat__seg_t *a, const mat__circle_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2circle(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_curve2circle(const mat__curve_t *a, const mat__circle_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_curve2circle(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_circle2circle(const mat__circle_t *a, const mat__circle_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_circle2circle(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
