@@ -49,19 +49,6 @@ inline bool mat_dist_is_on_curve(const mat__point_t &point, const mat__curve_t &
     return mat_query_on_curve(&point, &curve, &is_on) == 0 && is_on;
 }
 
-// Three columns and three rows about a box:
-//
-//      8 |  9 | 10
-//     ---+----+---
-//      4 |  5 |  6      A point on the right or upper side counts as beyond it.
-//     ---+----+---
-//      0 |  1 |  2
-inline int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
-    const int64_t dx = int64_t{q.x} - rect.pll.x;
-    const int64_t dy = int64_t{q.y} - rect.pll.y;
-    return (dx < 0 ? 0 : dx < rect.w ? 1 : 2) + (dy < 0 ? 0 : dy < rect.h ? 4 : 8);
-}
-
 // The circle that a curve runs on, its radius cut to an integer, and rounded to one.
 inline mat__circle_t mat_dist_circle_cut(const mat__curve_t &curve) {
     return {curve.pc, trunc_i32(point_dist(curve.ps, curve.pc))};
@@ -107,10 +94,22 @@ int32_t mat_dist_curve2circle(const mat__curve_t &curve, const mat__circle_t &ci
 int32_t mat_dist_circle2circle(const mat__circle_t &circle1, const mat__circle_t &circle2, int32_t mode,
                                mat__dist_t &d);
 
-int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_t mode, mat__point_t *p_on_seg,
-                          mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_seg2square(const mat__seg_t *seg, const mat__square_t *square, mat__point_t *p_on_seg,
-                            mat__point_t *p_on_square, int32_t *dist, int32_t *intersect, int32_t *inclusion);
+int32_t mat_dist_seg2rect(const mat__seg_t &seg, const mat__rect_t &rect, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_rect2rect(const mat__rect_t &rect1, const mat__rect_t &rect2, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_rect2circle(const mat__rect_t &rect, const mat__circle_t &circle, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_rect2curve(const mat__rect_t &rect, const mat__curve_t &curve, mat__dist_t &d);
+
+// The part of a box that faces a point: a side, or a corner as a segment without length.
+struct mat_dist_facing_t {
+    enum {
+        INSIDE,
+        SIDE,
+        CORNER
+    } part;
+    mat__seg_t side;
+};
+mat_dist_facing_t mat_dist_facing(const mat__point_t &q, const mat__rect_t &rect);
+
 
 // The point on the arc, or the curve, comes first in these three.
 int32_t mat_dist_seg2arc(const mat__seg_t *seg, const mat__arc_t *arc, mat__point_t *p_on_arc, mat__point_t *p_on_seg,
@@ -131,24 +130,6 @@ int32_t mat_dist_line2rect(const mat__line_t *line, const mat__rect_t *rect, int
                            mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion);
 int32_t mat_dist_line2square(const mat__line_t *line, const mat__square_t *square, int32_t mode,
                              mat__point_t *p_on_line, mat__point_t *p_on_square, int32_t *dist, int32_t *intersect,
-                             int32_t *inclusion);
-int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, mat__point_t *p_on_rect,
-                            mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_square2curve(const mat__square_t *square, const mat__curve_t *curve, mat__point_t *p_on_square,
-                              mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_rect2circle(const mat__rect_t *rect, const mat__circle_t *circle, int32_t mode,
-                             mat__point_t *p_on_rect, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
-                             int32_t *inclusion);
-int32_t mat_dist_square2circle(const mat__square_t *square, const mat__circle_t *circle, int32_t mode,
-                               mat__point_t *p_on_square, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
-                               int32_t *inclusion);
-int32_t mat_dist_rect2rect(const mat__rect_t *rect1, const mat__rect_t *rect2, int32_t mode, mat__point_t *p_on_rect1,
-                           mat__point_t *p_on_rect2, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_square2square(const mat__square_t *square1, const mat__square_t *square2, int32_t mode,
-                               mat__point_t *p_on_square1, mat__point_t *p_on_square2, int32_t *dist,
-                               int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_square2rect(const mat__square_t *square, const mat__rect_t *rect, int32_t mode,
-                             mat__point_t *p_on_square, mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect,
                              int32_t *inclusion);
 int32_t mat_dist_arc2curve(const mat__arc_t *arc, const mat__curve_t *curve, mat__point_t *p_on_arc,
                            mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion);

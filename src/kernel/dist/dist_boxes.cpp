@@ -1,11 +1,8 @@
-// The distances of boxes from segments, boxes, circles and curves. Squares are measured as boxes.
+// The distances of boxes from segments, boxes, circles and curves.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
 #include "kernel/dist/dist.h"
 #include "kernel/int/int.h"
-#include "kernel/query/query_inside.h"
-#include "mat/int.h"
-#include "mat/query.h"
 
 namespace {
 
@@ -14,295 +11,181 @@ mat__point_t corner(const mat__rect_t &rect, bool is_right, bool is_top) {
             is_top ? sat_i32(int64_t{rect.pll.y} + rect.h) : rect.pll.y};
 }
 
-mat__seg_t standing_side(const mat__rect_t &rect, bool is_right) {
+mat__seg_t vertical_side(const mat__rect_t &rect, bool is_right) {
     return {corner(rect, is_right, false), corner(rect, is_right, true)};
 }
 
-mat__seg_t lying_side(const mat__rect_t &rect, bool is_top) {
+mat__seg_t horizontal_side(const mat__rect_t &rect, bool is_top) {
     return {corner(rect, false, is_top), corner(rect, true, is_top)};
+}
+
+// A segment in the box: its end nearer to the boundary is the closest point.
+int32_t seg_in_rect(const mat__seg_t &seg, const mat__rect_t &rect, mat__dist_t &d) {
+    const mat__dist_t start = mat_dist_pt2rect(seg.ps, rect), end = mat_dist_pt2rect(seg.pe, rect);
+    d = end.dist > start.dist ? end : start;
+    CHECK_AS(d.dist <= 0, "*dist <= 0");
+    d.intersect = d.dist == 0;
+    return 0;
+}
+
+// The distance by the full circle of a curve, which counts where the circle's closest point lies on the curve.
+int32_t measure_full_circle(const mat__rect_t &rect, const mat__curve_t &curve, mat__dist_t &d, bool &is_on_curve) {
+    const mat__circle_t circle = mat_dist_circle_rounded(curve);
+    TRY(mat_dist_rect2circle(rect, circle, DIST_MODE_FULL, d));
+    bool is_inside = d.inclusion == MAT_DIST_INC_2_IN_1;
+    if (d.intersect) {  // The curve doesn't cross the box. Its circle may do so elsewhere, or because its radius is rounded.
+        const mat__point_t nearest_to_centre = mat_dist_pt2rect(circle.pc, rect).pe;
+        d = mat_dist_pt2circle_impl(nearest_to_centre, circle);
+        is_inside = mat_dist_pt2rect(curve.ps, rect).dist < 0;
+        is_on_curve = abs_i32(d.dist) <= MAT_DIST_GRAZE;
+        if (!is_on_curve) return 0;
+    }
+    is_on_curve = mat_dist_is_on_curve(d.pe, curve);
+    const int32_t dist = abs_i32(d.dist);  // A box in the curve's circle lies in nothing.
+    d = {d.ps, d.pe, is_inside ? -dist : dist, 0, is_inside ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_NONE};
+    return 0;
+}
+
+// A curve in the box is closest to a side at an end, or where it bulges towards a side. `d` holds the nearer end. A depth
+// is negative, so the greatest is nearest to the boundary; a bulge counts where it is nearer by more than rounding.
+void measure_bulges(const mat__rect_t &rect, const mat__curve_t &curve, mat__dist_t &d) {
+    const auto [pc, r] = mat_dist_circle_rounded(curve);
+    for (const mat__point_t &bulge :
+         {moved_point(pc, -int64_t{r}, 0), moved_point(pc, r, 0), moved_point(pc, 0, -int64_t{r}), moved_point(pc, 0, r)}) {
+        if (!mat_dist_is_on_curve(bulge, curve)) continue;
+        const mat__dist_t from_bulge = mat_dist_pt2rect(bulge, rect);
+        if (from_bulge.dist <= int64_t{d.dist} + MAT_DIST_ROUNDING) continue;
+        d = {from_bulge.pe, bulge, std::min(from_bulge.dist, 0), 0, MAT_DIST_INC_2_IN_1};
+    }
 }
 
 }  // namespace
 
-// ---- Segments ----
+//        |      |           The segment's point q nearest to the lower left corner tells which corner or side of the box
+//    ----+------+----       faces the segment: the one that q's cell of this grid borders on.
+//        | rect |  q
+//    ----+------+----
+//        |      |
+mat_dist_facing_t mat_dist_facing(const mat__point_t &q, const mat__rect_t &rect) {
+    const int64_t dx = int64_t{q.x} - rect.pll.x, dy = int64_t{q.y} - rect.pll.y;
+    const bool is_right = dx >= rect.w, is_top = dy >= rect.h;
+    const bool is_beside = dx < 0 || is_right, is_above_or_below = dy < 0 || is_top;
+    if (!is_beside && !is_above_or_below) return {mat_dist_facing_t::INSIDE, {}};
+    if (!is_beside) return {mat_dist_facing_t::SIDE, horizontal_side(rect, is_top)};
+    if (!is_above_or_below) return {mat_dist_facing_t::SIDE, vertical_side(rect, is_right)};
+    const mat__point_t at = corner(rect, is_right, is_top);
+    return {mat_dist_facing_t::CORNER, {at, at}};
+}
 
-// The zone of q, the point of the segment nearest to the lower left corner, determines which corner or side faces it.
-int32_t mat_dist_seg2rect(const mat__seg_t *seg, const mat__rect_t *rect, int32_t mode, mat__point_t *p_on_seg,
-                          mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
+int32_t mat_dist_seg2rect(const mat__seg_t &seg, const mat__rect_t &rect, int32_t mode, mat__dist_t &d) {
+    CHECK_AS(rect.w >= 0 && rect.h >= 0, "rect->w >= 0 && rect->h >= 0", MAT_DIST_ERR_SHAPE);
 
-    *intersect = 0;
-    *inclusion = MAT_DIST_INC_NONE;
-    const mat__rect_t box = *rect;
-    const mat__seg_t ends = *seg;
     if (mode != DIST_MODE_NON_INT) {
-        TRY(mat__int_seg2rect(&ends, &box, &mat_dist_scratch.ip, 0));
-        if (mat_dist_met(p_on_seg, p_on_rect, dist, intersect)) return 0;
+        TRY(mat__int_seg2rect(&seg, &rect, &mat_dist_scratch.ip, 0));
+        if (mat_dist_meet_at_crossing(d)) return 0;
     }
-
-    mat__point_t q;
-    TRY(mat_dist_pt2seg_impl(&box.pll, &ends, &q, dist));
-    *p_on_seg = q;
-    *p_on_rect = box.pll;
-    if (*dist == 0) {
-        *p_on_seg = box.pll;
-        *intersect = 1;
+    d = mat_dist_exchanged(mat_dist_pt2seg_impl(rect.pll, seg));
+    if (d.dist == 0) {
+        d = mat_dist_meeting(rect.pll);
         return 0;
     }
-    const int32_t zone = zone_of(q, box);
+    const auto [part, side] = mat_dist_facing(d.ps, rect);
     if (mode == DIST_MODE_INT_ONLY) {
-        *intersect = zone == 5;
+        d.intersect = part == mat_dist_facing_t::INSIDE;
         return 0;
     }
-
-    mat__seg_t side;
-    switch (zone) {
-    case 0:
+    switch (part) {
+    case mat_dist_facing_t::INSIDE:
+        return seg_in_rect(seg, rect, d);
+    case mat_dist_facing_t::CORNER:
+        if (!same_point(side.ps, rect.pll)) d = mat_dist_exchanged(mat_dist_pt2seg_impl(side.ps, seg));
         return 0;
-    case 2:
-    case 8:
-    case 10: {
-        const mat__point_t facing = corner(box, zone != 8, zone != 2);
-        *p_on_rect = facing;
-        TRY(mat_dist_pt2seg_impl(&facing, &ends, p_on_seg, dist));
-        return 0;
+    case mat_dist_facing_t::SIDE:
+        TRY(mat_dist_seg2seg(side, seg, DIST_MODE_NON_INT, d));
+        d = mat_dist_exchanged(d);
+        d.intersect = d.dist == 0;
     }
-    case 1:
-        side = lying_side(box, false);
-        break;
-    case 4:
-        side = standing_side(box, false);
-        break;
-    case 6:
-        side = standing_side(box, true);
-        break;
-    case 9:
-        side = lying_side(box, true);
-        break;
-    default: {  // in the box: the end nearer to its boundary decides
-        mat__point_t q2;
-        int32_t d2, inc2;
-        TRY(mat_dist_pt2rect(&ends.ps, &box, p_on_rect, dist, inclusion));
-        TRY(mat_dist_pt2rect(&ends.pe, &box, &q2, &d2, &inc2));
-        *p_on_seg = ends.ps;
-        if (d2 > *dist) {
-            *p_on_seg = ends.pe;
-            *p_on_rect = q2;
-            *dist = d2;
-        }
-        CHECK(*dist <= 0);
-        if (*dist == 0) {
-            *inclusion = MAT_DIST_INC_NONE;
-            *intersect = 1;
-        }
-        return 0;
-    }
-    }
-    int32_t unused;
-    TRY(mat_dist_seg2seg(&side, &ends, DIST_MODE_NON_INT, p_on_rect, p_on_seg, dist, &unused));
-    *intersect = *dist == 0;
     return 0;
 }
 
-int32_t mat_dist_seg2square(const mat__seg_t *seg, const mat__square_t *square, mat__point_t *p_on_seg,
-                            mat__point_t *p_on_square, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
+int32_t mat_dist_rect2rect(const mat__rect_t &rect1, const mat__rect_t &rect2, int32_t mode, mat__dist_t &d) {
+    CHECK_AS(rect1.w >= 0 && rect1.h >= 0 && rect2.w >= 0 && rect2.h >= 0,
+             "rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0", MAT_DIST_ERR_SHAPE);
 
-    const mat__rect_t rect = mat_dist_rect_of(*square);
-    TRY(mat_dist_seg2rect(seg, &rect, DIST_MODE_FULL, p_on_seg, p_on_square, dist, intersect, inclusion));
-    return 0;
-}
-
-// ---- Boxes ----
-
-int32_t mat_dist_rect2rect(const mat__rect_t *rect1, const mat__rect_t *rect2, int32_t mode, mat__point_t *p_on_rect1,
-                           mat__point_t *p_on_rect2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(rect1->w >= 0 && rect1->h >= 0 && rect2->w >= 0 && rect2->h >= 0, MAT_DIST_ERR_SHAPE);
-
-    const mat__rect_t &a = *rect1, &b = *rect2;
-    const double cx = (b.pll.x + b.w / 2.0) - (a.pll.x + a.w / 2.0);
-    const double cy = (b.pll.y + b.h / 2.0) - (a.pll.y + a.h / 2.0);
-    const bool is_apart_x = std::fabs(cx) - (a.w / 2.0 + b.w / 2.0) > 0;
-    if (is_apart_x || std::fabs(cy) - (a.h / 2.0 + b.h / 2.0) > 0) {
-        const mat__seg_t facing = is_apart_x ? standing_side(a, cx > 0) : lying_side(a, cy > 0);
-        TRY(mat_dist_seg2rect(&facing, &b, DIST_MODE_NON_INT, p_on_rect1, p_on_rect2, dist, intersect, inclusion));
-        return 0;
+    // From the centre of the first box to that of the second.
+    const double dx = (rect2.pll.x + rect2.w / 2.0) - (rect1.pll.x + rect1.w / 2.0);
+    const double dy = (rect2.pll.y + rect2.h / 2.0) - (rect1.pll.y + rect1.h / 2.0);
+    if (std::fabs(dx) > rect1.w / 2.0 + rect2.w / 2.0) {
+        return mat_dist_seg2rect(vertical_side(rect1, dx > 0), rect2, DIST_MODE_NON_INT, d);
     }
-
-    *intersect = 0;
-    *inclusion = MAT_DIST_INC_NONE;
+    if (std::fabs(dy) > rect1.h / 2.0 + rect2.h / 2.0) {
+        return mat_dist_seg2rect(horizontal_side(rect1, dy > 0), rect2, DIST_MODE_NON_INT, d);
+    }
     if (mode != DIST_MODE_NON_INT) {
-        TRY(mat_int_rect2rect(&a, &b, &mat_dist_scratch.ip, 0));
-        if (mat_dist_met(p_on_rect1, p_on_rect2, dist, intersect)) return 0;
+        TRY(mat_int_rect2rect(&rect1, &rect2, &mat_dist_scratch.ip, 0));
+        if (mat_dist_meet_at_crossing(d)) return 0;
     }
 
-    // One holds the other: of the inner one's standing sides the one nearer to the outer one's boundary decides.
-    int32_t unused;
-    if (b.w <= a.w && b.h <= a.h) {
-        const mat__seg_t side = standing_side(b, cx > 0);
-        TRY(mat_dist_seg2rect(&side, &a, DIST_MODE_NON_INT, p_on_rect2, p_on_rect1, dist, intersect, &unused));
-        *inclusion = MAT_DIST_INC_2_IN_1;
+    //     ______________
+    //    |       ____   |      One box holds the other. The inner one lies off the centre towards one of the outer one's
+    //    |   .  | .  |  |      vertical sides, and its own side there has a corner that is nearest to the boundary.
+    //    |      |____|  |
+    //    |______________|
+    if (rect2.w <= rect1.w && rect2.h <= rect1.h) {
+        TRY(mat_dist_seg2rect(vertical_side(rect2, dx > 0), rect1, DIST_MODE_NON_INT, d));
+        d = mat_dist_exchanged(d);
+        d.inclusion = MAT_DIST_INC_2_IN_1;
     } else {
-        const mat__seg_t side = standing_side(a, cx <= 0);
-        TRY(mat_dist_seg2rect(&side, &b, DIST_MODE_NON_INT, p_on_rect1, p_on_rect2, dist, intersect, &unused));
-        *inclusion = MAT_DIST_INC_1_IN_2;
+        TRY(mat_dist_seg2rect(vertical_side(rect1, dx <= 0), rect2, DIST_MODE_NON_INT, d));
+        d.inclusion = MAT_DIST_INC_1_IN_2;
     }
     return 0;
 }
 
-int32_t mat_dist_square2square(const mat__square_t *square1, const mat__square_t *square2, int32_t mode,
-                               mat__point_t *p_on_square1, mat__point_t *p_on_square2, int32_t *dist,
-                               int32_t *intersect, int32_t *inclusion) {
-    CHECK(square1->r >= 0 && square2->r >= 0, MAT_DIST_ERR_SHAPE);
+int32_t mat_dist_rect2circle(const mat__rect_t &rect, const mat__circle_t &circle, int32_t mode, mat__dist_t &d) {
+    CHECK_AS(rect.w >= 0 && rect.h >= 0 && circle.r >= 0, "rect->w >= 0 && rect->h >= 0 && circle->r >= 0",
+             MAT_DIST_ERR_SHAPE);
 
-    const mat__rect_t rect1 = mat_dist_rect_of(*square1);
-    const mat__rect_t rect2 = mat_dist_rect_of(*square2);
-    TRY(mat_dist_rect2rect(&rect1, &rect2, mode, p_on_square1, p_on_square2, dist, intersect, inclusion));
-    return 0;
-}
-
-int32_t mat_dist_square2rect(const mat__square_t *square, const mat__rect_t *rect, int32_t mode,
-                             mat__point_t *p_on_square, mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect,
-                             int32_t *inclusion) {
-    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
-
-    const mat__rect_t rect1 = mat_dist_rect_of(*square);
-    TRY(mat_dist_rect2rect(&rect1, rect, mode, p_on_square, p_on_rect, dist, intersect, inclusion));
-    return 0;
-}
-
-// ---- Circles ----
-
-int32_t mat_dist_rect2circle(const mat__rect_t *rect, const mat__circle_t *circle, int32_t mode,
-                             mat__point_t *p_on_rect, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
-                             int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0 && circle->r >= 0, MAT_DIST_ERR_SHAPE);
-
-    *intersect = 0;
-    *inclusion = MAT_DIST_INC_NONE;
-    const mat__rect_t box = *rect;
-    const mat__circle_t disc = *circle;
     if (mode != DIST_MODE_NON_INT) {
-        TRY(mat_int_rect2circle(&box, &disc, &mat_dist_scratch.ip, 0));
-        if (mat_dist_met(p_on_rect, p_on_circle, dist, intersect)) return 0;
+        TRY(mat_int_rect2circle(&rect, &circle, &mat_dist_scratch.ip, 0));
+        if (mat_dist_meet_at_crossing(d)) return 0;
     }
 
-    const int64_t diameter = int64_t{2} * disc.r;
-    if (box.w < diameter && box.h < diameter && mat__query_point_in_circle(&box.pll, &disc)) {
-        // The box in the disc: one of its corners farthest from the centre decides.
-        const mat__seg_t farther = standing_side(box, round_i32(box.pll.x + box.w * 0.5) > disc.pc.x);
-        TRY(mat_dist_seg2circle(&farther, &disc, DIST_MODE_NON_INT, p_on_rect, p_on_circle, dist, intersect,
-                                inclusion));
-        return 0;
+    const int64_t diameter = int64_t{2} * circle.r;
+    if (rect.w < diameter && rect.h < diameter && mat__query_point_in_circle(&rect.pll, &circle)) {
+        // The box lies in the disc. The corner farthest from the centre is nearest to the circle.
+        const bool is_right = round_i32(rect.pll.x + rect.w * 0.5) > circle.pc.x;
+        return mat_dist_seg2circle(vertical_side(rect, is_right), circle, DIST_MODE_NON_INT, d);
     }
-
-    int32_t depth, unused;
-    TRY(mat_dist_pt2rect(&disc.pc, &box, p_on_rect, &depth, &unused));
-    const mat__point_t q = *p_on_rect;
-    mat_dist_pt2circle_impl(&q, &disc, p_on_circle, dist, &unused);
-    if (depth < 0) {
-        *dist = sat_i32(-int64_t{*dist});
-        *inclusion = MAT_DIST_INC_2_IN_1;
+    const mat__dist_t from_centre = mat_dist_pt2rect(circle.pc, rect);
+    d = mat_dist_pt2circle_impl(from_centre.pe, circle);
+    d.inclusion = MAT_DIST_INC_NONE;
+    if (from_centre.dist < 0) {
+        d.dist = sat_i32(-int64_t{d.dist});
+        d.inclusion = MAT_DIST_INC_2_IN_1;
     }
     return 0;
 }
 
-int32_t mat_dist_square2circle(const mat__square_t *square, const mat__circle_t *circle, int32_t mode,
-                               mat__point_t *p_on_square, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
-                               int32_t *inclusion) {
-    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
+int32_t mat_dist_rect2curve(const mat__rect_t &rect, const mat__curve_t &curve, mat__dist_t &d) {
+    CHECK_AS(rect.w >= 0 && rect.h >= 0, "rect->w >= 0 && rect->h >= 0", MAT_DIST_ERR_SHAPE);
 
-    const mat__rect_t rect = mat_dist_rect_of(*square);
-    TRY(mat_dist_rect2circle(&rect, circle, mode, p_on_square, p_on_circle, dist, intersect, inclusion));
-    return 0;
-}
+    TRY(mat__int_rect2curve(&rect, &curve, &mat_dist_scratch.ip, 0));
+    if (mat_dist_meet_at_crossing(d)) return 0;
 
-// ---- Curves ----
+    bool is_on_curve;
+    TRY(measure_full_circle(rect, curve, d, is_on_curve));
+    if (is_on_curve) return 0;
 
-// The full circle of the curve decides where its closest point lies on the curve. Else the closest points are an end of
-// the curve and a corner of the box, or, with the curve in the box, where it bulges toward a side.
-int32_t mat_dist_rect2curve(const mat__rect_t *rect, const mat__curve_t *curve, mat__point_t *p_on_rect,
-                            mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(rect->w >= 0 && rect->h >= 0, MAT_DIST_ERR_SHAPE);
-
-    *intersect = 0;
-    *inclusion = MAT_DIST_INC_NONE;
-    TRY(mat__int_rect2curve(rect, curve, &mat_dist_scratch.ip, 0));
-    if (mat_dist_met(p_on_rect, p_on_curve, dist, intersect)) return 0;
-
-    const mat__circle_t circle = mat_dist_circle_rounded(*curve);
-    int32_t do_meet, is_on_arc = 0;
-    TRY(mat_dist_rect2circle(rect, &circle, DIST_MODE_FULL, p_on_rect, p_on_curve, dist, &do_meet, inclusion));
-    const bool is_graze = do_meet;
-    if (do_meet) {  // perhaps for the rounded radius only
-        int32_t depth, unused;
-        TRY(mat_dist_pt2rect(&circle.pc, rect, p_on_rect, &depth, &unused));
-        mat_dist_pt2circle_impl(p_on_rect, &circle, p_on_curve, dist, &unused);
-        *inclusion = depth < 0 ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_NONE;
-        do_meet = std::abs(int64_t{*dist}) > MAT_DIST_GRAZE;
-    }
-    if (!do_meet) TRY(mat_query_on_curve(p_on_curve, curve, &is_on_arc));
-    if (is_on_arc) {
-        if (is_graze) {  // the circle crosses the box elsewhere: the curve is where its start is
-            mat__point_t q;
-            int32_t depth;
-            TRY(mat_dist_pt2rect(&curve->ps, rect, &q, &depth, inclusion));
-            *inclusion = -*inclusion;
-            if (depth < 0) *dist = -std::abs(*dist);
-        }
-        if (*inclusion == MAT_DIST_INC_2_IN_1) {
-            *dist = -std::abs(*dist);
-        } else {  // a box in the curve's circle is in nothing
-            *inclusion = MAT_DIST_INC_NONE;
-            *dist = sat_i32(std::abs(int64_t{*dist}));
-        }
+    const mat__dist_t start = mat_dist_pt2rect(curve.ps, rect), end = mat_dist_pt2rect(curve.pe, rect);
+    d = mat_dist_exchanged(abs_i32(end.dist) < abs_i32(start.dist) ? end : start);
+    if (d.dist < 0) {
+        measure_bulges(rect, curve, d);
         return 0;
     }
-
-    // A depth is negative: the greatest is nearest to the boundary. Other points than the ends count where they are nearer
-    // by more than rounding.
-    mat__point_t q;
-    int32_t d, unused;
-    TRY(mat_dist_pt2rect(&curve->ps, rect, p_on_rect, dist, inclusion));
-    TRY(mat_dist_pt2rect(&curve->pe, rect, &q, &d, &unused));
-    *p_on_curve = curve->ps;
-    if (std::abs(int64_t{d}) < std::abs(int64_t{*dist})) {
-        *p_on_rect = q;
-        *p_on_curve = curve->pe;
-        *dist = d;
+    for (const int32_t i : {0, 1, 2, 3}) {  // A corner counts where it is nearer than the ends by more than rounding.
+        const mat__dist_t from_corner = mat_dist_pt2curve_impl(corner(rect, i & 1, i & 2), curve);
+        if (from_corner.dist < int64_t{d.dist} - MAT_DIST_ROUNDING) d = from_corner;
     }
-    if (*dist < 0) {
-        *inclusion = MAT_DIST_INC_2_IN_1;
-        const int64_t r = circle.r;
-        for (const auto &[dx, dy] : {std::pair{-r, int64_t{0}}, {r, int64_t{0}}, {int64_t{0}, -r}, {int64_t{0}, r}}) {
-            const mat__point_t bulge = moved_point(circle.pc, dx, dy);
-            TRY(mat_query_on_curve(&bulge, curve, &is_on_arc));
-            if (!is_on_arc) continue;
-            TRY(mat_dist_pt2rect(&bulge, rect, &q, &d, &unused));
-            if (d <= int64_t{*dist} + MAT_DIST_ROUNDING) continue;
-            *p_on_rect = q;
-            *p_on_curve = bulge;
-            *dist = std::min(d, 0);
-        }
-        return 0;
-    }
-    *inclusion = MAT_DIST_INC_NONE;
-    for (const int32_t i : {0, 1, 2, 3}) {
-        const mat__point_t at = corner(*rect, i & 1, i & 2);
-        TRY(mat_dist_pt2curve_impl(&at, curve, &q, &d));
-        if (d >= int64_t{*dist} - MAT_DIST_ROUNDING) continue;
-        *p_on_rect = at;
-        *p_on_curve = q;
-        *dist = d;
-    }
-    return 0;
-}
-
-int32_t mat_dist_square2curve(const mat__square_t *square, const mat__curve_t *curve, mat__point_t *p_on_square,
-                              mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
-    CHECK(square->r >= 0, MAT_DIST_ERR_SHAPE);
-
-    const mat__rect_t rect = mat_dist_rect_of(*square);
-    TRY(mat_dist_rect2curve(&rect, curve, p_on_square, p_on_curve, dist, intersect, inclusion));
     return 0;
 }

@@ -97,3 +97,40 @@ inline int32_t mat_dist_circle2circle(const mat__circle_t *a, const mat__circle_
     const int32_t status = mat_dist_circle2circle(*a, *b, mode, d);
     *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
 }
+inline int32_t mat_dist_seg2rect(const mat__seg_t *a, const mat__rect_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2rect(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_rect2rect(const mat__rect_t *a, const mat__rect_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_rect2rect(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_rect2circle(const mat__rect_t *a, const mat__circle_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_rect2circle(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_rect2curve(const mat__rect_t *a, const mat__curve_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_rect2curve(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+#define SQ(sq) do { if (!((sq)->r >= 0)) { mat_check_failed("square->r >= 0", "mat/mat_dist", 1); return 15003; } } while (0)
+inline int32_t mat_dist_seg2square(const mat__seg_t *a, const mat__square_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    SQ(b); const mat__rect_t r = mat_dist_rect_of(*b); return mat_dist_seg2rect(a, &r, 0, p1, p2, dist, intersect, inclusion); }
+inline int32_t mat_dist_square2curve(const mat__square_t *b, const mat__curve_t *a, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    SQ(b); const mat__rect_t r = mat_dist_rect_of(*b); return mat_dist_rect2curve(&r, a, p1, p2, dist, intersect, inclusion); }
+inline int32_t mat_dist_square2circle(const mat__square_t *b, const mat__circle_t *a, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    SQ(b); const mat__rect_t r = mat_dist_rect_of(*b); return mat_dist_rect2circle(&r, a, mode, p1, p2, dist, intersect, inclusion); }
+inline int32_t mat_dist_square2rect(const mat__square_t *b, const mat__rect_t *a, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    SQ(b); const mat__rect_t r = mat_dist_rect_of(*b); return mat_dist_rect2rect(&r, a, mode, p1, p2, dist, intersect, inclusion); }
+inline int32_t mat_dist_square2square(const mat__square_t *b, const mat__square_t *a, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    if (!(a->r >= 0 && b->r >= 0)) { mat_check_failed("square1->r >= 0 && square2->r >= 0", "mat/mat_dist", 1); return 15003; }
+    const mat__rect_t r = mat_dist_rect_of(*b), r2 = mat_dist_rect_of(*a); return mat_dist_rect2rect(&r, &r2, mode, p1, p2, dist, intersect, inclusion); }
+inline int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
+    const int64_t dx = int64_t{q.x} - rect.pll.x;
+    const int64_t dy = int64_t{q.y} - rect.pll.y;
+    return (dx < 0 ? 0 : dx < rect.w ? 1 : 2) + (dy < 0 ? 0 : dy < rect.h ? 4 : 8);
+}
