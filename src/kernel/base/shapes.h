@@ -92,6 +92,14 @@ inline const mat__seg_t &ends_of(const mat__shape_t &edge) {
     return edge.s.seg;
 }
 
+inline int32_t half_width_of(const mat__line_t &line) {
+    return static_cast<int32_t>(line.w.r);
+}
+
+inline int32_t half_width_of(const mat__arc_t &arc) {
+    return static_cast<int32_t>(arc.w.r);
+}
+
 // 0 for any shape but a LINE or ARC.
 inline int32_t half_width_of(const mat__shape_t &shape) {
     return shape.type == MAT_SHAPE_LINE ? shape.s.line.w.r : shape.type == MAT_SHAPE_ARC ? shape.s.arc.w.r : 0;

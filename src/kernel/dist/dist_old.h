@@ -18,8 +18,7 @@ struct mat_dist_best_t {
         *dist_p = dist;
     }
 };
-inline int32_t half_width(const mat__line_t &line) { return static_cast<int32_t>(line.w.r); }
-inline int32_t half_width(const mat__arc_t &arc) { return static_cast<int32_t>(arc.w.r); }
+#define half_width half_width_of
 inline bool mat_dist_met(mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect) {
     if (mat_dist_scratch.ip.num <= 0) return false;
     *p1 = *p2 = mat_dist_scratch.ip.pt[0];
@@ -134,3 +133,38 @@ inline int32_t zone_of(const mat__point_t &q, const mat__rect_t &rect) {
     const int64_t dy = int64_t{q.y} - rect.pll.y;
     return (dx < 0 ? 0 : dx < rect.w ? 1 : 2) + (dy < 0 ? 0 : dy < rect.h ? 4 : 8);
 }
+inline int32_t mat_dist_seg2arc(const mat__seg_t *a, const mat__arc_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    std::swap(p1, p2); mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2arc(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_arc2curve(const mat__arc_t *a, const mat__curve_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_arc2curve(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_arc2circle(const mat__arc_t *a, const mat__circle_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_arc2circle(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_arc2arc(const mat__arc_t *a, const mat__arc_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_arc2arc(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_rect2arc(const mat__rect_t *a, const mat__arc_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_rect2arc(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_square2arc(const mat__square_t *b, const mat__arc_t *a, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    SQ(b); const mat__rect_t r = mat_dist_rect_of(*b); return mat_dist_rect2arc(&r, a, p1, p2, dist, intersect, inclusion); }
+inline int32_t mat_dist_pt2arc(const mat__point_t *point, const mat__arc_t *shape, mat__point_t *p, int32_t *dist, int32_t *inclusion) {
+    mat__dist_t d; if (const int32_t status = mat_dist_pt2arc(*point, *shape, d)) return status;
+    *p = d.pe; *dist = d.dist; *inclusion = d.inclusion; return 0;
+}
+inline int32_t mat_dist_outline2outline(const mat__outline_t &a, const mat__outline_t &b, mat__dist_t &d) { return mat_dist_outline2outline(&a, &b, &d); }
+inline int32_t mat_dist_cont2cont_euclid(const mat__cont_rec_t *a, const mat__cont_rec_t *b, int32_t mode, mat__dist_t &d, int32_t bound = 0) { return mat_dist_cont2cont_euclid(a, b, &d, mode, bound); }
+inline int32_t mat_dist_outline2cont(const mat__outline_t &a, bool has_area, const mat__cont_rec_t *b, int32_t mode, mat__dist_t &d, int32_t bound = 0, mat__shape_t *edge = nullptr) { return mat_dist_outline2cont(&a, has_area, b, mode, bound, &d, edge); }
+inline int32_t mat_dist_arc_ring_cont(const mat__outline_t &o, const mat__arc_t &a, bool &is) { int32_t i = 0; const int32_t s = mat_dist_arc_ring_cont(&o, &a, mat_dist_scratch.ring, &i); is = i; return s; }
