@@ -74,8 +74,8 @@ mat__dist_t mat_dist_pt2seg_impl(const mat__point_t &point, const mat__seg_t &se
 mat__dist_t mat_dist_pt2curve_impl(const mat__point_t &point, const mat__curve_t &curve);
 mat__dist_t mat_dist_pt2circle_impl(const mat__point_t &point, const mat__circle_t &circle);
 mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect);
+int32_t mat_dist_pt2line(const mat__point_t &point, const mat__line_t &line, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_pt2arc(const mat__point_t &point, const mat__arc_t &arc, mat__dist_t &d);
-int32_t mat_dist_pt2line(const mat__point_t *point, const mat__line_t *line, int32_t mode, mat__dist_t *mat_dist);
 
 // ---- Pairs ----
 
@@ -109,6 +109,13 @@ struct mat_dist_facing_t {
 };
 mat_dist_facing_t mat_dist_facing(const mat__point_t &q, const mat__rect_t &rect);
 
+int32_t mat_dist_seg2line(const mat__seg_t &seg, const mat__line_t &line, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_line2line(const mat__line_t &line1, const mat__line_t &line2, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_line2circle(const mat__line_t &line, const mat__circle_t &circle, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_line2rect(const mat__line_t &line, const mat__rect_t &rect, int32_t mode, mat__dist_t &d);
+int32_t mat_dist_line2curve(const mat__line_t &line, const mat__curve_t &curve, mat__dist_t &d);
+int32_t mat_dist_line2arc(const mat__line_t &line, const mat__arc_t &arc, mat__dist_t &d);
+
 int32_t mat_dist_seg2arc(const mat__seg_t &seg, const mat__arc_t &arc, mat__dist_t &d);
 int32_t mat_dist_arc2curve(const mat__arc_t &arc, const mat__curve_t &curve, mat__dist_t &d);
 int32_t mat_dist_arc2circle(const mat__arc_t &arc, const mat__circle_t &circle, mat__dist_t &d);
@@ -117,23 +124,7 @@ int32_t mat_dist_arc2arc(const mat__arc_t &arc1, const mat__arc_t &arc2, mat__di
 
 
 // The point on the arc, or the curve, comes first in these three.
-int32_t mat_dist_line2curve(const mat__line_t *line, const mat__curve_t *curve, mat__point_t *p_on_curve,
-                            mat__point_t *p_on_line, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_line2arc(const mat__line_t *line, const mat__arc_t *arc, mat__point_t *p_on_arc,
-                          mat__point_t *p_on_line, int32_t *dist, int32_t *intersect, int32_t *inclusion);
 
-int32_t mat_dist_seg2line(const mat__seg_t *seg, const mat__line_t *line, int32_t mode, mat__point_t *p_on_seg,
-                          mat__point_t *p_on_line, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_line2line(const mat__line_t *line1, const mat__line_t *line2, int32_t mode, mat__point_t *p_on_line1,
-                           mat__point_t *p_on_line2, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_line2circle(const mat__line_t *line, const mat__circle_t *circle, int32_t mode,
-                             mat__point_t *p_on_line, mat__point_t *p_on_circle, int32_t *dist, int32_t *intersect,
-                             int32_t *inclusion);
-int32_t mat_dist_line2rect(const mat__line_t *line, const mat__rect_t *rect, int32_t mode, mat__point_t *p_on_line,
-                           mat__point_t *p_on_rect, int32_t *dist, int32_t *intersect, int32_t *inclusion);
-int32_t mat_dist_line2square(const mat__line_t *line, const mat__square_t *square, int32_t mode,
-                             mat__point_t *p_on_line, mat__point_t *p_on_square, int32_t *dist, int32_t *intersect,
-                             int32_t *inclusion);
 
 // ---- Whether two shapes meet, nothing else ----
 

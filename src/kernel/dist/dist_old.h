@@ -168,3 +168,36 @@ inline int32_t mat_dist_outline2outline(const mat__outline_t &a, const mat__outl
 inline int32_t mat_dist_cont2cont_euclid(const mat__cont_rec_t *a, const mat__cont_rec_t *b, int32_t mode, mat__dist_t &d, int32_t bound = 0) { return mat_dist_cont2cont_euclid(a, b, &d, mode, bound); }
 inline int32_t mat_dist_outline2cont(const mat__outline_t &a, bool has_area, const mat__cont_rec_t *b, int32_t mode, mat__dist_t &d, int32_t bound = 0, mat__shape_t *edge = nullptr) { return mat_dist_outline2cont(&a, has_area, b, mode, bound, &d, edge); }
 inline int32_t mat_dist_arc_ring_cont(const mat__outline_t &o, const mat__arc_t &a, bool &is) { int32_t i = 0; const int32_t s = mat_dist_arc_ring_cont(&o, &a, mat_dist_scratch.ring, &i); is = i; return s; }
+inline int32_t mat_dist_seg2line(const mat__seg_t *a, const mat__line_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_seg2line(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_line2line(const mat__line_t *a, const mat__line_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_line2line(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_line2circle(const mat__line_t *a, const mat__circle_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_line2circle(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_line2rect(const mat__line_t *a, const mat__rect_t *b, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_line2rect(*a, *b, mode, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_line2curve(const mat__line_t *a, const mat__curve_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    std::swap(p1, p2); mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_line2curve(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_line2arc(const mat__line_t *a, const mat__arc_t *b, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    std::swap(p1, p2); mat__dist_t d = mat_dist_garbage(p1, p2, dist);
+    const int32_t status = mat_dist_line2arc(*a, *b, d);
+    *p1 = d.ps; *p2 = d.pe; *dist = d.dist; *intersect = d.intersect; *inclusion = d.inclusion; return status;
+}
+inline int32_t mat_dist_line2square(const mat__line_t *b, const mat__square_t *a, int32_t mode, mat__point_t *p1, mat__point_t *p2, int32_t *dist, int32_t *intersect, int32_t *inclusion) {
+    const mat__rect_t r = mat_dist_rect_of(*a); return mat_dist_line2rect(b, &r, mode, p1, p2, dist, intersect, inclusion); }
+inline int32_t mat_dist_pt2line(const mat__point_t *point, const mat__line_t *line, int32_t mode, mat__dist_t *d) { return mat_dist_pt2line(*point, *line, mode, *d); }
