@@ -73,8 +73,9 @@ mat_dist_facing_t mat_dist_facing(const mat__point_t &q, const mat__rect_t &rect
     if (!is_beside && !is_above_or_below) return {mat_dist_facing_t::INSIDE, {}};
     if (!is_beside) return {mat_dist_facing_t::SIDE, horizontal_side(rect, is_top)};
     if (!is_above_or_below) return {mat_dist_facing_t::SIDE, vertical_side(rect, is_right)};
+    if (!is_right && !is_top) return {mat_dist_facing_t::LOWER_LEFT, {rect.pll, rect.pll}};
     const mat__point_t at = corner(rect, is_right, is_top);
-    return {mat_dist_facing_t::CORNER, {at, at}};
+    return {mat_dist_facing_t::OTHER_CORNER, {at, at}};
 }
 
 int32_t mat_dist_seg2rect(const mat__seg_t &seg, const mat__rect_t &rect, int32_t mode, mat__dist_t &d) {
@@ -97,8 +98,10 @@ int32_t mat_dist_seg2rect(const mat__seg_t &seg, const mat__rect_t &rect, int32_
     switch (part) {
     case mat_dist_facing_t::INSIDE:
         return seg_in_rect(seg, rect, d);
-    case mat_dist_facing_t::CORNER:
-        if (!same_point(side.ps, rect.pll)) d = mat_dist_exchanged(mat_dist_pt2seg_impl(side.ps, seg));
+    case mat_dist_facing_t::LOWER_LEFT:
+        return 0;
+    case mat_dist_facing_t::OTHER_CORNER:
+        d = mat_dist_exchanged(mat_dist_pt2seg_impl(side.ps, seg));
         return 0;
     case mat_dist_facing_t::SIDE:
         TRY(mat_dist_seg2seg(side, seg, DIST_MODE_NON_INT, d));

@@ -216,8 +216,9 @@ int32_t line_beside_rect(const mat__line_t &line, const mat__rect_t &rect, mat__
     case mat_dist_facing_t::INSIDE:
         line_in_rect(line, rect, d);
         return 0;
-    case mat_dist_facing_t::CORNER:
-        if (same_point(side.ps, rect.pll)) return 0;
+    case mat_dist_facing_t::LOWER_LEFT:
+        return 0;
+    case mat_dist_facing_t::OTHER_CORNER:
         TRY(mat_dist_pt2line(side.ps, line, DIST_MODE_FULL, from_rect));
         break;
     case mat_dist_facing_t::SIDE:
