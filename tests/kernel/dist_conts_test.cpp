@@ -38,7 +38,7 @@ std::vector<test::edge_t> edges_of_shape(const mat__shape_t &shape) {
         return edges;
     }
     mat__outline_t outline = {};
-    EXPECT_EQ(mat_dist_shape_outline(&shape, &outline), 0);
+    EXPECT_EQ(mat_dist_shape_outline(shape, outline), 0);
     for (int32_t i = 0; i < outline.num; ++i) {
         const mat__shape_t &piece = outline.s[i];
         if (piece.type == MAT_SHAPE_POINT) edges.emplace_back(mat__seg_t{piece.s.point, piece.s.point});
@@ -350,7 +350,7 @@ TEST(dist_conts, named) {
 
     mat__dist_t untouched = {{1, 2}, {3, 4}, 5, 6, 7};
     const mat_cont_holder away = test::contour("500,0 500,10 510,10 510,0");
-    EXPECT_EQ(mat_dist_cont2cont_euclid(big, away, &untouched, DIST_MODE_INT_ONLY, 0), 0);
+    EXPECT_EQ(mat_dist_cont2cont_euclid(big, away, DIST_MODE_INT_ONLY, untouched), 0);
     EXPECT_EQ(untouched.dist, 5);
 
     // Along x; and a bound leaves out what lies beyond it.
@@ -443,11 +443,11 @@ TEST(dist_conts, shapes_named) {
     EXPECT_EQ(edge.s.curve.pc, (mat__point_t{600000, 600000}));
 
     mat__outline_t outline = {};
-    ASSERT_EQ(mat_dist_shape_outline(&rect, &outline), 0);
-    EXPECT_EQ(mat_dist_outline2cont_noedge(&outline, 1, island + 1, DIST_MODE_FULL, 0, &d), 15001);
+    ASSERT_EQ(mat_dist_shape_outline(rect, outline), 0);
+    EXPECT_EQ(mat_dist_outline2cont(outline, true, island + 1, DIST_MODE_FULL, d), 15001);
     mat__trans_destruct(&outline);
     rect.type = MAT_SHAPE_POLY;
-    EXPECT_EQ(mat_dist_shape_outline(&rect, &outline), 15001);
+    EXPECT_EQ(mat_dist_shape_outline(rect, outline), 15001);
 }
 
 TEST(dist_conts, survives_failing_allocations) {
@@ -457,7 +457,7 @@ TEST(dist_conts, survives_failing_allocations) {
     test::append(cont2, test::star({0, 0}, 300000, 2000, true, random));
     test::expect_survives_failing_allocations([&] {
         mat__dist_t d;
-        const int32_t status = mat_dist_cont2cont_euclid(cont1, cont2, &d, DIST_MODE_FULL, 0);
+        const int32_t status = mat_dist_cont2cont_euclid(cont1, cont2, DIST_MODE_FULL, d);
         EXPECT_NE(status, MAT_DIST_ERR_ARGUMENT);
         return status;
     });

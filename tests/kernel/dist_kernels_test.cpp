@@ -21,6 +21,14 @@ std::ostream &operator<<(std::ostream &out, const result &r) {
                << ") dist " << r.dist << " intersect " << r.intersect << " inclusion " << r.inclusion;
 }
 
+// Runs a kernel on a record whose points and distance show whether they have been written.
+template <class Kernel, class... Args>
+result run(Kernel &&kernel, const Args &...args) {
+    mat__dist_t d = {{-77, -77}, {-77, -77}, -77, 0, MAT_DIST_INC_NONE};
+    const int32_t status = kernel(args..., d);
+    return {status, d.ps, d.pe, d.dist, d.intersect, d.inclusion};
+}
+
 struct measure_kernels : testing::Test {
     void SetUp() override { ASSERT_EQ(mat_dist_init_statics(), 0); }
 };
@@ -75,9 +83,10 @@ TEST_F(measure_kernels, point_and_box) {
         {"inside, near the top", {90, 55}, {90, 60}, -5, IN},
     };
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_pt2rect(&c.p, &box, &r.p2, &r.dist, &r.inclusion);
-        EXPECT_EQ(r, (result{0, r.p1, c.q, c.dist, 0, c.inclusion})) << c.what;
+        const mat__dist_t d = mat_dist_pt2rect(c.p, box);
+        EXPECT_EQ((result{0, d.ps, d.pe, d.dist, d.intersect, d.inclusion}),
+                  (result{0, c.p, c.q, c.dist, 0, c.inclusion}))
+            << c.what;
     }
 }
 
@@ -110,7 +119,7 @@ TEST_F(measure_kernels, point_and_round_shapes) {
             r.status = mat__dist_pt2curve(&c.p, static_cast<const mat__curve_t *>(c.shape), &r.p2, &r.dist);
             break;
         case 1:
-            r.status = mat_dist_pt2arc(&c.p, static_cast<const mat__arc_t *>(c.shape), &r.p2, &r.dist, &r.inclusion);
+            r = run(mat_dist_pt2arc, c.p, *static_cast<const mat__arc_t *>(c.shape));
             break;
         default:
             r.status =
@@ -141,9 +150,7 @@ TEST_F(measure_kernels, two_segments) {
          {0, {0, 0}, {0, 5}, 5, 0}},
     };
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_seg2seg(&c.seg1, &c.seg2, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect);
-        EXPECT_EQ(r, c.r) << c.what;
+        EXPECT_EQ(run(mat_dist_seg2seg, c.seg1, c.seg2, c.mode), c.r) << c.what;
     }
 }
 
@@ -177,9 +184,7 @@ TEST_F(measure_kernels, segment_and_circle) {
         {"a negative radius", {{0, 0}, {200, 0}}, {{0, 0}, -1}, DIST_MODE_FULL, {15003}},
     };
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_seg2circle(&c.seg, &c.circle, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-        EXPECT_EQ(r, c.r) << c.what;
+        EXPECT_EQ(run(mat_dist_seg2circle, c.seg, c.circle, c.mode), c.r) << c.what;
     }
 }
 
@@ -187,8 +192,7 @@ TEST_F(measure_kernels, segment_and_circle) {
 TEST_F(measure_kernels, curve_that_grazes_a_circle) {
     const mat__curve_t curve = {{-10, -3}, {-9, -5}, {-7, -1}, {}};
     const mat__circle_t disc = {{-11, -4}, 3};
-    result r;
-    r.status = mat_dist_curve2circle(&curve, &disc, DIST_MODE_FULL, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+    const result r = run(mat_dist_curve2circle, curve, disc, DIST_MODE_FULL);
     EXPECT_EQ(r.status, 0);
     EXPECT_TRUE(r.dist >= 0 || r.inclusion == IN) << r;
 }
@@ -206,10 +210,7 @@ TEST_F(measure_kernels, two_circles) {
         {"touching", {{0, 0}, 10}, {{20, 0}, 10}, {0, {10, 0}, {10, 0}, 0, 1, 0}},
     };
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_circle2circle(&c.circle1, &c.circle2, DIST_MODE_FULL, &r.p1, &r.p2, &r.dist, &r.intersect,
-                                          &r.inclusion);
-        EXPECT_EQ(r, c.r) << c.what;
+        EXPECT_EQ(run(mat_dist_circle2circle, c.circle1, c.circle2, DIST_MODE_FULL), c.r) << c.what;
     }
 }
 
@@ -228,8 +229,7 @@ TEST_F(measure_kernels, box_and_segment) {
         {"above", {{20, 70}, {80, 75}}, DIST_MODE_FULL, {0, {20, 70}, {20, 60}, 10, 0, 0}},
     };
     for (const auto &c : cases) {
-        result r;
-        r.status = mat_dist_seg2rect(&c.seg, &box, c.mode, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
+        const result r = run(mat_dist_seg2rect, c.seg, box, c.mode);
         if (c.r.status) {
             EXPECT_EQ(r.status, c.r.status) << c.what;
         } else {
@@ -237,9 +237,7 @@ TEST_F(measure_kernels, box_and_segment) {
         }
     }
     const mat__seg_t inside = {{50, 30}, {90, 30}};
-    result r;
-    r.status = mat_dist_seg2rect(&inside, &box, DIST_MODE_INT_ONLY, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-    EXPECT_EQ(r.intersect, 1) << "a segment in the box meets it";
+    EXPECT_EQ(run(mat_dist_seg2rect, inside, box, DIST_MODE_INT_ONLY).intersect, 1) << "a segment in the box meets it";
 }
 
 // The corner and the end are the square root of 34 apart: 6, as from the end to the box, not 5, as from the corner to the
@@ -247,16 +245,12 @@ TEST_F(measure_kernels, box_and_segment) {
 TEST_F(measure_kernels, box_and_curves) {
     const mat__rect_t box = {{0, 0}, 100, 60};
     const mat__curve_t curve = {{103, 65}, {303, 65}, {203, 65}, {1, 0, 0}};
-    result r;
-    r.status = mat_dist_rect2curve(&box, &curve, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-    EXPECT_EQ(r, (result{0, {100, 60}, {103, 65}, 6}));
+    EXPECT_EQ(run(mat_dist_rect2curve, box, curve), (result{0, {100, 60}, {103, 65}, 6}));
 
     // From its outline the stroke would be a unit farther away.
     const mat__rect_t pad = {{-40666, -40666}, 81332, 81332};
     const mat__arc_t stroke = {{-267201, 264285}, {-470194, 291711}, {-411287, -37226}, {}, {MAT_CAP_ROUND, 174751}};
-    r = {};
-    r.status = mat_dist_rect2arc(&pad, &stroke, &r.p1, &r.p2, &r.dist, &r.intersect, &r.inclusion);
-    EXPECT_EQ(r, (result{0, {-40666, 40666}, {-142836, 141520}, 143563}));
+    EXPECT_EQ(run(mat_dist_rect2arc, pad, stroke), (result{0, {-40666, 40666}, {-142836, 141520}, 143563}));
 }
 
 TEST_F(measure_kernels, endless_lines_and_full_circles) {
@@ -279,11 +273,12 @@ TEST_F(measure_kernels, endless_lines_and_full_circles) {
         mat__point_t foot;
         int32_t dist;
         uint8_t virt;
-        ASSERT_EQ(mat_dist_pt2seg_virt(&c.p, &c.seg, &foot, &dist, &virt), 0);
+        const mat__shape_t seg = shape_of(c.seg);
+        ASSERT_EQ(mat__dist_pt2shape_virt(&c.p, &seg, &foot, &dist, &virt), 0);
         EXPECT_EQ((result{0, foot, {}, dist, virt}), (result{0, c.foot, {}, c.dist, c.virt})) << c.what;
     }
 
-    const mat__curve_t upper = {{100, 0}, {-100, 0}, {0, 0}, {}};
+    const mat__shape_t upper = test::curve({100, 0}, {-100, 0}, {0, 0}, false);
     const struct {
         const char *what;
         mat__point_t p, q;
@@ -298,18 +293,19 @@ TEST_F(measure_kernels, endless_lines_and_full_circles) {
         mat__point_t on_curve;
         int32_t dist;
         uint8_t virt;
-        ASSERT_EQ(mat_dist_pt2curve_virt(&c.p, &upper, &on_curve, &dist, &virt), 0);
+        ASSERT_EQ(mat__dist_pt2shape_virt(&c.p, &upper, &on_curve, &dist, &virt), 0);
         EXPECT_EQ((result{0, on_curve, {}, dist, virt}), (result{0, c.q, {}, c.dist, c.virt})) << c.what;
     }
 
-    const mat__seg_t low = {{0, 0}, {10, 0}}, high = {{50, 7}, {90, 7}}, across = {{30, 5}, {30, 10}};
-    result r;
+    const mat__shape_t low = test::seg({0, 0}, {10, 0}), high = test::seg({50, 7}, {90, 7});
+    const mat__shape_t across = test::seg({30, 5}, {30, 10});
     uint8_t virt1, virt2;
-    r.status = mat_dist_seg2seg_virt(&low, &high, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
-    EXPECT_EQ(r, (result{0, {0, 0}, {0, 7}, 7}));
+    const auto to_lines = [&](const mat__shape_t &seg1, const mat__shape_t &seg2, mat__dist_t &d) {
+        return mat__dist_virt(&seg1, &seg2, &d, &virt1, &virt2);
+    };
+    EXPECT_EQ(run(to_lines, low, high), (result{0, {0, 0}, {0, 7}, 7}));
     EXPECT_EQ(virt1 * 10 + virt2, 1) << "parallel lines are measured from the start of the first";
-    r.status = mat_dist_seg2seg_virt(&low, &across, &r.p1, &r.p2, &r.dist, &virt1, &virt2);
-    EXPECT_EQ(r, (result{0, {30, 0}, {30, 0}, 0}));
+    EXPECT_EQ(run(to_lines, low, across), (result{0, {30, 0}, {30, 0}, 0}));
     EXPECT_EQ(virt1 * 10 + virt2, 11);
 }
 
@@ -351,27 +347,14 @@ TEST_F(measure_kernels, along_a_direction) {
         {"a slanted line toward a bulge", leaning, off_leaning, 0, {0, {212, 212}, {788, 212}, 576}},
     };
     for (const auto &c : cases) {
-        result r;
-        const auto &a = c.edge1.s;
-        const auto &b = c.edge2.s;
-        if (c.edge1.type == MAT_SHAPE_CURVE) {
-            r.status = mat_dist_curve2curve_dir(&a.curve, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
-                                                &r.intersect);
-        } else if (c.edge2.type == MAT_SHAPE_CURVE) {
-            r.status = mat_dist_seg2curve_dir(&a.seg, &b.curve, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist,
-                                              &r.intersect);
-        } else {
-            r.status =
-                mat_dist_seg2seg_dir(&a.seg, &b.seg, DIST_MODE_FULL, c.direction, &r.p1, &r.p2, &r.dist, &r.intersect);
-        }
-        EXPECT_EQ(r, c.r) << c.what;
+        mat__dist_t d = MAT_DIST_NOTHING;
+        const int32_t status = mat_dist_edge2edge_dir(c.edge1, c.edge2, DIST_MODE_FULL, c.direction, d);
+        EXPECT_EQ((result{status, d.ps, d.pe, d.dist, d.intersect}), c.r) << c.what;
     }
 
     // Directions run clockwise: 90 is down. The points come back turned.
-    const mat__seg_t low = {{0, 0}, {100, 0}}, high = {{0, 40}, {100, 40}};
-    result r;
-    r.status = mat_dist_seg2seg_dir(&high, &low, DIST_MODE_FULL, 90, &r.p1, &r.p2, &r.dist, &r.intersect);
-    EXPECT_EQ(r.dist, 40);
+    const mat__shape_t low = test::seg({0, 0}, {100, 0}), high = test::seg({0, 40}, {100, 40});
+    EXPECT_EQ(run(mat_dist_edge2edge_dir, high, low, DIST_MODE_FULL, 90).dist, 40);
 }
 
 }  // namespace

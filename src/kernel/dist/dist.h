@@ -1,5 +1,22 @@
-// Distance kernels: two shape bodies, the closest points, the distance, whether the shapes meet and which holds the other.
-// The distance is positive apart, 0 touching or crossing, negative inside. A mode is one of mat__dist_mode_t.
+// Distances between two shapes: the stages that a pair goes through, and the kernels that measure it.
+//
+//     stage          file          what is true after it
+//     mat__dist      dist.cpp      The record is empty. An arc whose ends lie at different distances from its centre has
+//                                  become a contour. The shapes stand in the order in which the kernels take them.
+//     mat_dist_pair  dist.cpp      The pair of types has picked a kernel: a touch test when only that is asked and there is
+//                                  one. Squares have become boxes, and a shape beside a contour has become an outline.
+//     the kernel     dist_*.cpp    The record describes the pair, the kernel's first shape first:
+//         crossings                1. Boundaries that cross are done: a common point is the closest one of both.
+//         closest points           2. The others have their closest points and the distance of their boundaries.
+//         containment              3. Where one shape lies in the other, `inclusion` says so and the distance is negative.
+//     finish         dist.cpp      The record is in the caller's order, and a distance of 0 counts as meeting.
+//
+// The kernels stand by what they measure: dist_points, dist_edges (segments, curves and circles), dist_boxes, dist_lines,
+// dist_arcs, dist_outlines and dist_conts. dist_touch holds the touch tests; dist_dir measures along a direction, dist_virtual
+// from infinite lines.
+//
+// A kernel expects an empty record, MAT_DIST_NOTHING. Without a mode it always measures in full. In DIST_MODE_INT_ONLY only
+// `intersect` and `inclusion` count afterwards; in DIST_MODE_NON_INT the caller knows that the boundaries don't cross.
 #pragma once
 
 #include "kernel/base/shapes.h"
@@ -9,7 +26,8 @@
 #include "mat/dist.h"
 #include "mat/int.h"
 
-// What a kernel starts from.
+// ---- Results ----
+
 constexpr mat__dist_t MAT_DIST_NOTHING = {{0, 0}, {0, 0}, MAT_FAR, 0, MAT_DIST_INC_NONE};
 
 // Two shapes that meet in a point.
@@ -22,9 +40,12 @@ inline mat__dist_t mat_dist_exchanged(const mat__dist_t &d) {
     return {d.pe, d.ps, d.dist, d.intersect, -d.inclusion};
 }
 
+// ---- Scratch ----
+
+constexpr int32_t MAT_RING_RECS = 16;
+
 // The memory that the kernels share: a point set, two outlines and a contour for stroked rings. Any kernel may overwrite
 // all of it.
-constexpr int32_t MAT_RING_RECS = 16;
 struct mat_dist_scratch_t {
     mat__ip_t ip;
     mat__outline_t outline1, outline2;
@@ -33,7 +54,7 @@ struct mat_dist_scratch_t {
 };
 extern mat_dist_scratch_t mat_dist_scratch;
 
-// Readies the scratch once; every entry that uses it calls this first.
+// Allocates the scratch at its first call. Every export that uses the scratch calls this first.
 int32_t mat_dist_init_statics();
 
 // After a search for crossings into the shared set: the first one is the closest point of both shapes.
@@ -42,6 +63,8 @@ inline bool mat_dist_meet_at_crossing(mat__dist_t &d) {
     d = mat_dist_meeting(mat_dist_scratch.ip.pt[0]);
     return true;
 }
+
+// ---- Simpler shapes ----
 
 // Whether a curve runs past a point of its circle.
 inline bool mat_dist_is_on_curve(const mat__point_t &point, const mat__curve_t &curve) {
@@ -57,29 +80,59 @@ inline mat__circle_t mat_dist_circle_rounded(const mat__curve_t &curve) {
     return {curve.pc, rounded_dist(curve.ps, curve.pc)};
 }
 
-// Circles with rounded radii that cross by no more than this only touch.
-constexpr int32_t MAT_DIST_GRAZE = 2;
-
-// The closest points of the quick test stay unless the full test finds a distance that differs by more than rounding.
-constexpr int32_t MAT_DIST_ROUNDING = 2;
-
 inline mat__rect_t mat_dist_rect_of(const mat__square_t &square) {
     const int32_t side = sat_i32(int64_t{2} * square.r);
-    return {{sat_i32(int64_t{square.pc.x} - square.r), sat_i32(int64_t{square.pc.y} - square.r)}, side, side};
+    return {moved_point(square.pc, -int64_t{square.r}, -int64_t{square.r}), side, side};
 }
 
-// ---- A point and a shape; ps is the point ----
+// Whether a shape can hold another one.
+inline bool mat_dist_has_area(const mat__shape_t &shape) {
+    constexpr uint32_t FILLED = MAT_SHAPE_CIRCLE | MAT_SHAPE_SQUARE | MAT_SHAPE_RECT;
+    return half_width_of(shape) > 0 || (shape.type & FILLED) != 0;
+}
 
-mat__dist_t mat_dist_pt2seg_impl(const mat__point_t &point, const mat__seg_t &seg);
-mat__dist_t mat_dist_pt2curve_impl(const mat__point_t &point, const mat__curve_t &curve);
-mat__dist_t mat_dist_pt2circle_impl(const mat__point_t &point, const mat__circle_t &circle);
-mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect);
+// Circles with rounded radii that cross by no more units than this only touch.
+constexpr int32_t MAT_DIST_GRAZE = 2;
+
+// The closest points of the quick test stay unless the full test finds a distance that differs by more units than this.
+constexpr int32_t MAT_DIST_ROUNDING = 2;
+
+// ---- Any pair, and a point ----
+
+// The first shape must not come after the second in the order of the kernels. Only contours take a bound; 0 is none.
+int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, int32_t bound, mat__dist_t &d);
+
+// The closest point of a shape to another point. It travels in registers, which these most frequent of all kernels gain a
+// fifth from; the record is put together where it is needed.
+struct mat_dist_foot_t {
+    mat__point_t at;
+    int32_t dist, inclusion;
+
+    mat__dist_t from(const mat__point_t &point) const { return {point, at, dist, 0, inclusion}; }
+};
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__seg_t &seg);
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__curve_t &curve);
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__circle_t &circle);
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__rect_t &rect);
+
+inline mat__dist_t mat_dist_pt2seg_impl(const mat__point_t &point, const mat__seg_t &seg) {
+    return mat_dist_foot(point, seg).from(point);
+}
+inline mat__dist_t mat_dist_pt2curve_impl(const mat__point_t &point, const mat__curve_t &curve) {
+    return mat_dist_foot(point, curve).from(point);
+}
+inline mat__dist_t mat_dist_pt2circle_impl(const mat__point_t &point, const mat__circle_t &circle) {
+    return mat_dist_foot(point, circle).from(point);
+}
+inline mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect) {
+    return mat_dist_foot(point, rect).from(point);
+}
 int32_t mat_dist_pt2line(const mat__point_t &point, const mat__line_t &line, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_pt2arc(const mat__point_t &point, const mat__arc_t &arc, mat__dist_t &d);
 
-// ---- Pairs ----
+// ---- Segments, curves and circles ----
 
-// Those that end in _int only look for a crossing.
+// These only look for a crossing.
 int32_t mat_dist_seg2seg_int(const mat__seg_t &seg1, const mat__seg_t &seg2, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_seg2curve_int(const mat__seg_t &seg, const mat__curve_t &curve, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_curve2curve_int(const mat__curve_t &curve1, const mat__curve_t &curve2, int32_t mode, mat__dist_t &d);
@@ -92,6 +145,12 @@ int32_t mat_dist_seg2circle(const mat__seg_t &seg, const mat__circle_t &circle, 
 int32_t mat_dist_curve2circle(const mat__curve_t &curve, const mat__circle_t &circle, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_circle2circle(const mat__circle_t &circle1, const mat__circle_t &circle2, int32_t mode,
                                mat__dist_t &d);
+
+// How far edge 1, a segment or a curve, can travel before it meets edge 2: towards larger x for 0, smaller x for 180.
+int32_t mat_dist_edge2edge_dir(const mat__shape_t &edge1, const mat__shape_t &edge2, int32_t mode, int32_t direction,
+                               mat__dist_t &d);
+
+// ---- Boxes ----
 
 int32_t mat_dist_seg2rect(const mat__seg_t &seg, const mat__rect_t &rect, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_rect2rect(const mat__rect_t &rect1, const mat__rect_t &rect2, int32_t mode, mat__dist_t &d);
@@ -110,6 +169,11 @@ struct mat_dist_facing_t {
 };
 mat_dist_facing_t mat_dist_facing(const mat__point_t &q, const mat__rect_t &rect);
 
+// A pair with one square or two, which are measured as the boxes that they are.
+int32_t mat_dist_square(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, mat__dist_t &d);
+
+// ---- Stroked lines and arcs ----
+
 int32_t mat_dist_seg2line(const mat__seg_t &seg, const mat__line_t &line, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_line2line(const mat__line_t &line1, const mat__line_t &line2, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_line2circle(const mat__line_t &line, const mat__circle_t &circle, int32_t mode, mat__dist_t &d);
@@ -123,81 +187,54 @@ int32_t mat_dist_arc2circle(const mat__arc_t &arc, const mat__circle_t &circle, 
 int32_t mat_dist_rect2arc(const mat__rect_t &rect, const mat__arc_t &arc, mat__dist_t &d);
 int32_t mat_dist_arc2arc(const mat__arc_t &arc1, const mat__arc_t &arc2, mat__dist_t &d);
 
-
-// The point on the arc, or the curve, comes first in these three.
-
-
 // ---- Whether two shapes meet, nothing else ----
 
-int32_t mat_dist_seg2line_touch(const mat__seg_t *seg, const mat__line_t *line, int32_t *touch_p);
-int32_t mat_dist_seg2circle_touch(const mat__seg_t *seg, const mat__circle_t *circle, int32_t *touch_p);
-int32_t mat_dist_seg2square_touch(const mat__seg_t *seg, const mat__square_t *square, int32_t *touch_p);
-int32_t mat_dist_line2line_touch(const mat__line_t *line1, const mat__line_t *line2, int32_t *touch_p);
-int32_t mat_dist_line2circle_touch(const mat__line_t *line, const mat__circle_t *circle, int32_t *touch_p);
-int32_t mat_dist_line2rect_touch(const mat__line_t *line, const mat__rect_t *rect, int32_t *touch_p);
-int32_t mat_dist_line2square_touch(const mat__line_t *line, const mat__square_t *square, int32_t *touch_p);
-int32_t mat_dist_circle2circle_touch(const mat__circle_t *circle1, const mat__circle_t *circle2, int32_t *touch_p);
-int32_t mat_dist_rect2rect_touch(const mat__rect_t *rect1, const mat__rect_t *rect2, int32_t *touch_p);
-int32_t mat_dist_square2square_touch(const mat__square_t *square1, const mat__square_t *square2, int32_t *touch_p);
-int32_t mat_dist_rect2circle_touch(const mat__rect_t *rect, const mat__circle_t *circle, int32_t *touch_p);
-int32_t mat_dist_square2circle_touch(const mat__square_t *square, const mat__circle_t *circle, int32_t *touch_p);
+// They write the `intersect` of a record.
 
-// ---- Along a direction: -1 is the plain distance, 0 toward larger x, 180 toward smaller x ----
+int32_t mat_dist_seg2line_touch(const mat__seg_t &seg, const mat__line_t &line, int32_t &touches);
+int32_t mat_dist_seg2circle_touch(const mat__seg_t &seg, const mat__circle_t &circle, int32_t &touches);
+int32_t mat_dist_seg2square_touch(const mat__seg_t &seg, const mat__square_t &square, int32_t &touches);
+int32_t mat_dist_line2line_touch(const mat__line_t &line1, const mat__line_t &line2, int32_t &touches);
+int32_t mat_dist_line2circle_touch(const mat__line_t &line, const mat__circle_t &circle, int32_t &touches);
+int32_t mat_dist_line2rect_touch(const mat__line_t &line, const mat__rect_t &rect, int32_t &touches);
+int32_t mat_dist_line2square_touch(const mat__line_t &line, const mat__square_t &square, int32_t &touches);
+int32_t mat_dist_rect2circle_touch(const mat__rect_t &rect, const mat__circle_t &circle, int32_t &touches);
+int32_t mat_dist_square2circle_touch(const mat__square_t &square, const mat__circle_t &circle, int32_t &touches);
+int32_t mat_dist_circle2circle_touch(const mat__circle_t &circle1, const mat__circle_t &circle2, int32_t &touches);
+int32_t mat_dist_rect2rect_touch(const mat__rect_t &rect1, const mat__rect_t &rect2, int32_t &touches);
+int32_t mat_dist_square2square_touch(const mat__square_t &square1, const mat__square_t &square2, int32_t &touches);
 
-int32_t mat_dist_seg2seg_dir(const mat__seg_t *seg1, const mat__seg_t *seg2, int32_t mode, int32_t direction,
-                             mat__point_t *p_on_seg1, mat__point_t *p_on_seg2, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_seg2curve_dir(const mat__seg_t *seg, const mat__curve_t *curve, int32_t mode, int32_t direction,
-                               mat__point_t *p_on_seg, mat__point_t *p_on_curve, int32_t *dist, int32_t *intersect);
-int32_t mat_dist_curve2curve_dir(const mat__curve_t *curve1, const mat__curve_t *curve2, int32_t mode,
-                                 int32_t direction, mat__point_t *p_on_curve1, mat__point_t *p_on_curve2, int32_t *dist,
-                                 int32_t *intersect);
-int32_t mat_dist_rotate_shape(const mat__shape_t *shape, const mat__point_t *pivot, double angle,
-                              mat__shape_t *rotated);
-int32_t mat_dist_cont_pair_pivot(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__point_t *pivot);
+// ---- Outlines and contours. With a bound above 0, edges farther away are not measured. ----
 
-// ---- Infinite lines and full circles; `virt` is 1 when the closest point lies off the shape itself ----
+int32_t mat_dist_shape2cont(const mat__shape_t &shape, const mat__cont_rec_t *cont, int32_t mode, int32_t bound,
+                            mat__dist_t &d);
+int32_t mat_dist_shape_outline(const mat__shape_t &shape, mat__outline_t &outline);
+int32_t mat_dist_outline2outline(const mat__outline_t &outline1, const mat__outline_t &outline2, mat__dist_t &d);
+int32_t mat_dist_outline2cont(const mat__outline_t &outline, bool has_area, const mat__cont_rec_t *cont, int32_t mode,
+                              mat__dist_t &d, int32_t bound = 0, mat__shape_t *closest_edge = nullptr);
+int32_t mat_dist_cont2cont_euclid(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t mode,
+                                  mat__dist_t &d, int32_t bound = 0);
 
-int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist,
-                             uint8_t *virt);
-int32_t mat_dist_pt2curve_virt(const mat__point_t *point, const mat__curve_t *curve, mat__point_t *p_on_curve,
-                               int32_t *dist, uint8_t *virt);
-int32_t mat_dist_seg2seg_virt(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__point_t *p_on_seg1,
-                              mat__point_t *p_on_seg2, int32_t *dist, uint8_t *virt1, uint8_t *virt2);
+// The same along a direction, 0 or 180.
+int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t mode, int32_t direction,
+                           mat__dist_t &d, int32_t bound);
 
-// ---- Shapes in doubles, measured by the integer kernels ----
+// Writes an arc that closes to a ring into `ring` of the scratch, as a contour. The outline is that of the arc.
+int32_t mat_dist_arc_ring_cont(const mat__outline_t &outline, const mat__arc_t &arc, bool &is_ring);
 
-int32_t mat_dist_dshape2dshape(const mat__dshape_t *dshape1, const mat__dshape_t *dshape2, mat__dpoint_t *dp1,
-                               mat__dpoint_t *dp2, double *dist);
-int32_t mat_dist_dpt2dseg(const mat__dpoint_t *dpt, const mat__dseg_t *dseg, mat__dpoint_t *dp, double *dist);
-int32_t mat_dist_dpt2dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, mat__dpoint_t *dp, double *dist);
-int32_t mat_dist_dseg2dseg(const mat__dseg_t *dseg1, const mat__dseg_t *dseg2, mat__dpoint_t *dp1, mat__dpoint_t *dp2,
+// Whether the polygons of a contour lie partly inside and partly outside another shape.
+int32_t mat_dist_polys_vs_cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, bool &is_divided);
+int32_t mat_dist_polys_vs_outline(const mat__cont_rec_t *cont, const mat__outline_t &outline, bool &is_divided);
+int32_t mat_dist_count_polys(const mat__cont_rec_t *cont);
+
+// ---- Edges in doubles, rounded and measured as integers. The closest points may be null. ----
+
+int32_t mat_dist_dpt2dseg(const mat__dpoint_t *point, const mat__dseg_t *seg, mat__dpoint_t *on_seg, double *dist);
+int32_t mat_dist_dpt2dcurve(const mat__dpoint_t *point, const mat__dcurve_t *curve, mat__dpoint_t *on_curve,
+                            double *dist);
+int32_t mat_dist_dseg2dseg(const mat__dseg_t *seg1, const mat__dseg_t *seg2, mat__dpoint_t *on1, mat__dpoint_t *on2,
                            double *dist);
-int32_t mat_dist_dseg2dcurve(const mat__dseg_t *dseg, const mat__dcurve_t *dcurve, mat__dpoint_t *dp1,
-                             mat__dpoint_t *dp2, double *dist);
-int32_t mat_dist_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__dpoint_t *dp1,
-                               mat__dpoint_t *dp2, double *dist);
-
-// ---- Contours and outlines. A bound of 0 is none. ----
-
-int32_t mat_dist_cont2cont_euclid(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
-                                  int32_t mode, int32_t bound);
-int32_t mat_dist_cont2cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, mat__dist_t *mat_dist,
-                           int32_t mode, int32_t direction, int32_t bound);
-int32_t mat_dist_count_polys(const mat__cont_rec_t *cont, int32_t *n);
-int32_t mat_dist_polys_vs_cont(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2, int32_t n_poly,
-                               int32_t *inter, int32_t *in);
-int32_t mat_dist_polys_vs_outline(const mat__cont_rec_t *cont, const mat__outline_t *outline, int32_t n_poly,
-                                  int32_t *inter, int32_t *rel);
-int32_t mat_dist_shape_outline(const mat__shape_t *shp, mat__outline_t *outline);
-int32_t mat_dist_outline2cont_noedge(const mat__outline_t *outline, uint8_t has_area, const mat__cont_rec_t *cont,
-                                     int32_t mode, int32_t bound, mat__dist_t *mat_dist);
-int32_t mat_dist_outline2cont(const mat__outline_t *outline, uint8_t has_area, const mat__cont_rec_t *cont,
-                              int32_t mode, int32_t bound, mat__dist_t *mat_dist, mat__shape_t *closest_edge);
-int32_t mat_dist_outline2outline(const mat__outline_t *outline1, const mat__outline_t *outline2, mat__dist_t *mat_dist);
-
-// Writes a stroked arc as a contour into the buffer; *is_cont is 0 when it is none.
-int32_t mat_dist_arc_ring_cont(const mat__outline_t *outline, const mat__arc_t *arc, mat__cont_rec_t *ring,
-                               int32_t *is_cont);
-int32_t mat_dist_ring_template_init(mat__cont_rec_t *ring);
-
-#include "kernel/dist/dist_old.h"
+int32_t mat_dist_dseg2dcurve(const mat__dseg_t *seg, const mat__dcurve_t *curve, mat__dpoint_t *on1, mat__dpoint_t *on2,
+                             double *dist);
+int32_t mat_dist_dcurve2dcurve(const mat__dcurve_t *curve1, const mat__dcurve_t *curve2, mat__dpoint_t *on1,
+                               mat__dpoint_t *on2, double *dist);

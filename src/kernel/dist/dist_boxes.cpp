@@ -1,4 +1,4 @@
-// The distances of boxes from segments, boxes, circles and curves.
+// The distances of boxes from segments, boxes, circles and curves, and those of squares.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
 #include "kernel/dist/dist.h"
@@ -50,8 +50,8 @@ int32_t measure_full_circle(const mat__rect_t &rect, const mat__curve_t &curve, 
 // is negative, so the greatest is nearest to the boundary; a bulge counts where it is nearer by more than rounding.
 void measure_bulges(const mat__rect_t &rect, const mat__curve_t &curve, mat__dist_t &d) {
     const auto [pc, r] = mat_dist_circle_rounded(curve);
-    for (const mat__point_t &bulge :
-         {moved_point(pc, -int64_t{r}, 0), moved_point(pc, r, 0), moved_point(pc, 0, -int64_t{r}), moved_point(pc, 0, r)}) {
+    for (const mat__point_t &bulge : {moved_point(pc, -int64_t{r}, 0), moved_point(pc, r, 0),
+                                      moved_point(pc, 0, -int64_t{r}), moved_point(pc, 0, r)}) {
         if (!mat_dist_is_on_curve(bulge, curve)) continue;
         const mat__dist_t from_bulge = mat_dist_pt2rect(bulge, rect);
         if (from_bulge.dist <= int64_t{d.dist} + MAT_DIST_ROUNDING) continue;
@@ -191,4 +191,22 @@ int32_t mat_dist_rect2curve(const mat__rect_t &rect, const mat__curve_t &curve, 
         if (from_corner.dist < int64_t{d.dist} - MAT_DIST_ROUNDING) d = from_corner;
     }
     return 0;
+}
+
+// The crossings of a square and a segment are sought in every mode.
+int32_t mat_dist_square(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, mat__dist_t &d) {
+    const auto &s = a.s;
+    const auto &t = b.s;
+    const mat__rect_t box = mat_dist_rect_of(a.type == MAT_SHAPE_SQUARE ? s.square : t.square);
+    if (a.type == MAT_SHAPE_LINE) return mat_dist_line2rect(s.line, box, mode, d);
+    if (a.type == b.type) {
+        CHECK_AS(s.square.r >= 0 && t.square.r >= 0, "square1->r >= 0 && square2->r >= 0", MAT_DIST_ERR_SHAPE);
+        return mat_dist_rect2rect(box, mat_dist_rect_of(t.square), mode, d);
+    }
+    CHECK_AS(box.w >= 0, "square->r >= 0", MAT_DIST_ERR_SHAPE);
+    if (a.type == MAT_SHAPE_SEG) return mat_dist_seg2rect(s.seg, box, DIST_MODE_FULL, d);
+    if (b.type == MAT_SHAPE_RECT) return mat_dist_rect2rect(box, t.rect, mode, d);
+    if (b.type == MAT_SHAPE_ARC) return mat_dist_rect2arc(box, t.arc, d);
+    if (b.type == MAT_SHAPE_CURVE) return mat_dist_rect2curve(box, t.curve, d);
+    return mat_dist_rect2circle(box, t.circle, mode, d);
 }

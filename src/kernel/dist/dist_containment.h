@@ -1,30 +1,37 @@
-// Classifies the polygons of a contour as inside or outside another shape by their first vertices. Where no boundaries
-// cross, that decides for the whole polygon.
+// Tells whether the polygons of a contour lie inside or outside another shape, by their first vertices. Where no boundaries
+// cross, one vertex decides for the whole polygon.
 #pragma once
 
 #include "kernel/base/box_tree.h"
+#include "kernel/base/check.h"
+#include "kernel/query/query_inside.h"
 
-struct mat_sides_t {
-    int32_t first = 0;  // the answer for the first polygon
-    bool differ = false;
+inline int32_t mat_dist_point_in_outline(const mat__outline_t &outline, const mat__point_t &point, bool &is_inside) {
+    int32_t inside = 0;
+    TRY(mat_query_point_in_outline(&outline, &point, &inside));
+    is_inside = inside;
+    return 0;
+}
+
+struct mat_dist_sides_t {
+    bool first = false;   // whether the first polygon lies inside
+    bool differ = false;  // whether another one lies on the other side
     int32_t asked = 0;
 
-    // is_inside(point, answer) returns a status. The walk ends with the first answer that differs.
+    // Asks is_inside(point, answer), which returns a status, for up to `most` polygons, or until the answers differ.
     template <class IsInside>
     int32_t ask(const mat_polys_t &polys, IsInside &&is_inside, int32_t most = MAT_FAR) {
+        constexpr int32_t DONE = -1;  // ends the walk
         const int32_t status = polys.each([&](const mat__cont_rec_t *poly) {
             if (asked == most || differ) return DONE;
             if (poly->e.poly.nedge < 1) return 0;
             CHECK_AS(is_edge_rec(poly[2]), "((rec)->flags.type) != ((rec)->flags.type)", MAT_DIST_ERR_ARGUMENT);
-            int32_t inside;
-            TRY(is_inside(poly[2].e.seg.ps, &inside));
-            if (asked++ == 0) first = inside;
-            differ = (inside != 0) != (first != 0);
+            bool answer;
+            TRY(is_inside(start_of(poly[2]), answer));
+            if (asked++ == 0) first = answer;
+            differ = answer != first;
             return 0;
         });
         return status == DONE ? 0 : status;
     }
-
-private:
-    static constexpr int32_t DONE = -1;
 };

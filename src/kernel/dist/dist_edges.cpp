@@ -14,24 +14,14 @@ void take_crossing(int32_t mode, mat__dist_t &d) {
     }
 }
 
-mat__dist_t point_to_edge(const mat__point_t &point, const mat__seg_t &seg) {
-    return mat_dist_pt2seg_impl(point, seg);
-}
-
-mat__dist_t point_to_edge(const mat__point_t &point, const mat__curve_t &curve) {
-    return mat_dist_pt2curve_impl(point, curve);
-}
-
 // The closest of the pairs that an end of either edge makes with the other edge; the first of equals.
 template <class Edge1, class Edge2>
 mat__dist_t closest_end(const Edge1 &edge1, const Edge2 &edge2) {
-    mat__dist_t from1 = point_to_edge(edge1.ps, edge2);
-    const mat__dist_t other1 = point_to_edge(edge1.pe, edge2);
-    if (other1.dist < from1.dist) from1 = other1;
-    mat__dist_t from2 = point_to_edge(edge2.ps, edge1);
-    const mat__dist_t other2 = point_to_edge(edge2.pe, edge1);
-    if (other2.dist < from2.dist) from2 = other2;
-    return from2.dist < from1.dist ? mat_dist_exchanged(from2) : from1;
+    const mat__point_t ends[] = {edge1.ps, edge1.pe, edge2.ps, edge2.pe};
+    const mat_dist_foot_t feet[] = {mat_dist_foot(edge1.ps, edge2), mat_dist_foot(edge1.pe, edge2),
+                                    mat_dist_foot(edge2.ps, edge1), mat_dist_foot(edge2.pe, edge1)};
+    const auto i = std::ranges::min_element(feet, {}, &mat_dist_foot_t::dist) - feet;
+    return i < 2 ? feet[i].from(ends[i]) : mat_dist_exchanged(feet[i].from(ends[i]));
 }
 
 // Two circles whose radii have been rounded. Where they cross by no more than that rounding they only touch, and their

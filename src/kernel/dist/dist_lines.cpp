@@ -234,7 +234,9 @@ int32_t round_line_to_rect(const mat__line_t &line, const mat__rect_t &rect, int
     constexpr int32_t ROUNDING = 2;
     const int32_t x2 = sat_i32(int64_t{rect.pll.x} + rect.w), y2 = sat_i32(int64_t{rect.pll.y} + rect.h);
     mat__dist_t corners[] = {MAT_DIST_NOTHING, MAT_DIST_NOTHING, MAT_DIST_NOTHING, MAT_DIST_NOTHING};
-    const auto all_outside = [&] { return std::ranges::all_of(corners, [](auto &corner) { return corner.dist >= 0; }); };
+    const auto all_outside = [&] {
+        return std::ranges::all_of(corners, [](auto &corner) { return corner.dist >= 0; });
+    };
     const auto all_inside = [&] { return std::ranges::all_of(corners, [](auto &corner) { return corner.dist <= 0; }); };
 
     TRY(mat_dist_pt2line(rect.pll, line, DIST_MODE_FULL, corners[0]));

@@ -27,19 +27,19 @@ int32_t mat_dist_init_statics() {
 namespace {
 
 // From a point outside a box, or beside a segment that is one: the nearest point is the point itself moved into the box.
-mat__dist_t point_to_limits(const mat__point_t &point, const mat__limits_t &box) {
+mat_dist_foot_t point_to_limits(const mat__point_t &point, const mat__limits_t &box) {
     const mat__point_t q = {std::clamp(point.x, box.x_min, box.x_max), std::clamp(point.y, box.y_min, box.y_max)};
     const int64_t dx = std::abs(int64_t{point.x} - q.x), dy = std::abs(int64_t{point.y} - q.y);
-    return {point, q, dx == 0 || dy == 0 ? sat_i32(dx + dy) : rounded_dist(point, q), 0, MAT_DIST_INC_NONE};
+    return {q, dx == 0 || dy == 0 ? sat_i32(dx + dy) : rounded_dist(point, q), MAT_DIST_INC_NONE};
 }
 
-mat__dist_t point_to_point(const mat__point_t &point, const mat__point_t &q) {
-    return {point, q, rounded_dist(point, q), 0, MAT_DIST_INC_NONE};
+mat_dist_foot_t point_to_point(const mat__point_t &point, const mat__point_t &q) {
+    return {q, rounded_dist(point, q), MAT_DIST_INC_NONE};
 }
 
 // The foot on a slanted segment lies where the perpendicular y = a x + b through the point cuts it. Of a segment that is
 // almost horizontal, b is so large that y would lose whole units: there the foot is measured from the start.
-mat__dist_t point_to_slanted(const mat__point_t &point, const mat__seg_t &seg) {
+mat_dist_foot_t point_to_slanted(const mat__point_t &point, const mat__seg_t &seg) {
     constexpr double MAX_EXACT_B = 1LL << 53;
     const auto [ps, pe] = seg;
     const double dx = static_cast<double>(ps.x) - pe.x;
@@ -65,39 +65,39 @@ mat__dist_t point_to_slanted(const mat__point_t &point, const mat__seg_t &seg) {
 
 }  // namespace
 
-mat__dist_t mat_dist_pt2seg_impl(const mat__point_t &point, const mat__seg_t &seg) {
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__seg_t &seg) {
     const auto &[ps, pe] = seg;
     if (ps.x != pe.x && ps.y != pe.y) return point_to_slanted(point, seg);
     return point_to_limits(point,
                            {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)});
 }
 
-mat__dist_t mat_dist_pt2circle_impl(const mat__point_t &point, const mat__circle_t &circle) {
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__circle_t &circle) {
     const auto [pc, r] = circle;
     const double from_centre = point_dist(point, pc);
     if (from_centre < MAT_SAME) {
-        return {point, {sat_i32(int64_t{pc.x} + r), pc.y}, sat_i32(-int64_t{r}), 0, MAT_DIST_INC_1_IN_2};
+        return {{sat_i32(int64_t{pc.x} + r), pc.y}, sat_i32(-int64_t{r}), MAT_DIST_INC_1_IN_2};
     }
     const double scale = r / from_centre;
     const double dx = static_cast<double>(point.x) - pc.x;
     const double dy = static_cast<double>(point.y) - pc.y;
     const int32_t dist = sat_i32(static_cast<int64_t>(from_centre + 0.5) - r);
-    return {point, round_point({pc.x + dx * scale, pc.y + dy * scale}), dist, 0,
+    return {round_point({pc.x + dx * scale, pc.y + dy * scale}), dist,
             dist < 0 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_NONE};
 }
 
-mat__dist_t mat_dist_pt2curve_impl(const mat__point_t &point, const mat__curve_t &curve) {
-    mat__dist_t d = mat_dist_pt2circle_impl(point, mat_dist_circle_cut(curve));
-    if (mat_dist_is_on_curve(d.pe, curve)) return {point, d.pe, abs_i32(d.dist), 0, MAT_DIST_INC_NONE};
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__curve_t &curve) {
+    const mat_dist_foot_t foot = mat_dist_foot(point, mat_dist_circle_cut(curve));
+    if (mat_dist_is_on_curve(foot.at, curve)) return {foot.at, abs_i32(foot.dist), MAT_DIST_INC_NONE};
 
     const double d1 = squared_dist(point, curve.ps);
     const double d2 = squared_dist(point, curve.pe);
-    return {point, d2 > d1 ? curve.ps : curve.pe, trunc_i32(std::sqrt(std::min(d1, d2))), 0, MAT_DIST_INC_NONE};
+    return {d2 > d1 ? curve.ps : curve.pe, trunc_i32(std::sqrt(std::min(d1, d2))), MAT_DIST_INC_NONE};
 }
 
 // Inside, the nearest point is the foot on the nearer of the two sides that meet in the point's quarter of the box. Of
 // equals the left or right side counts.
-mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect) {
+mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__rect_t &rect) {
     const int64_t x1 = rect.pll.x, x2 = x1 + rect.w;
     const int64_t y1 = rect.pll.y, y2 = y1 + rect.h;
     if (point.x < x1 || point.x > x2 || point.y < y1 || point.y > y2) {
@@ -111,7 +111,7 @@ mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect)
     const mat__point_t q = depth_x <= depth_y ? mat__point_t{sat_i32(is_left ? x1 : x2), point.y}
                                               : mat__point_t{point.x, sat_i32(is_low ? y1 : y2)};
     const int64_t depth = std::min(depth_x, depth_y);
-    return {point, q, sat_i32(-depth), 0, depth > 0 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_NONE};
+    return {q, sat_i32(-depth), depth > 0 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_NONE};
 }
 
 // ---- Exports ----
@@ -119,9 +119,9 @@ mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect)
 int32_t mat__dist_pt2seg(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist) {
     CHECK(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist));
 
-    const mat__dist_t d = mat_dist_pt2seg_impl(*point, *seg);
-    *p_on_seg = d.pe;
-    *dist = d.dist;
+    const mat_dist_foot_t foot = mat_dist_foot(*point, *seg);
+    *p_on_seg = foot.at;
+    *dist = foot.dist;
     return 0;
 }
 
@@ -129,9 +129,9 @@ int32_t mat__dist_pt2curve(const mat__point_t *point, const mat__curve_t *curve,
                            int32_t *dist) {
     CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(p_on_curve) && IS_PTR(dist));
 
-    const mat__dist_t d = mat_dist_pt2curve_impl(*point, *curve);
-    *p_on_curve = d.pe;
-    *dist = d.dist;
+    const mat_dist_foot_t foot = mat_dist_foot(*point, *curve);
+    *p_on_curve = foot.at;
+    *dist = foot.dist;
     return 0;
 }
 
@@ -139,9 +139,9 @@ int32_t mat__dist_pt2circle(const mat__point_t *point, const mat__circle_t *circ
                             int32_t *dist, int32_t *inclusion) {
     CHECK(IS_PTR(point) && IS_PTR(circle) && IS_PTR(p_on_circle) && IS_PTR(dist) && IS_PTR(inclusion));
 
-    const mat__dist_t d = mat_dist_pt2circle_impl(*point, *circle);
-    *p_on_circle = d.pe;
-    *dist = d.dist;
-    *inclusion = d.inclusion;
+    const mat_dist_foot_t foot = mat_dist_foot(*point, *circle);
+    *p_on_circle = foot.at;
+    *dist = foot.dist;
+    *inclusion = foot.inclusion;
     return 0;
 }

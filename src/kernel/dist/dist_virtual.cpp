@@ -1,14 +1,20 @@
-// Distances from infinite lines and full circles, and from shapes in doubles, which are rounded and measured as
-// integers.
+// Distances from infinite lines and full circles, and from shapes in doubles, which are rounded and measured as integers.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
-#include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "kernel/dist/dist.h"
 #include "kernel/trans/trans_arc.h"
-#include "mat/int.h"
-#include "mat/query.h"
 
 namespace {
+
+// ---- Infinite lines and full circles ----
+
+// What is measured of a shape, and whether it lies beyond the shape itself.
+struct virtual_t {
+    mat__point_t point;
+    int32_t dist;
+    bool is_beyond;
+};
 
 // The foot's x is cut to an integer and y follows from it, wrong by as much as the line is steep. On lines steeper than
 // this, where that is more than a tenth of a mil, both are computed along the line.
@@ -35,162 +41,141 @@ mat__point_t foot_on_line(const mat__point_t &point, const mat__seg_t &seg) {
     return {x, trunc_i32(x * m + b1)};
 }
 
-mat__dshape_t dshape_of(const mat__dpoint_t &point) {
-    mat__dshape_t shape = {};
-    shape.type = MAT_SHAPE_POINT;
-    shape.s.point = point;
-    return shape;
+virtual_t mat_dist_pt2seg_virt(const mat__point_t &point, const mat__seg_t &seg) {
+    const mat__point_t foot = foot_on_line(point, seg);
+    const bool is_beside = is_between(foot.x, seg.ps.x, seg.pe.x) && is_between(foot.y, seg.ps.y, seg.pe.y);
+    return {foot, rounded_dist(point, foot), !is_beside};
 }
 
-mat__dshape_t dshape_of(const mat__dseg_t &seg) {
-    mat__dshape_t shape = {};
-    shape.type = MAT_SHAPE_SEG;
-    shape.s.seg = seg;
-    return shape;
-}
-
-mat__dshape_t dshape_of(const mat__dcurve_t &curve) {
-    mat__dshape_t shape = {};
-    shape.type = MAT_SHAPE_CURVE;
-    shape.s.curve = {curve.ps, curve.pe, curve.pc, {curve.flags.cw, 0, 0}};
-    return shape;
-}
-
-mat__shape_t rounded(const mat__dshape_t &dshape) {
-    mat__shape_t shape = {};
-    shape.type = dshape.type;
-    if (dshape.type == MAT_SHAPE_POINT) {
-        shape.s.point = round_point(dshape.s.point);
-    } else if (dshape.type == MAT_SHAPE_SEG) {
-        shape.s.seg = {round_point(dshape.s.seg.ps), round_point(dshape.s.seg.pe)};
-    } else if (dshape.type == MAT_SHAPE_CURVE) {
-        const mat__dcurve_t &c = dshape.s.curve;
-        shape.s.curve = {round_point(c.ps), round_point(c.pe), round_point(c.pc), {c.flags.cw, 0, 0}};
-    }
-    return shape;
-}
-
-}  // namespace
-
-// ---- Infinite lines and full circles ----
-
-int32_t mat_dist_pt2seg_virt(const mat__point_t *point, const mat__seg_t *seg, mat__point_t *p_on_seg, int32_t *dist,
-                             uint8_t *virt) {
-    CHECK(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist) && IS_PTR(virt));
-
-    const auto [ps, pe] = *seg;
-    const mat__point_t foot = foot_on_line(*point, *seg);
-    *dist = rounded_dist(*point, foot);
-    *virt = !is_between(foot.x, ps.x, pe.x) || !is_between(foot.y, ps.y, pe.y);
-    *p_on_seg = foot;
-    return 0;
-}
-
-int32_t mat_dist_pt2curve_virt(const mat__point_t *point, const mat__curve_t *curve, mat__point_t *p_on_curve,
-                               int32_t *dist, uint8_t *virt) {
-    CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist) && IS_PTR(virt));
-
-    *dist = MAT_FAR;
-    if (p_on_curve) *p_on_curve = {MAT_FAR, MAT_FAR};
-
-    mat__dcurve_t dcurve = to_dcurve(*curve);
+int32_t mat_dist_pt2curve_virt(const mat__point_t &point, const mat__curve_t &curve, virtual_t &found) {
+    mat__dcurve_t arc = to_dcurve(curve);
     double r;
-    TRY(mat__trans_dcurve_round(&dcurve, &r));
-    const double dx = point->x - dcurve.pc.x;
-    const double dy = point->y - dcurve.pc.y;
-    if (std::fabs(dx) < MAT_SAME && std::fabs(dy) < MAT_SAME) {
-        *dist = trunc_i32(r);
-        if (p_on_curve) *p_on_curve = curve->ps;
-        *virt = 0;
+    TRY(mat__trans_dcurve_round(&arc, &r));
+    const mat__dpoint_t from_centre = to_dpoint(point) - arc.pc;
+    if (std::fabs(from_centre.x) < MAT_SAME && std::fabs(from_centre.y) < MAT_SAME) {
+        found = {curve.ps, trunc_i32(r), false};
         return 0;
     }
-    const mat__dpoint_t dir = unit_dir(dx, dy);
-    const mat__dpoint_t q = {dcurve.pc.x + r * dir.x, dcurve.pc.y + r * dir.y};
+    const mat__dpoint_t q = arc.pc + r * unit_dir(from_centre.x, from_centre.y);
     int32_t is_on_arc;
-    TRY(mat__query_dpt_in_dcurve(&q, &dcurve, &is_on_arc));
-    *dist = int_len(point_dist(to_dpoint(*point), q));
-    if (p_on_curve) *p_on_curve = round_point(q);
-    *virt = !is_on_arc;
-    return 0;
-}
-
-int32_t mat_dist_seg2seg_virt(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__point_t *p_on_seg1,
-                              mat__point_t *p_on_seg2, int32_t *dist, uint8_t *virt1, uint8_t *virt2) {
-    mat__ip_t &ip = mat_dist_scratch.ip;
-    TRY(mat__int_virt_seg2seg(seg1, seg2, &ip, 0, virt1, virt2));
-    if (ip.num > 0) {
-        *p_on_seg1 = *p_on_seg2 = ip.pt[0];
-        *dist = 0;
-        return 0;
-    }
-    // Parallel lines are as far apart everywhere.
-    TRY(mat_dist_pt2seg_virt(&seg1->ps, seg2, p_on_seg2, dist, virt2));
-    *p_on_seg1 = seg1->ps;
-    *virt1 = 0;
+    TRY(mat__query_dpt_in_dcurve(&q, &arc, &is_on_arc));
+    found = {round_point(q), int_len(point_dist(to_dpoint(point), q)), !is_on_arc};
     return 0;
 }
 
 // ---- Shapes in doubles ----
 
-int32_t mat_dist_dshape2dshape(const mat__dshape_t *dshape1, const mat__dshape_t *dshape2, mat__dpoint_t *dp1,
-                               mat__dpoint_t *dp2, double *dist) {
+mat__seg_t rounded(const mat__dseg_t &seg) {
+    return {round_point(seg.ps), round_point(seg.pe)};
+}
+
+mat__curve_t rounded(const mat__dcurve_t &curve) {
+    return {round_point(curve.ps), round_point(curve.pe), round_point(curve.pc), {curve.flags.cw, 0, 0}};
+}
+
+// Where the caller asks for the points.
+void write_result(const mat__dist_t &d, mat__dpoint_t *on1, mat__dpoint_t *on2, double *dist) {
+    if (on1) *on1 = to_dpoint(d.ps);
+    if (on2) *on2 = to_dpoint(d.pe);
+    *dist = d.dist;
+}
+
+}  // namespace
+
+int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist, uint8_t *virt1,
+                       uint8_t *virt2) {
     TRY(mat_dist_init_statics());
+    CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(mat_dist));
 
-    const mat__shape_t shape1 = rounded(*dshape1), shape2 = rounded(*dshape2);
-    const auto &a = shape1.s;
-    const auto &b = shape2.s;
-    mat__point_t p1, p2;
-    int32_t d, intersect;
-    bool has_p2 = true;
-    if (shape1.type == MAT_SHAPE_POINT && shape2.type == MAT_SHAPE_SEG) {
-        TRY(mat_dist_pt2seg_impl(&a.point, &b.seg, &p1, &d));
-        has_p2 = false;
-    } else if (shape1.type == MAT_SHAPE_POINT && shape2.type == MAT_SHAPE_CURVE) {
-        TRY(mat_dist_pt2curve_impl(&a.point, &b.curve, &p1, &d));
-        has_p2 = false;
-    } else if (shape1.type == MAT_SHAPE_SEG && shape2.type == MAT_SHAPE_SEG) {
-        TRY(mat_dist_seg2seg(&a.seg, &b.seg, DIST_MODE_FULL, &p1, &p2, &d, &intersect));
-    } else if (shape1.type == MAT_SHAPE_SEG && shape2.type == MAT_SHAPE_CURVE) {
-        TRY(mat_dist_seg2curve(&a.seg, &b.curve, DIST_MODE_FULL, &p1, &p2, &d, &intersect));
+    mat_dist->dist = MAT_FAR;
+    mat_dist->intersect = 0;
+    const bool is_point1 = shape1->type == MAT_SHAPE_POINT, is_point2 = shape2->type == MAT_SHAPE_POINT;
+    CHECK_AS((is_point1 || shape1->type == MAT_SHAPE_SEG) && (is_point2 || shape2->type == MAT_SHAPE_SEG), "0",
+             MAT_DIST_ERR_PAIR);
+
+    const mat__seg_t &seg1 = shape1->s.seg, &seg2 = shape2->s.seg;
+    virtual_t on1 = {seg1.ps, 0, false}, on2 = {seg2.ps, 0, false};  // A point stands where a segment has its start.
+    if (is_point1 && is_point2) {
+        on2.dist = rounded_dist(on1.point, on2.point);
+    } else if (is_point1) {
+        on2 = mat_dist_pt2seg_virt(on1.point, seg2);
+    } else if (is_point2) {
+        on1 = mat_dist_pt2seg_virt(on2.point, seg1);
     } else {
-        CHECK(shape1.type == MAT_SHAPE_CURVE && shape2.type == MAT_SHAPE_CURVE, MAT_DIST_ERR_PAIR);
-        TRY(mat_dist_curve2curve(&a.curve, &b.curve, DIST_MODE_FULL, &p1, &p2, &d, &intersect));
+        const mat__ip_t &ip = mat_dist_scratch.ip;
+        uint8_t beyond1 = 0, beyond2 = 0;
+        TRY(mat__int_virt_seg2seg(&seg1, &seg2, &mat_dist_scratch.ip, 0, &beyond1, &beyond2));
+        if (ip.num > 0) {
+            on1 = {ip.pt[0], 0, beyond1 != 0};
+            on2 = {ip.pt[0], 0, beyond2 != 0};
+        } else {
+            on2 = mat_dist_pt2seg_virt(seg1.ps, seg2);  // Parallel lines are as far apart everywhere.
+        }
     }
-    if (dp1) *dp1 = to_dpoint(p1);
-    if (dp2 && has_p2) *dp2 = to_dpoint(p2);
-    if (IS_PTR(dist)) *dist = d;
+    mat_dist->ps = on1.point;
+    mat_dist->pe = on2.point;
+    mat_dist->dist = std::max(on1.dist, on2.dist);
+    if (IS_PTR(virt1)) *virt1 = on1.is_beyond;
+    if (IS_PTR(virt2)) *virt2 = on2.is_beyond;
     return 0;
 }
 
-int32_t mat_dist_dpt2dseg(const mat__dpoint_t *dpt, const mat__dseg_t *dseg, mat__dpoint_t *dp, double *dist) {
-    const mat__dshape_t shape1 = dshape_of(*dpt), shape2 = dshape_of(*dseg);
-    TRY(mat_dist_dshape2dshape(&shape1, &shape2, dp, nullptr, dist));
+int32_t mat__dist_pt2shape_virt(const mat__point_t *pt, const mat__shape_t *shape, mat__point_t *closest, int32_t *dist,
+                                uint8_t *virt) {
+    CHECK(IS_PTR(shape));
+    if (shape->type != MAT_SHAPE_SEG && shape->type != MAT_SHAPE_CURVE) return 0;
+
+    virtual_t found = {{MAT_FAR, MAT_FAR}, MAT_FAR, false};
+    int32_t status = 0;
+    if (shape->type == MAT_SHAPE_SEG) {
+        CHECK_AS(IS_PTR(pt) && IS_PTR(closest) && IS_PTR(dist) && IS_PTR(virt),
+                 MAT_TEXT(IS_PTR(point) && IS_PTR(seg) && IS_PTR(p_on_seg) && IS_PTR(dist) && IS_PTR(virt)));
+        found = mat_dist_pt2seg_virt(*pt, shape->s.seg);
+    } else {
+        CHECK_AS(IS_PTR(pt) && IS_PTR(dist) && IS_PTR(virt),
+                 MAT_TEXT(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist) && IS_PTR(virt)));
+        status = mat_dist_pt2curve_virt(*pt, shape->s.curve, found);
+    }
+    if (closest) *closest = found.point;
+    *dist = found.dist;
+    if (status == 0) *virt = found.is_beyond;
+    return status;
+}
+
+int32_t mat_dist_dpt2dseg(const mat__dpoint_t *point, const mat__dseg_t *seg, mat__dpoint_t *on_seg, double *dist) {
+    write_result(mat_dist_pt2seg_impl(round_point(*point), rounded(*seg)), nullptr, on_seg, dist);
     return 0;
 }
 
-int32_t mat_dist_dpt2dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, mat__dpoint_t *dp, double *dist) {
-    const mat__dshape_t shape1 = dshape_of(*dpt), shape2 = dshape_of(*dcurve);
-    TRY(mat_dist_dshape2dshape(&shape1, &shape2, dp, nullptr, dist));
+int32_t mat_dist_dpt2dcurve(const mat__dpoint_t *point, const mat__dcurve_t *curve, mat__dpoint_t *on_curve,
+                            double *dist) {
+    write_result(mat_dist_pt2curve_impl(round_point(*point), rounded(*curve)), nullptr, on_curve, dist);
     return 0;
 }
 
-int32_t mat_dist_dseg2dseg(const mat__dseg_t *dseg1, const mat__dseg_t *dseg2, mat__dpoint_t *dp1, mat__dpoint_t *dp2,
+int32_t mat_dist_dseg2dseg(const mat__dseg_t *seg1, const mat__dseg_t *seg2, mat__dpoint_t *on1, mat__dpoint_t *on2,
                            double *dist) {
-    const mat__dshape_t shape1 = dshape_of(*dseg1), shape2 = dshape_of(*dseg2);
-    TRY(mat_dist_dshape2dshape(&shape1, &shape2, dp1, dp2, dist));
+    mat__dist_t d = MAT_DIST_NOTHING;
+    TRY(mat_dist_init_statics());
+    TRY(mat_dist_seg2seg(rounded(*seg1), rounded(*seg2), DIST_MODE_FULL, d));
+    write_result(d, on1, on2, dist);
     return 0;
 }
 
-int32_t mat_dist_dseg2dcurve(const mat__dseg_t *dseg, const mat__dcurve_t *dcurve, mat__dpoint_t *dp1,
-                             mat__dpoint_t *dp2, double *dist) {
-    const mat__dshape_t shape1 = dshape_of(*dseg), shape2 = dshape_of(*dcurve);
-    TRY(mat_dist_dshape2dshape(&shape1, &shape2, dp1, dp2, dist));
+int32_t mat_dist_dseg2dcurve(const mat__dseg_t *seg, const mat__dcurve_t *curve, mat__dpoint_t *on1, mat__dpoint_t *on2,
+                             double *dist) {
+    mat__dist_t d = MAT_DIST_NOTHING;
+    TRY(mat_dist_init_statics());
+    TRY(mat_dist_seg2curve(rounded(*seg), rounded(*curve), DIST_MODE_FULL, d));
+    write_result(d, on1, on2, dist);
     return 0;
 }
 
-int32_t mat_dist_dcurve2dcurve(const mat__dcurve_t *dcurve1, const mat__dcurve_t *dcurve2, mat__dpoint_t *dp1,
-                               mat__dpoint_t *dp2, double *dist) {
-    const mat__dshape_t shape1 = dshape_of(*dcurve1), shape2 = dshape_of(*dcurve2);
-    TRY(mat_dist_dshape2dshape(&shape1, &shape2, dp1, dp2, dist));
+int32_t mat_dist_dcurve2dcurve(const mat__dcurve_t *curve1, const mat__dcurve_t *curve2, mat__dpoint_t *on1,
+                               mat__dpoint_t *on2, double *dist) {
+    mat__dist_t d = MAT_DIST_NOTHING;
+    TRY(mat_dist_init_statics());
+    TRY(mat_dist_curve2curve(rounded(*curve1), rounded(*curve2), DIST_MODE_FULL, d));
+    write_result(d, on1, on2, dist);
     return 0;
 }
