@@ -72,6 +72,13 @@ int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode
     const auto &s = a.s;
     const auto &t = b.s;
     const bool only_touch = mode == DIST_MODE_INT_ONLY;
+    if (a.type == POINT) d.ps = s.point;  // A point is its own closest one, also in a mode that measures nothing else.
+    const auto measure_line = [&](auto &&kernel, const auto &...arguments) {
+        mat__dist_t found = MAT_DIST_NOTHING;  // A line that is refused leaves no result.
+        TRY(kernel(arguments..., found));
+        d = found;
+        return 0;
+    };
     // clang-format off
     switch (a.type | b.type) {
     case POINT: d = {s.point, t.point, rounded_dist(s.point, t.point), 0, MAT_DIST_INC_NONE}; return 0;
@@ -93,7 +100,7 @@ int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode
     case SEG | CURVE: return mat_dist_seg2curve(s.seg, t.curve, mode, d);
     case SEG | LINE:
         if (only_touch) return mat_dist_seg2line_touch(s.seg, t.line, d.intersect);
-        return mat_dist_seg2line(s.seg, t.line, mode, d);
+        return measure_line(mat_dist_seg2line, s.seg, t.line, mode);
     case SEG | CIRCLE:
         if (only_touch) return mat_dist_seg2circle_touch(s.seg, t.circle, d.intersect);
         return mat_dist_seg2circle(s.seg, t.circle, mode, d);
@@ -102,15 +109,18 @@ int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode
 
     case LINE:
         if (only_touch) return mat_dist_line2line_touch(s.line, t.line, d.intersect);
-        return mat_dist_line2line(s.line, t.line, mode, d);
-    case LINE | CURVE: return mat_dist_line2curve(s.line, t.curve, d);
+        return measure_line(mat_dist_line2line, s.line, t.line, mode);
+    case LINE | CURVE: return measure_line(mat_dist_line2curve, s.line, t.curve);
     case LINE | CIRCLE:
         if (only_touch) return mat_dist_line2circle_touch(s.line, t.circle, d.intersect);
-        return mat_dist_line2circle(s.line, t.circle, mode, d);
+        return measure_line(mat_dist_line2circle, s.line, t.circle, mode);
+    case LINE | SQUARE:
+        if (only_touch) return mat_dist_line2square_touch(s.line, t.square, d.intersect);
+        return measure_line(mat_dist_line2rect, s.line, mat_dist_rect_of(t.square), mode);
     case LINE | RECT:
         if (only_touch) return mat_dist_line2rect_touch(s.line, t.rect, d.intersect);
-        return mat_dist_line2rect(s.line, t.rect, mode, d);
-    case LINE | ARC: return mat_dist_line2arc(s.line, t.arc, d);
+        return measure_line(mat_dist_line2rect, s.line, t.rect, mode);
+    case LINE | ARC: return measure_line(mat_dist_line2arc, s.line, t.arc);
 
     case CURVE: return mat_dist_curve2curve(s.curve, t.curve, mode, d);
     case CURVE | CIRCLE:  // Asked only whether they meet, the kernel would miss a curve inside the disc.
@@ -131,9 +141,6 @@ int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode
 
     case SEG | SQUARE:
         if (only_touch) return mat_dist_seg2square_touch(s.seg, t.square, d.intersect);
-        return mat_dist_square(a, b, mode, d);
-    case LINE | SQUARE:
-        if (only_touch) return mat_dist_line2square_touch(s.line, t.square, d.intersect);
         return mat_dist_square(a, b, mode, d);
     case SQUARE:
         if (only_touch) return mat_dist_square2square_touch(s.square, t.square, d.intersect);
@@ -179,8 +186,9 @@ int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__d
     const uint32_t pair = shape1->type | shape2->type;
     const bool is_plain = is_exchanged && (pair == (POINT | SEG) || pair == (POINT | CURVE) || pair == (SEG | CURVE));
     if (is_plain) std::swap(d.ps, d.pe);
-    TRY(mat_dist_pair(*shape1, *shape2, dist_mode, bound, d));
+    const int32_t status = mat_dist_pair(*shape1, *shape2, dist_mode, bound, d);
     if (is_plain) std::swap(d.ps, d.pe);
+    TRY(status);
     return finish(dist_mode, is_exchanged && !is_plain, d);
 }
 

@@ -22,9 +22,10 @@ mat__seg_t horizontal_side(const mat__rect_t &rect, bool is_top) {
 // A segment in the box: its end nearer to the boundary is the closest point.
 int32_t seg_in_rect(const mat__seg_t &seg, const mat__rect_t &rect, mat__dist_t &d) {
     const mat__dist_t start = mat_dist_pt2rect(seg.ps, rect), end = mat_dist_pt2rect(seg.pe, rect);
-    d = end.dist > start.dist ? end : start;
+    const mat__dist_t &nearer = end.dist > start.dist ? end : start;
+    const bool touches = nearer.dist == 0;
+    d = {nearer.ps, nearer.pe, nearer.dist, touches, touches ? MAT_DIST_INC_NONE : start.inclusion};
     CHECK_AS(d.dist <= 0, "*dist <= 0");
-    d.intersect = d.dist == 0;
     return 0;
 }
 
@@ -134,15 +135,12 @@ int32_t mat_dist_rect2rect(const mat__rect_t &rect1, const mat__rect_t &rect2, i
     //    |   .  | .  |  |      vertical sides, and its own side there has a corner that is nearest to the boundary.
     //    |      |____|  |
     //    |______________|
-    if (rect2.w <= rect1.w && rect2.h <= rect1.h) {
-        TRY(mat_dist_seg2rect(vertical_side(rect2, dx > 0), rect1, DIST_MODE_NON_INT, d));
-        d = mat_dist_exchanged(d);
-        d.inclusion = MAT_DIST_INC_2_IN_1;
-    } else {
-        TRY(mat_dist_seg2rect(vertical_side(rect1, dx <= 0), rect2, DIST_MODE_NON_INT, d));
-        d.inclusion = MAT_DIST_INC_1_IN_2;
-    }
-    return 0;
+    const bool holds_second = rect2.w <= rect1.w && rect2.h <= rect1.h;
+    const int32_t status = holds_second ? mat_dist_seg2rect(vertical_side(rect2, dx > 0), rect1, DIST_MODE_NON_INT, d)
+                                        : mat_dist_seg2rect(vertical_side(rect1, dx <= 0), rect2, DIST_MODE_NON_INT, d);
+    if (holds_second) std::swap(d.ps, d.pe);
+    d.inclusion = status ? MAT_DIST_INC_NONE : holds_second ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_1_IN_2;
+    return status;
 }
 
 int32_t mat_dist_rect2circle(const mat__rect_t &rect, const mat__circle_t &circle, int32_t mode, mat__dist_t &d) {
@@ -198,7 +196,6 @@ int32_t mat_dist_square(const mat__shape_t &a, const mat__shape_t &b, int32_t mo
     const auto &s = a.s;
     const auto &t = b.s;
     const mat__rect_t box = mat_dist_rect_of(a.type == MAT_SHAPE_SQUARE ? s.square : t.square);
-    if (a.type == MAT_SHAPE_LINE) return mat_dist_line2rect(s.line, box, mode, d);
     if (a.type == b.type) {
         CHECK_AS(s.square.r >= 0 && t.square.r >= 0, "square1->r >= 0 && square2->r >= 0", MAT_DIST_ERR_SHAPE);
         return mat_dist_rect2rect(box, mat_dist_rect_of(t.square), mode, d);

@@ -471,8 +471,6 @@ int32_t mat_dist_shape2cont(const mat__shape_t &shape, const mat__cont_rec_t *co
                             mat__dist_t &d) {
     mat_dist_scratch_t &scratch = mat_dist_scratch;
     TRY(mat_dist_shape_outline(shape, scratch.outline1));
-    if (shape.type == MAT_SHAPE_POINT)
-        d.ps = shape.s.point;  // A point is its own closest one, also where nothing is measured.
     bool is_ring = false;
     if (shape.type == MAT_SHAPE_ARC) TRY(mat_dist_arc_ring_cont(scratch.outline1, shape.s.arc, is_ring));
     return is_ring ? mat_dist_cont2cont_euclid(scratch.ring, cont, mode, d, bound)
