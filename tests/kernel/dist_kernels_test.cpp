@@ -240,8 +240,8 @@ TEST_F(measure_kernels, box_and_segment) {
     EXPECT_EQ(run(mat_dist_seg2rect, inside, box, DIST_MODE_INT_ONLY).intersect, 1) << "a segment in the box meets it";
 }
 
-// The corner and the end are the square root of 34 apart: 6, as from the end to the box, not 5, as from the corner to the
-// curve.
+// The corner and the end are the square root of 34 apart: 6, as from the end to the box, not 5, as from the corner to
+// the curve.
 TEST_F(measure_kernels, box_and_curves) {
     const mat__rect_t box = {{0, 0}, 100, 60};
     const mat__curve_t curve = {{103, 65}, {303, 65}, {203, 65}, {1, 0, 0}};

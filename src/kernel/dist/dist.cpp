@@ -68,7 +68,7 @@ int32_t finish(int32_t mode, bool is_exchanged, mat__dist_t &d) {
 
 }  // namespace
 
-int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, int32_t bound, mat__dist_t &d) {
+int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, mat__dist_t &d, int32_t bound) {
     const auto &s = a.s;
     const auto &t = b.s;
     const bool only_touch = mode == DIST_MODE_INT_ONLY;
@@ -154,7 +154,7 @@ int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode
     case CONT: return mat_dist_cont2cont_euclid(s.cont, t.cont, mode, d, bound);
     case POINT | CONT: case SEG | CONT: case LINE | CONT: case SQUARE | CONT:
     case RECT | CONT: case ARC | CONT: case CURVE | CONT: case CIRCLE | CONT:
-        return mat_dist_shape2cont(a, t.cont, mode, bound, d);
+        return mat_dist_shape2cont(a, t.cont, mode, d, bound);
     }
     // clang-format on
     FAIL_CHECK("0", MAT_DIST_ERR_PAIR);
@@ -186,7 +186,7 @@ int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__d
     const uint32_t pair = shape1->type | shape2->type;
     const bool is_plain = is_exchanged && (pair == (POINT | SEG) || pair == (POINT | CURVE) || pair == (SEG | CURVE));
     if (is_plain) std::swap(d.ps, d.pe);
-    const int32_t status = mat_dist_pair(*shape1, *shape2, dist_mode, bound, d);
+    const int32_t status = mat_dist_pair(*shape1, *shape2, dist_mode, d, bound);
     if (is_plain) std::swap(d.ps, d.pe);
     TRY(status);
     return finish(dist_mode, is_exchanged && !is_plain, d);
@@ -205,7 +205,8 @@ int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *shape2, int
     return 0;
 }
 
-// ---- Clearances: a distance of 0 or less needs no closest points, so that of the middles less the radii is enough ----
+// ---- Clearances: a distance of 0 or less needs no closest points, so that of the middles less the radii is enough
+// ----
 
 namespace {
 

@@ -1,22 +1,22 @@
 // Distances between two shapes: the stages that a pair goes through, and the kernels that measure it.
 //
-//     stage          file          what is true after it
-//     mat__dist      dist.cpp      The record is empty. An arc whose ends lie at different distances from its centre has
-//                                  become a contour. The shapes stand in the order in which the kernels take them.
-//     mat_dist_pair  dist.cpp      The pair of types has picked a kernel: a touch test when only that is asked and there is
-//                                  one. Squares have become boxes, and a shape beside a contour has become an outline.
-//     the kernel     dist_*.cpp    The record describes the pair, the kernel's first shape first:
-//         crossings                1. Boundaries that cross are done: a common point is the closest one of both.
-//         closest points           2. The others have their closest points and the distance of their boundaries.
-//         containment              3. Where one shape lies in the other, `inclusion` says so and the distance is negative.
-//     finish         dist.cpp      The record is in the caller's order, and a distance of 0 counts as meeting.
+//     stage          file        what is true after it
+//     mat__dist      dist.cpp    The record is empty. An arc whose ends lie at different distances from its centre has
+//                                become a contour. The shapes stand in the order in which the kernels take them.
+//     mat_dist_pair  dist.cpp    The types have picked a kernel, or a touch test when nothing else is asked. Squares
+//                                have become boxes, and a shape beside a contour has become an outline.
+//     the kernel     dist_*.cpp  The record describes the pair, the kernel's first shape first:
+//       crossings                  Boundaries that cross are done: a common point is the closest one of both.
+//       closest points             The others have their closest points and the distance between their boundaries.
+//       containment                Where one shape lies in the other, `inclusion` says so and the distance is negative.
+//     finish         dist.cpp    The record is in the caller's order, and a distance of 0 counts as meeting.
 //
-// The kernels stand by what they measure: dist_points, dist_edges (segments, curves and circles), dist_boxes, dist_lines,
-// dist_arcs, dist_outlines and dist_conts. dist_touch holds the touch tests; dist_dir measures along a direction, dist_virtual
-// from infinite lines.
+// The kernels stand by what they measure: dist_points, dist_edges (segments, curves and circles), dist_boxes,
+// dist_lines, dist_arcs, dist_outlines and dist_conts. The touch tests stand in dist_touch. dist_dir measures along a
+// direction, and dist_virtual from infinite lines.
 //
-// A kernel expects an empty record, MAT_DIST_NOTHING. Without a mode it always measures in full. In DIST_MODE_INT_ONLY only
-// `intersect` and `inclusion` count afterwards; in DIST_MODE_NON_INT the caller knows that the boundaries don't cross.
+// A kernel expects an empty record, MAT_DIST_NOTHING. Without a mode it always measures in full. In DIST_MODE_INT_ONLY
+// only `intersect` and `inclusion` count afterwards. In DIST_MODE_NON_INT it doesn't look for crossings.
 #pragma once
 
 #include "kernel/base/shapes.h"
@@ -42,14 +42,14 @@ inline mat__dist_t mat_dist_exchanged(const mat__dist_t &d) {
 
 // ---- Scratch ----
 
-constexpr int32_t MAT_RING_RECS = 16;
+constexpr int32_t MAT_DIST_RING_RECS = 16;
 
-// The memory that the kernels share: a point set, two outlines and a contour for stroked rings. Any kernel may overwrite
-// all of it.
+// The memory that the kernels share: a point set, two outlines and a contour for stroked rings. Any kernel may
+// overwrite all of it.
 struct mat_dist_scratch_t {
     mat__ip_t ip;
     mat__outline_t outline1, outline2;
-    mat__cont_rec_t ring[MAT_RING_RECS];
+    mat__cont_rec_t ring[MAT_DIST_RING_RECS];
     ~mat_dist_scratch_t();
 };
 extern mat_dist_scratch_t mat_dist_scratch;
@@ -99,11 +99,11 @@ constexpr int32_t MAT_DIST_ROUNDING = 2;
 
 // ---- Any pair, and a point ----
 
-// The first shape must not come after the second in the order of the kernels. Only contours take a bound; 0 is none.
-int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, int32_t bound, mat__dist_t &d);
+// The first shape must not come after the second in the order of the kernels. The bound is for contours.
+int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, mat__dist_t &d, int32_t bound = 0);
 
-// The closest point of a shape to another point. It travels in registers, which these most frequent of all kernels gain a
-// fifth from; the record is put together where it is needed.
+// The closest point of a shape to another point. It is returned in registers: these are the most frequent kernels, and
+// a whole record would cost them a fifth more time.
 struct mat_dist_foot_t {
     mat__point_t at;
     int32_t dist, inclusion;
@@ -187,9 +187,7 @@ int32_t mat_dist_arc2circle(const mat__arc_t &arc, const mat__circle_t &circle, 
 int32_t mat_dist_rect2arc(const mat__rect_t &rect, const mat__arc_t &arc, mat__dist_t &d);
 int32_t mat_dist_arc2arc(const mat__arc_t &arc1, const mat__arc_t &arc2, mat__dist_t &d);
 
-// ---- Whether two shapes meet, nothing else ----
-
-// They write the `intersect` of a record.
+// ---- Whether two shapes meet, and nothing else: the `intersect` of a record ----
 
 int32_t mat_dist_seg2line_touch(const mat__seg_t &seg, const mat__line_t &line, int32_t &touches);
 int32_t mat_dist_seg2circle_touch(const mat__seg_t &seg, const mat__circle_t &circle, int32_t &touches);
@@ -206,8 +204,8 @@ int32_t mat_dist_square2square_touch(const mat__square_t &square1, const mat__sq
 
 // ---- Outlines and contours. With a bound above 0, edges farther away are not measured. ----
 
-int32_t mat_dist_shape2cont(const mat__shape_t &shape, const mat__cont_rec_t *cont, int32_t mode, int32_t bound,
-                            mat__dist_t &d);
+int32_t mat_dist_shape2cont(const mat__shape_t &shape, const mat__cont_rec_t *cont, int32_t mode, mat__dist_t &d,
+                            int32_t bound);
 int32_t mat_dist_shape_outline(const mat__shape_t &shape, mat__outline_t &outline);
 int32_t mat_dist_outline2outline(const mat__outline_t &outline1, const mat__outline_t &outline2, mat__dist_t &d);
 int32_t mat_dist_outline2cont(const mat__outline_t &outline, bool has_area, const mat__cont_rec_t *cont, int32_t mode,

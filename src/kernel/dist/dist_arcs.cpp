@@ -1,13 +1,13 @@
-// The distances of stroked arcs. A stroke is everything within half its width of its centre line, an arc; its ends count
-// as round.
+// The distances of stroked arcs. A stroke is everything within half its width of its centre line, an arc; its ends
+// count as round.
 //
 //      ________
-//     /  ____  \      Apart from it, a shape is measured from the centre line, and the half width is taken off. Inside it,
-//    /  /    \  \     the boundary counts, which isn't everywhere half a width away: a wide arc covers its own inner side,
-//    \_/      \_/     and near a closed ring its ends cover each other.
+//     /  ____  \      Apart from it, a shape is measured from the centre line, and the half width is taken off. Inside
+//    /  /    \  \     it, the boundary counts, which isn't everywhere half a width away: a wide arc covers its own
+//    \_/      \_/     inner side, and near a closed ring its ends cover each other.
 //
-// First the boundaries are searched for a crossing. Where there is none, point tests tell which shape holds which. A ring
-// can still overlap a shape that covers its hole and ends in its band.
+// First the boundaries are searched for a crossing. Where there is none, point tests tell which shape holds which. A
+// ring can still overlap a shape that covers its hole and ends in its band.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/arc.h"
 #include "kernel/base/check.h"
@@ -21,8 +21,8 @@ const mat__curve_t &centre_line(const mat__arc_t &arc) {
     return *arc_curve(&arc);
 }
 
-// Whether two strokes can cross: their centre lines are no farther apart than their half widths and the rounding of both
-// boundaries.
+// Whether two strokes can cross: their centre lines are no farther apart than their half widths and the rounding of
+// both boundaries.
 bool may_meet(int32_t centre_dist, int64_t half_widths) {
     return centre_dist <= half_widths + 2 * MAT_DIST_ROUNDING;
 }
@@ -66,7 +66,8 @@ int32_t measure_boundaries(const Shape1 &shape1, const Shape2 &shape2, mat__dist
     return 0;
 }
 
-// Replaces a depth that was taken from a centre line by that of the boundaries, where they differ by more than rounding.
+// Replaces a depth that was taken from a centre line by that of the boundaries, where they differ by more than
+// rounding.
 template <class Shape>
 int32_t correct_depth(const Shape &shape, const mat__arc_t &arc, mat__dist_t &d) {
     mat__dist_t boundary;
@@ -76,8 +77,8 @@ int32_t correct_depth(const Shape &shape, const mat__arc_t &arc, mat__dist_t &d)
     return 0;
 }
 
-// Whether a stroke covers part of the boundary that its centre line would give it: it is wide for its radius, or more than
-// half a turn long with ends that meet.
+// Whether a stroke covers part of the boundary that its centre line would give it: it is wide for its radius, or more
+// than half a turn long with ends that meet.
 bool covers_itself(const mat__arc_t &arc) {
     constexpr int32_t SMALLEST_HOLE = 4;  // Outlines leave out smaller ones.
     const double hw = arc.w.r;
@@ -150,8 +151,8 @@ int32_t arc_in_arc(const mat__arc_t &inner, const mat__arc_t &outer, mat__dist_t
     return 0;
 }
 
-// Whether both arcs are full rings whose radii overlap without one range of radii holding the other. Then they are said to
-// meet in the leftmost point of the ring with the smaller outer radius.
+// Whether both arcs are full rings whose radii overlap without one range of radii holding the other. Then they are said
+// to meet in the leftmost point of the ring with the smaller outer radius.
 bool rings_overlap(const mat__arc_t &ring1, const mat__arc_t &ring2, mat__point_t &leftmost) {
     if (!same_point(ring1.ps, ring1.pe) || !same_point(ring2.ps, ring2.pe)) return false;
     const double r1 = point_dist(ring1.ps, ring1.pc), r2 = point_dist(ring2.ps, ring2.pc);
@@ -211,7 +212,8 @@ int32_t measure_close_arcs(const mat__arc_t &arc1, const mat__arc_t &arc2, const
 
 }  // namespace
 
-// The closest point of the centre line decides. Beyond the ends of the arc the nearer one counts, and `ps` of two equal.
+// The closest point of the centre line decides. Beyond the ends of the arc the nearer one counts, and `ps` of two
+// equal.
 int32_t mat_dist_pt2arc(const mat__point_t &point, const mat__arc_t &arc, mat__dist_t &d) {
     d = mat_dist_pt2circle_impl(point, mat_dist_circle_cut(centre_line(arc)));
     d = {point, d.pe, abs_i32(d.dist), 0, MAT_DIST_INC_NONE};
@@ -236,9 +238,9 @@ int32_t mat_dist_seg2arc(const mat__seg_t &seg, const mat__arc_t &arc, mat__dist
     TRY(mat_dist_pt2arc(line.ps, arc, d));
     if (d.dist >= 0) return 0;
 
-    // In the stroke an end of the segment comes nearest to the boundary, or the foot of the centre to the inner side. The
-    // foot may touch that side, and rounding can put it a little beyond. Where it lies farther outside the stroke, the hole
-    // is too small for a boundary that could have been crossed.
+    // In the stroke an end of the segment comes nearest to the boundary, or the foot of the centre to the inner side.
+    // The foot may touch that side, and rounding can put it a little beyond. Where it lies farther outside the stroke,
+    // the hole is too small for a boundary that could have been crossed.
     mat__dist_t start, end, foot;
     TRY(mat_dist_pt2arc(seg.ps, arc, start));
     TRY(mat_dist_pt2arc(seg.pe, arc, end));
@@ -296,8 +298,8 @@ int32_t mat_dist_arc2arc(const mat__arc_t &arc1, const mat__arc_t &arc2, mat__di
     return 0;
 }
 
-// The stroke's point closest to the centre decides whether they are apart, and how deep the disc lies in the stroke. The
-// centre line's farthest point gives how deep the stroke lies in the disc.
+// The stroke's point closest to the centre decides whether they are apart, and how deep the disc lies in the stroke.
+// The centre line's farthest point gives how deep the stroke lies in the disc.
 int32_t mat_dist_arc2circle(const mat__arc_t &arc, const mat__circle_t &circle, mat__dist_t &d) {
     CHECK_AS(circle.r >= 0, "circle->r >=0", MAT_DIST_ERR_SHAPE);
 

@@ -1,4 +1,4 @@
-// The distances of boxes from segments, boxes, circles and curves, and those of squares.
+// The distances of boxes from segments, boxes, circles and curves. Squares are measured as boxes.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
 #include "kernel/dist/dist.h"
@@ -34,7 +34,7 @@ int32_t measure_full_circle(const mat__rect_t &rect, const mat__curve_t &curve, 
     const mat__circle_t circle = mat_dist_circle_rounded(curve);
     TRY(mat_dist_rect2circle(rect, circle, DIST_MODE_FULL, d));
     bool is_inside = d.inclusion == MAT_DIST_INC_2_IN_1;
-    if (d.intersect) {  // The curve doesn't cross the box. Its circle may do so elsewhere, or because its radius is rounded.
+    if (d.intersect) {  // The curve itself doesn't cross the box: its circle does so elsewhere, or by its rounding.
         const mat__point_t nearest_to_centre = mat_dist_pt2rect(circle.pc, rect).pe;
         d = mat_dist_pt2circle_impl(nearest_to_centre, circle);
         is_inside = mat_dist_pt2rect(curve.ps, rect).dist < 0;
@@ -47,8 +47,8 @@ int32_t measure_full_circle(const mat__rect_t &rect, const mat__curve_t &curve, 
     return 0;
 }
 
-// A curve in the box is closest to a side at an end, or where it bulges towards a side. `d` holds the nearer end. A depth
-// is negative, so the greatest is nearest to the boundary; a bulge counts where it is nearer by more than rounding.
+// A curve in the box is closest to a side at an end, or where it bulges towards a side. `d` holds the nearer end. The
+// bulge replaces it where it is nearer to the boundary by more than rounding. Distances are negative here.
 void measure_bulges(const mat__rect_t &rect, const mat__curve_t &curve, mat__dist_t &d) {
     const auto [pc, r] = mat_dist_circle_rounded(curve);
     for (const mat__point_t &bulge : {moved_point(pc, -int64_t{r}, 0), moved_point(pc, r, 0),
@@ -62,9 +62,9 @@ void measure_bulges(const mat__rect_t &rect, const mat__curve_t &curve, mat__dis
 
 }  // namespace
 
-//        |      |           The segment's point q nearest to the lower left corner tells which corner or side of the box
-//    ----+------+----       faces the segment: the one that q's cell of this grid borders on.
-//        | rect |  q
+//        |      |
+//    ----+------+----     q is the point of a segment or stroke that is nearest to the lower left corner. The part of
+//        | rect |  q      the box that q's cell of this grid borders on faces the whole shape.
 //    ----+------+----
 //        |      |
 mat_dist_facing_t mat_dist_facing(const mat__point_t &q, const mat__rect_t &rect) {
@@ -131,8 +131,8 @@ int32_t mat_dist_rect2rect(const mat__rect_t &rect1, const mat__rect_t &rect2, i
     }
 
     //     ______________
-    //    |       ____   |      One box holds the other. The inner one lies off the centre towards one of the outer one's
-    //    |   .  | .  |  |      vertical sides, and its own side there has a corner that is nearest to the boundary.
+    //    |       ____   |      One box holds the other. The inner one lies off the centre towards one of the vertical
+    //    |   .  | .  |  |      sides, and its own side there has the corner that is nearest to the boundary.
     //    |      |____|  |
     //    |______________|
     const bool holds_second = rect2.w <= rect1.w && rect2.h <= rect1.h;

@@ -1,5 +1,5 @@
-// Tells whether the polygons of a contour lie inside or outside another shape, by their first vertices. Where no boundaries
-// cross, one vertex decides for the whole polygon.
+// Tells whether the polygons of a contour lie inside or outside another shape, by their first vertices. Where no
+// boundaries cross, one vertex decides for the whole polygon.
 #pragma once
 
 #include "kernel/base/box_tree.h"

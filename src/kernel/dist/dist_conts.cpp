@@ -75,8 +75,7 @@ mat__point_t nearest_vertex(const mat_edge_set &side, const mat__point_t &to) {
 
 // The distance of two vertices near each other: the contours are no farther apart.
 int32_t vertex_distance(const mat_edge_set &side1, const mat_edge_set &side2) {
-    const mat__limits_t &box = side2.limits;
-    const mat__point_t vertex1 = nearest_vertex(side1, int_midpoint({box.x_min, box.y_min}, {box.x_max, box.y_max}));
+    const mat__point_t vertex1 = nearest_vertex(side1, centre_of(side2.limits));
     return rounded_dist(vertex1, nearest_vertex(side2, vertex1));
 }
 
@@ -107,7 +106,7 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
     });
 
     int32_t status = 0;
-    auto search = [&](const mat__cont_rec_t &edge) {
+    const auto search = [&](const mat__cont_rec_t &edge) {
         const item_t item = mat_box_tree::item_of(edge);
         mat__limits_t near_item = near(item.close);
         if (!boxes_meet(item.rough, reached_from_searched) || !boxes_meet(near_item, searched.limits)) return;
@@ -142,8 +141,8 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
         farthest = vertex_distance(side1, side2);
     }
     TRY(measure_edges(q, side1, side2, farthest, best));
-    if (best.dist > farthest && !best.intersect &&
-        farthest < q.farthest) {  // A bound has left out the edges of these vertices.
+    // A bound may have left out the edges of these vertices.
+    if (best.dist > farthest && !best.intersect && farthest < q.farthest) {
         farthest = std::min(q.farthest, best.dist);
         best = {};
         TRY(measure_edges(q, side1, side2, farthest, best));
@@ -352,8 +351,8 @@ private:
     bool is_indexed;
 };
 
-// The closest of the holes near a contour that lies in their island. It is decided when the contour touches a hole, lies in
-// it, or covers it.
+// The closest of the holes near a contour that lies in their island. It is decided when the contour touches a hole,
+// lies in it, or covers it.
 int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t *indexed, const mat_near_holes &holes,
                            found_t &result, bool &is_decided) {
     result = {};

@@ -1,7 +1,7 @@
 // How far an edge can travel along the x axis before it meets another edge.
 //
-//     e1 )   ------>  |         The shortest ray counts: from the ends of either edge, and from the points where the two
-//         )  ------>  | e2      run parallel at one height. Rays from e2 go the opposite way.
+//     e1 )   ------>  |        The shortest ray counts: from the ends of either edge, and from the points where both
+//         )  ------>  | e2     run parallel at one height. Rays from e2 go the opposite way.
 //     e1 )   ------>  |
 //
 // Other directions, in degrees clockwise, turn both edges first; the points come back turned.
@@ -93,8 +93,8 @@ int32_t mat_dist_edge_ends2edge_dir(const mat__shape_t &edge1, const mat__shape_
     return 0;
 }
 
-// The segment's point nearest to the centre faces the bulge; where the segment is slanted, the arc's own points that run
-// parallel to it do so exactly.
+// The segment's point nearest to the centre faces the bulge; where the segment is slanted, the arc's own points that
+// run parallel to it do so exactly.
 int32_t try_bulges(const mat__seg_t &seg, const mat__curve_t &curve, int32_t direction, mat__dist_t &best) {
     mat__dist_t found;
     TRY(mat_dist_pt2curve_dir(mat_dist_pt2seg_impl(curve.pc, seg).pe, curve, direction, found));

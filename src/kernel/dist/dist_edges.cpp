@@ -166,8 +166,8 @@ int32_t mat_dist_curve2circle(const mat__curve_t &curve, const mat__circle_t &ci
     crossing_t crossing;
     TRY(measure_rounded_circles(mat_dist_circle_cut(curve), circle, d, crossing));
     if (crossing != crossing_t::REAL && mat_dist_is_on_curve(d.ps, curve)) {
-        // Circles that graze each other don't tell whether the curve lies in the disc; its start does. The disc may lie in
-        // the curve's circle, but a curve holds nothing.
+        // Circles that graze each other don't tell whether the curve lies in the disc; its start does. The disc may lie
+        // in the curve's circle, but a curve holds nothing.
         if (crossing == crossing_t::GRAZE) d.inclusion = mat_dist_pt2circle_impl(curve.ps, circle).inclusion;
         const bool is_inside = d.inclusion == MAT_DIST_INC_1_IN_2;
         const int32_t dist = abs_i32(d.dist);

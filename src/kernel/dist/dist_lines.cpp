@@ -1,5 +1,5 @@
-// The distances of stroked lines. A line with round caps is its middle segment and the discs about it; one with square caps
-// is measured as the rectangle or the polygon that it covers.
+// The distances of stroked lines. A line with round caps is its middle segment and the discs about it; one with square
+// caps is measured as the rectangle or the polygon that it covers.
 //
 // A search for crossings is costly, so the middle segment is measured first: strokes that are surely apart need none.
 #define MAT_MODULE "mat/mat_dist"
@@ -93,8 +93,8 @@ int32_t seg_to_cap(const mat__seg_t &seg, const mat__circle_t &cap, int32_t mode
     return mat_dist_seg2circle(seg, cap, leaves ? DIST_MODE_FULL : mode, d);
 }
 
-//      ____________________        The segment's nearest point to the stroke is one of its ends, or the point nearest to an
-//     (  a--------------b  )       end a or b of the middle. Inside the stroke the end nearer to its edge counts.
+//      ____________________      The segment's nearest point to the stroke is one of its ends, or the point nearest to
+//     (  a--------------b  )     an end a or b of the middle. Inside the stroke the end nearer to its edge counts.
 //      ````````````````````
 int32_t seg_to_round_line(const mat__seg_t &seg, const mat__line_t &line, int32_t mode, mat__dist_t &d) {
     const int32_t hw = half_width_of(line);
@@ -202,7 +202,8 @@ void line_in_rect(const mat__line_t &line, const mat__rect_t &rect, mat__dist_t 
     }
 }
 
-// `d` holds the distance from the lower left corner. The stroke's point there tells which part of the rectangle faces it.
+// `d` holds the distance from the lower left corner. The stroke's point there tells which part of the rectangle faces
+// it.
 int32_t line_beside_rect(const mat__line_t &line, const mat__rect_t &rect, mat__dist_t &d) {
     const int64_t dx = int64_t{d.ps.x} - rect.pll.x, dy = int64_t{d.ps.y} - rect.pll.y;
     const bool is_in_x = 0 <= dx && dx <= rect.w, is_in_y = 0 <= dy && dy <= rect.h;

@@ -247,8 +247,8 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t &re
 
 // ---- Contours with a hole index ----
 
-// The closest of the near holes, or one that the outline covers. It is decided when the outline touches a hole or lies in
-// one.
+// The closest of the near holes, or one that the outline covers. It is decided when the outline touches a hole or lies
+// in one.
 int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_holes &holes, found_t &result,
                       bool &is_decided) {
     result = NOTHING;
@@ -353,14 +353,14 @@ static double squared_gap(const mat__limits_t &a, const mat__limits_t &b) {
 
 static int32_t measure_pieces(const mat__shape_t &piece1, const mat__shape_t &piece2, mat__dist_t &d) {
     d = MAT_DIST_NOTHING;
-    if (piece1.type <= piece2.type) return mat_dist_pair(piece1, piece2, DIST_MODE_FULL, 0, d);
-    TRY(mat_dist_pair(piece2, piece1, DIST_MODE_FULL, 0, d));
+    if (piece1.type <= piece2.type) return mat_dist_pair(piece1, piece2, DIST_MODE_FULL, d);
+    TRY(mat_dist_pair(piece2, piece1, DIST_MODE_FULL, d));
     d = mat_dist_exchanged(d);
     return 0;
 }
 
-// The first of the closest pairs counts. The pair whose boxes lie closest is measured before the others: most of them are
-// farther apart than that.
+// The first of the closest pairs counts. The pair whose boxes lie closest is measured before the others: most of them
+// are farther apart than that.
 int32_t mat_dist_outline2outline(const mat__outline_t &outline1, const mat__outline_t &outline2, mat__dist_t &d) {
     constexpr int32_t MAX_COUNT = 8;  // the pieces of a stroke or a box
     const int32_t n1 = outline1.num, n2 = outline2.num;
@@ -460,15 +460,15 @@ int32_t mat_dist_arc_ring_cont(const mat__outline_t &outline, const mat__arc_t &
     } else if (outline.num == OVERLAPPING_CAPS) {
         mat_cont_holder cont;
         TRY(mat__cont_arc(&arc, &cont));
-        if (rec_count(cont) > MAT_RING_RECS) return 0;
+        if (rec_count(cont) > MAT_DIST_RING_RECS) return 0;
         std::copy_n(cont.cont, rec_count(cont), mat_dist_scratch.ring);
         is_ring = true;
     }
     return 0;
 }
 
-int32_t mat_dist_shape2cont(const mat__shape_t &shape, const mat__cont_rec_t *cont, int32_t mode, int32_t bound,
-                            mat__dist_t &d) {
+int32_t mat_dist_shape2cont(const mat__shape_t &shape, const mat__cont_rec_t *cont, int32_t mode, mat__dist_t &d,
+                            int32_t bound) {
     mat_dist_scratch_t &scratch = mat_dist_scratch;
     TRY(mat_dist_shape_outline(shape, scratch.outline1));
     bool is_ring = false;

@@ -26,7 +26,8 @@ int32_t mat_dist_init_statics() {
 
 namespace {
 
-// From a point outside a box, or beside a segment that is one: the nearest point is the point itself moved into the box.
+// From a point outside a box, or beside a segment that is one: the nearest point is the point itself moved into the
+// box.
 mat_dist_foot_t point_to_limits(const mat__point_t &point, const mat__limits_t &box) {
     const mat__point_t q = {std::clamp(point.x, box.x_min, box.x_max), std::clamp(point.y, box.y_min, box.y_max)};
     const int64_t dx = std::abs(int64_t{point.x} - q.x), dy = std::abs(int64_t{point.y} - q.y);
@@ -37,8 +38,8 @@ mat_dist_foot_t point_to_point(const mat__point_t &point, const mat__point_t &q)
     return {q, rounded_dist(point, q), MAT_DIST_INC_NONE};
 }
 
-// The foot on a slanted segment lies where the perpendicular y = a x + b through the point cuts it. Of a segment that is
-// almost horizontal, b is so large that y would lose whole units: there the foot is measured from the start.
+// The foot on a slanted segment lies where the perpendicular y = a x + b through the point cuts it. Of a segment that
+// is almost horizontal, b is so large that y would lose whole units: there the foot is measured from the start.
 mat_dist_foot_t point_to_slanted(const mat__point_t &point, const mat__seg_t &seg) {
     constexpr double MAX_EXACT_B = 1LL << 53;
     const auto [ps, pe] = seg;

@@ -1,5 +1,5 @@
-// Whether two shapes meet, touching and containment included, and nothing else. Most pairs are decided by their centres and
-// half sizes. Only near a corner outlines are intersected.
+// Whether two shapes meet, touching and containment included, and nothing else. Most pairs are decided by their centres
+// and half sizes. Only near a corner outlines are intersected.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
 #include "kernel/base/square_cap.h"

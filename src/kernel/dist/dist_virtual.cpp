@@ -1,4 +1,5 @@
-// Distances from infinite lines and full circles, and from shapes in doubles, which are rounded and measured as integers.
+// Distances from infinite lines and full circles, and from shapes in doubles, which are rounded and measured as
+// integers.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
 #include "kernel/base/vec2.h"
