@@ -6,7 +6,6 @@
 #include "mat/fitcont.h"
 
 #include "mat/cont.h"
-#include "mat/cont_offset.h"
 #include "panel/fitcontsp.h"
 
 namespace {
@@ -174,15 +173,6 @@ int32_t combine(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, double are
     return MAT_FITCONT_ERR_ARGUMENT;
 }
 
-// A copy of the first polygon of a contour that is offset by d.
-int32_t offset_first_poly(const mat__cont_rec_t *cont, int32_t d, mat__cont_rec_t **poly_p) {
-    mat_cont_holder offset;
-    mat__cont_rec_t *first = nullptr;
-    TRY(mat__cont_offset_poly(cont, d, &offset));
-    TRY(mat__cont_get_first_poly(offset, &first));
-    return mat__cont_dup_fn(first, poly_p, MAT_MODULE, __LINE__);
-}
-
 }  // namespace
 
 int32_t mat__fitcont_combine_two_contours(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, double area1,
@@ -215,6 +205,6 @@ int32_t mat__fitcont_smooth_cont(const mat__cont_rec_t *cont, int32_t r, mat__co
     CHECK(IS_PTR(new_cont));
 
     mat_cont_holder grown;
-    TRY(offset_first_poly(cont, r, &grown));
-    return offset_first_poly(grown, sat_i32(-int64_t{r}), new_cont);
+    TRY(mat_offset_first_poly(cont, r, &grown));
+    return mat_offset_first_poly(grown, sat_i32(-int64_t{r}), new_cont);
 }

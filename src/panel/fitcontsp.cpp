@@ -157,6 +157,14 @@ int32_t mat_moved_copy(const mat__cont_rec_t *cont, int32_t quarters, mat__point
     return 0;
 }
 
+int32_t mat_offset_first_poly(const mat__cont_rec_t *cont, int32_t d, mat__cont_rec_t **poly_p) {
+    mat_cont_holder offset;
+    mat__cont_rec_t *first = nullptr;
+    TRY(mat__cont_offset_poly(cont, d, &offset));
+    TRY(mat__cont_get_first_poly(offset, &first));
+    return mat__cont_dup_fn(first, poly_p, MAT_MODULE, __LINE__);
+}
+
 int32_t mat_fitcontsp_overlap(const mat__fitcontsp_pt_t &disp, mat_region &moving,
                               const mat__fitcontsp_outline_t &samples, const mat__limits_t &fixed_box,
                               int32_t max_count, mat__fitcontsp_outline_t &result) {

@@ -28,6 +28,9 @@ inline mat__limits_t moved_box(const mat__limits_t &box, const mat__fitcontsp_pt
 // A copy of a contour, turned clockwise about the origin and then moved.
 int32_t mat_moved_copy(const mat__cont_rec_t *cont, int32_t quarters, mat__point_t by, mat_cont_holder &copy);
 
+// A copy of the first polygon of a contour that is offset by d with a round pen.
+int32_t mat_offset_first_poly(const mat__cont_rec_t *cont, int32_t d, mat__cont_rec_t **poly_p);
+
 // mat__fitcontsp_find_overlap for a region that is asked many times. The search ends at `max_count` samples. Throws when
 // there is no memory.
 int32_t mat_fitcontsp_overlap(const mat__fitcontsp_pt_t &disp, mat_region &moving,

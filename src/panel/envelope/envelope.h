@@ -6,7 +6,7 @@
 //     envelope_border.cpp   a circle or an L also offers one pack that fills the whole border
 //     envelope_search.cpp   for each envelope, the best grids of its packs; the envelope that covers most wins
 //
-// The board is already enlarged by half the gap, so copies may touch.
+// Each envelope is larger than the board by half the gap, the margin, on all sides, so that envelopes may touch.
 #pragma once
 
 #include <optional>
@@ -38,12 +38,13 @@ struct mat_first_simple : mat__simple_t, mat_no_copy {
 // The measures of a board's first polygon.
 struct ContourInfo {
     const mat__cont_rec_t *contour = nullptr;
+    int32_t margin = 0;
     mat_first_simple simple;
     double area = 0;
     mat__point_t centroid = {};  // of the boundary, not of the area
-    mat_place_rect limits = {};
+    mat_place_rect limits = {};  // with the margin
 
-    int32_t measure(const mat__cont_rec_t *cont);
+    int32_t measure(const mat__cont_rec_t *cont, int32_t around);
 };
 
 // Copies of the board that are repeated as one. Their box starts at the origin.
@@ -127,12 +128,13 @@ private:
 class SelfEnvelope : public Envelope {
 public:
     // The contour must outlive the envelope.
-    SelfEnvelope(const mat__cont_rec_t *cont, double cont_area, double covered);
+    SelfEnvelope(const mat_place_rect &box, double covered, const mat__cont_rec_t *cont, int32_t outer_margin)
+        : Envelope(box, covered), contour(cont), margin(outer_margin) {}
     mat_vector<Pack> createPacks(bool keepSingle) const override;
 
 private:
     const mat__cont_rec_t *contour;
-    double area;
+    int32_t margin;
 
     // The good places of a copy after a half turn, from box to box.
     int32_t createSelfNesting(mat_vector<mat__point_t> &offsets) const;
@@ -140,13 +142,13 @@ private:
 
 // The envelopes that can be fitted, in the order of mat__envelope_type_t.
 using mat_envelopes = mat_vector<std::shared_ptr<const Envelope>>;
-int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, bool with_self, mat_envelopes &envelopes);
+int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, int32_t margin, bool with_self, mat_envelopes &envelopes);
 
 // The packs of each envelope that is kept; a packs handle points to this.
 using mat_pack_lists = mat_vector<mat_vector<Pack>>;
 
 // The layout lies on the border; `covered` is the area of all its copies.
-int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, const mat_place_rect &border,
+int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_rect &border,
                                 const mat__place_consts_t &consts, mat_place_layout &layout, double &covered);
 int32_t mat_envelope_place_packs(const mat_pack_lists &lists, const mat_place_rect &border,
                                  const mat__place_consts_t &consts, mat_place_layout &layout, double &covered);

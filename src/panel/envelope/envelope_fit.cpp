@@ -16,22 +16,22 @@ void add_envelope(mat_envelopes &envelopes, Args... args) {
     envelopes.push_back(std::allocate_shared<Kind>(mat_allocator<Kind>(), args...));
 }
 
-// Slides the board's box, by its lower left corner, from a position where it overlaps the board toward one where it is
-// clear. `clear` becomes the first position past the contact, found by bisection.
-int32_t slide(const ContourInfo &info, mat__dpoint_t overlapping, mat__dpoint_t &clear) {
+// Slides the board's box, by its lower left corner, from a position where it comes within the margin of the board toward
+// one where it is clear. `clear` becomes the first position past the contact, found by bisection.
+int32_t slide(const ContourInfo &info, mat__dpoint_t blocked, mat__dpoint_t &clear) {
     const auto sign = [](double v) { return (v > 0) - (v < 0); };
-    const mat__dpoint_t margin = {SLIDE_MARGIN * sign(clear.x - overlapping.x),
-                                  SLIDE_MARGIN * sign(clear.y - overlapping.y)};
+    const mat__dpoint_t back_off = {SLIDE_MARGIN * sign(clear.x - blocked.x), SLIDE_MARGIN * sign(clear.y - blocked.y)};
     const mat__shape_t board = cont_shape(info.contour);
-    while (std::max(std::fabs(clear.x - overlapping.x), std::fabs(clear.y - overlapping.y)) >= SLIDE_MARGIN + 1) {
-        const mat__dpoint_t middle = midpoint(overlapping, clear);
+    while (std::max(std::fabs(clear.x - blocked.x), std::fabs(clear.y - blocked.y)) >= SLIDE_MARGIN + 1) {
+        const mat__dpoint_t middle = midpoint(blocked, clear);
         const mat__shape_t box =
             shape_of(mat__rect_t{trunc_point(middle), sat_i32(info.limits.w), sat_i32(info.limits.h)});
+        uint8_t is_near = 0;
         int32_t clearance = 0;
-        TRY(mat__dist_dist(&box, &board, &clearance));
-        (clearance > 0 ? clear : overlapping) = middle;
+        TRY(mat__dist_near(&box, &board, info.margin, DIST_MODE_FULL, &is_near, &clearance));
+        (is_near ? blocked : clear) = middle;
     }
-    const mat__dpoint_t end = midpoint(overlapping, clear) + margin;
+    const mat__dpoint_t end = midpoint(blocked, clear) + back_off;
     clear = {std::trunc(end.x), std::trunc(end.y)};
     return 0;
 }
@@ -63,6 +63,7 @@ void fit_round(const ContourInfo &info, mat_envelopes &envelopes) {
     int64_t r = 0;
     for (int32_t i = 0; i < info.simple.num_p; ++i)
         r = std::max<int64_t>(r, trunc_i32(point_dist(info.simple.p[i], info.centroid)));
+    r += info.margin;
     if (r > MIN_RADIUS)
         add_envelope<RoundEnvelope>(envelopes, mat_place_rect{info.centroid.x - r, info.centroid.y - r, 2 * r, 2 * r},
                                     info.area);
@@ -76,10 +77,11 @@ int32_t mat_first_simple::make(const mat__cont_rec_t *cont) {
     return mat__poly_cont2simple_tol(poly, this, 1.0);
 }
 
-int32_t ContourInfo::measure(const mat__cont_rec_t *cont) {
+int32_t ContourInfo::measure(const mat__cont_rec_t *cont, int32_t around) {
     contour = cont;
+    margin = around;
     if (simple.make(cont) != 0 || simple.num_p < 2) return MAT_ENVELOPE_ERR_ARGUMENT;
-    limits = mat_place_poly_bound_rect(simple);
+    limits = mat_place_poly_bound_rect(simple).grown(margin, margin);
     area = mat_place_poly_area(simple);
 
     double perimeter = 0;
@@ -93,15 +95,13 @@ int32_t ContourInfo::measure(const mat__cont_rec_t *cont) {
     return 0;
 }
 
-int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, bool with_self, mat_envelopes &envelopes) {
+int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, int32_t margin, bool with_self, mat_envelopes &envelopes) {
     ContourInfo info;
-    TRY(info.measure(cont));
+    TRY(info.measure(cont, margin));
     if (info.limits.w < 1 || info.limits.h < 1) return 0;
     CHECK_AS(info.limits.is_usable(), MAT_PLACE_RECT_TEXT("limits"));
 
-    double area = 0;
-    if (with_self && mat__cont_calc_area(cont, &area) == 0 && area > 0)
-        add_envelope<SelfEnvelope>(envelopes, cont, area, info.area);
+    if (with_self && info.area > 0) add_envelope<SelfEnvelope>(envelopes, info.limits, info.area, cont, margin);
     fit_l(info, envelopes);
     fit_round(info, envelopes);
     add_envelope<RectEnvelope>(envelopes, info.limits, info.area);

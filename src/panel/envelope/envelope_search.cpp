@@ -159,10 +159,10 @@ int32_t mat_envelope_place_packs(const mat_pack_lists &lists, const mat_place_re
     return 0;
 }
 
-int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, const mat_place_rect &border,
+int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_rect &border,
                                 const mat__place_consts_t &consts, mat_place_layout &layout, double &covered) {
     mat_envelopes envelopes;
-    TRY(mat_envelope_fit_all(cont, may_nest_itself(&consts), envelopes));
+    TRY(mat_envelope_fit_all(cont, margin, may_nest_itself(&consts), envelopes));
     mat_pack_lists lists;
     for (const auto &envelope : envelopes) {
         lists.push_back(envelope->createPacks(false));
@@ -175,7 +175,7 @@ int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, const mat_place_rec
 int32_t mat_envelope_create_packs(const mat__cont_rec_t *cont, const mat_place_rect *border,
                                   const mat__place_consts_t *consts, mat_pack_lists &lists) {
     mat_envelopes envelopes;
-    TRY(mat_envelope_fit_all(cont, may_nest_itself(consts), envelopes));
+    TRY(mat_envelope_fit_all(cont, 0, may_nest_itself(consts), envelopes));
     double best = 0;
     for (const auto &envelope : envelopes) {
         mat_vector<Pack> &packs = lists.emplace_back(envelope->createPacks(!border));

@@ -45,13 +45,12 @@ int32_t good_places(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, mat_ve
 
 }  // namespace
 
-SelfEnvelope::SelfEnvelope(const mat__cont_rec_t *cont, double cont_area, double covered)
-    : Envelope({box_of(cont).x_min, box_of(cont).y_min, width_of(box_of(cont)), height_of(box_of(cont))}, covered),
-      contour(cont), area(cont_area) {}
-
 int32_t SelfEnvelope::createSelfNesting(mat_vector<mat__point_t> &offsets) const {
-    mat_cont_holder fixed, turned;  // Both boxes start at the origin.
-    TRY(mat_moved_copy(contour, 0, {sat_i32(-limits.x), sat_i32(-limits.y)}, fixed));
+    mat_cont_holder grown, fixed, turned;  // The boxes of the latter two start at the origin.
+    double area = 0;
+    TRY(mat_offset_first_poly(contour, margin, &grown));
+    TRY(mat__cont_calc_area(grown, &area));
+    TRY(mat_moved_copy(grown, 0, {sat_i32(-limits.x), sat_i32(-limits.y)}, fixed));
     TRY(mat_moved_copy(fixed, 2, {sat_i32(limits.w), sat_i32(limits.h)}, turned));
 
     mat__fitcont_setup_t setup = {};

@@ -45,15 +45,12 @@ int32_t copy_outline(const mat__cont_rec_t *cont, mat_cont_holder &outline) {
     return mat__poly_simplify_dev_based(&outline, SIMPLIFIED_BY);
 }
 
-// Places the first polygon of a contour, enlarged by `margin` on all sides.
+// Places the first polygon of a contour, with `margin` on all sides.
 int32_t place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_rect &frame,
                    const mat__place_consts_t &consts, mat_place_layout &layout, double &covered) {
-    mat_cont_holder outline, grown;
-    mat__cont_rec_t *board = nullptr;
+    mat_cont_holder outline;
     TRY(copy_outline(cont, outline));
-    TRY(mat__cont_offset_poly(outline, margin, &grown));
-    TRY(mat__cont_get_first_poly(grown, &board));
-    return mat_envelope_place_cont(board, frame, consts, layout, covered);
+    return mat_envelope_place_cont(outline, margin, frame, consts, layout, covered);
 }
 
 // Places the contour, or else packs that were made of it before. The board and the border are both enlarged by half the
