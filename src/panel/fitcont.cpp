@@ -6,6 +6,7 @@
 #include "mat/fitcont.h"
 
 #include "mat/cont.h"
+#include "mat/poly.h"
 #include "panel/fitcontsp.h"
 
 namespace {
@@ -37,6 +38,22 @@ struct side_t {
     const mat__fitcontsp_pt_t &next() const { return outline.pts[(current.id + 1) % outline.num]; }
 };
 
+// Replaces arcs by chords within half of `tolerance`: a point is tested against them several times as fast.
+int32_t break_arcs(mat_cont_holder &cont, int32_t tolerance) {
+    mat_cont_holder chords;
+    TRY(mat__cont_create_fn(rec_count(cont), &chords, MAT_MODULE, __LINE__));
+    int32_t status = 0;
+    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        mat_cont_holder broken;
+        status = mat__poly_break_curves(poly, 1.0 / tolerance, &broken);
+        if (status == 0) status = mat__cont_add_phys_poly(broken, &chords);
+        return status == 0;
+    });
+    TRY(status);
+    cont = std::move(chords);
+    return 0;
+}
+
 class roll_t {
 public:
     mat_vector<mat__fitcont_place_t> places;
@@ -50,11 +67,11 @@ public:
         mat__fitcontsp_pt_t disp, p1, p2;
         if (mat__fitcontsp_move2touch(c1, c2, &disp, &p1, &p2) != 0) return MAT_FITCONT_ERR_NO_ROLL;
 
-        // The moving contour is shrunk a little, so that samples on its boundary do not count as inside.
         const bool failed = mat__fitcontsp_find_points(nullptr, &p1, &fixed.outline, step, &fixed.current) ||
                             mat__fitcontsp_find_points(nullptr, &p2, &moving.outline, step, &moving.current) ||
                             mat__cont_dup_fn(c2, &shrunk, MAT_MODULE, __LINE__) ||
-                            (step >= 100 && mat__fitcontsp_resize_cont(&shrunk, -(step / 100)));
+                            (step >= 100 && (mat__fitcontsp_resize_cont(&shrunk, -mat_roll_depth(step)) ||
+                                             break_arcs(shrunk, mat_roll_depth(step))));
         region.cont = shrunk;
         fixed_box = box_of(c1);
         return failed ? MAT_FITCONT_ERR_ARGUMENT : 0;

@@ -25,6 +25,11 @@ inline mat__limits_t moved_box(const mat__limits_t &box, const mat__fitcontsp_pt
     return moved_box(box, by.x, by.y);
 }
 
+// A rolling contour is shrunk by so many units, so that samples on its boundary do not count as inside.
+inline int32_t mat_roll_depth(int32_t step) {
+    return step / 100;
+}
+
 // A copy of a contour, turned clockwise about the origin and then moved.
 int32_t mat_moved_copy(const mat__cont_rec_t *cont, int32_t quarters, mat__point_t by, mat_cont_holder &copy);
 

@@ -303,6 +303,10 @@ TEST(place, holds_as_many_copies_as_plainly_fit) {
         {"the mirror image of that", "0,0 33325496,6916112 57849270,0", 0, true, 152},
         {"nested", TRIANGLE, 0, true, 144},
         {"nested with a hole", TRIANGLE + "| " + test::hole(3000000, 3000000, 500000), 0, true, 144},
+        {"pairs that the roll leaves overlapping by a hair",
+         "21067967,8153832 17192685,4500979 12086936,5071448 4594819,6896414 6626709,8942674 5949395,17627113 "
+         "16300832,17003619 25657986,15988575 23084758,13160230",
+         100, true, 160},
         {"nested in short pieces", in_short_pieces({{0, 0}, {0, 2 * INCH}, {3 * INCH, 0}}, 300), 0, true, 144},
     };
     for (const auto &c : cases) {

@@ -3,7 +3,9 @@
 #include "kernel/base/vec2.h"
 #include "mat/cont.h"
 #include "mat/cont_offset.h"
+#include "mat/dist.h"
 #include "mat/fitcont.h"
+#include "mat/poly.h"
 #include "panel/envelope/envelope.h"
 #include "panel/fitcontsp.h"
 
@@ -11,62 +13,111 @@ namespace {
 
 constexpr int32_t MAX_PLACES = 10000;
 constexpr int32_t FITTING_DEPTH = 2;       // One try on the outline itself, and one on the smoothed outline.
-constexpr int32_t OVERLAP_ALLOWED = 1016;  // Units; two copies that touch may reach this far into each other.
+constexpr int32_t OVERLAP_ALLOWED = 1016;  // Units by which two copies may come nearer than the gap.
+constexpr int32_t SIMPLIFIED_BY = 1016;    // Units; far less than the distance between the samples of the roll.
 constexpr double GOOD_SCORE_RANGE = 0.05;  // below the best free place
 
 // When the best free place scores less than this share of one that overlaps, the roll has missed the real fit.
 constexpr double MIN_FREE_SHARE = 0.99;
 
-// The places where c2 does not overlap c1 and that score nearly as well as the best of those, best first.
-int32_t good_places(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, mat_vector<mat__fitcont_place_t> places,
-                    mat_vector<mat__fitcont_place_t> &good) {
+// Tells whether copies of a contour at various places keep the gap from a fixed one.
+class clearance_t {
+public:
+    int32_t prepare(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, int32_t gap) {
+        fixed = c1;
+        moving = c2;
+        least_dist = std::max(gap - OVERLAP_ALLOWED, 0);
+        if (gap >= OVERLAP_ALLOWED) return 0;
+
+        uint8_t is_left = 0;
+        TRY(mat__cont_dup_fn(c1, &shrunk, MAT_MODULE, __LINE__));
+        TRY(mat__cont_enlarge(&shrunk, gap - OVERLAP_ALLOWED, &is_left));
+        if (is_left) fixed = shrunk;
+        return 0;
+    }
+
+    int32_t test(const mat__point_t &place, bool &is_free) const {
+        mat_cont_holder moved;
+        TRY(mat_moved_copy(moving, 0, place, moved));
+        const mat__shape_t one = cont_shape(fixed), other = cont_shape(moved);
+        uint8_t is_near = 0;
+        int32_t dist = 0;
+        TRY(mat__dist_near(&other, &one, least_dist, DIST_MODE_FULL, &is_near, &dist));
+        is_free = !is_near;
+        return 0;
+    }
+
+private:
+    const mat__cont_rec_t *fixed = nullptr, *moving = nullptr;
+    mat_cont_holder shrunk;
+    int32_t least_dist = 0;
+};
+
+// The same place farther from the origin by the depth that a roll tolerates, along each axis on which it lies apart.
+mat__point_t pushed_apart(const mat__point_t &place, int32_t step) {
+    const auto pushed = [&](int32_t v) {
+        return std::abs(v) <= step ? v : sat_i32(int64_t{v} + (v > 0 ? 1 : -1) * mat_roll_depth(step));
+    };
+    return {pushed(place.x), pushed(place.y)};
+}
+
+// The free places that score nearly as well as the best of them, best first. Of those within a step of each other only
+// the first is tested and taken.
+int32_t find_good_places(const clearance_t &clearance, int32_t step, mat_vector<mat__fitcont_place_t> places,
+                         mat_vector<mat__point_t> &good) {
     std::sort(places.begin(), places.end(), [](const mat__fitcont_place_t &a, const mat__fitcont_place_t &b) {
         return a.score != b.score ? a.score > b.score : a.iter < b.iter;
     });
-    mat_cont_holder shrunk;
-    uint8_t ok = 0;
-    TRY(mat__cont_dup_fn(c1, &shrunk, MAT_MODULE, __LINE__));
-    TRY(mat__cont_enlarge(&shrunk, -OVERLAP_ALLOWED, &ok));
-    const mat__shape_t fixed = cont_shape(ok ? shrunk.cont : c1);
-
+    double best = 0;
     for (const mat__fitcont_place_t &place : places) {
-        if (good.empty() ? place.score / places[0].score < MIN_FREE_SHARE
-                         : place.score < good[0].score - GOOD_SCORE_RANGE)
+        if (good.empty() ? place.score / places[0].score < MIN_FREE_SHARE : place.score < best - GOOD_SCORE_RANGE)
             break;
-        mat_cont_holder moved;
-        TRY(mat_moved_copy(c2, 0, {place.x, place.y}, moved));
-        const mat__shape_t other = cont_shape(moved);
-        mat__dist_t relation;
-        TRY(mat__dist(&other, &fixed, &relation, DIST_MODE_INT_ONLY));
-        if (!relation.intersect && !relation.inclusion) good.push_back(place);
+        const mat__point_t at = {place.x, place.y};
+        if (!good.empty() && same_dpoint(to_dpoint(at), to_dpoint(good.back()), step)) continue;
+        for (const mat__point_t &p : {at, pushed_apart(at, step)}) {
+            bool is_free = false;
+            TRY(clearance.test(p, is_free));
+            if (!is_free) continue;
+            if (good.empty()) best = place.score;
+            good.push_back(p);
+            break;
+        }
     }
     return 0;
+}
+
+// The outline with the margin around it, in few edges: the roll takes a sample of each.
+int32_t enlarge_simplified(const mat__cont_rec_t *outline, int32_t margin, mat_cont_holder &enlarged) {
+    mat_cont_holder simple;
+    TRY(mat__cont_dup_fn(outline, &simple, MAT_MODULE, __LINE__));
+    TRY(mat__poly_simplify_dev_based(&simple, SIMPLIFIED_BY));
+    TRY(mat_offset_first_poly(simple, margin, &enlarged));
+    return mat__poly_simplify_dev_based(&enlarged, SIMPLIFIED_BY);
 }
 
 }  // namespace
 
 int32_t SelfEnvelope::createSelfNesting(mat_vector<mat__point_t> &offsets) const {
-    mat_cont_holder grown, fixed, turned;  // The boxes of the latter two start at the origin.
+    // With the margin, the boxes of both boards start at the origin.
+    const mat__point_t size = {sat_i32(limits.w), sat_i32(limits.h)};
+    mat_cont_holder board, turned, rolled_on, rolling;
+    TRY(mat_moved_copy(contour, 0, {sat_i32(-limits.x), sat_i32(-limits.y)}, board));
+    TRY(mat_moved_copy(board, 2, size, turned));
+    TRY(enlarge_simplified(board, margin, rolled_on));
+    TRY(mat_moved_copy(rolled_on, 2, size, rolling));
+
     double area = 0;
-    TRY(mat_offset_first_poly(contour, margin, &grown));
-    TRY(mat__cont_calc_area(grown, &area));
-    TRY(mat_moved_copy(grown, 0, {sat_i32(-limits.x), sat_i32(-limits.y)}, fixed));
-    TRY(mat_moved_copy(fixed, 2, {sat_i32(limits.w), sat_i32(limits.h)}, turned));
-
     mat__fitcont_setup_t setup = {};
-    mat_vector<mat__fitcont_place_t> found(MAX_PLACES), good;
+    mat_vector<mat__fitcont_place_t> found(MAX_PLACES);
     mat__fitcont_places_t places = {MAX_PLACES, 0, found.data()};
+    TRY(mat__cont_calc_area(rolled_on, &area));
     TRY(mat__place_get_pnl_step_size(&setup.step));
-    TRY(mat__fitcont_combine_two_contours(fixed, turned, area, area, &setup, &places, FITTING_DEPTH));
+    TRY(mat__fitcont_combine_two_contours(rolled_on, rolling, area, area, &setup, &places, FITTING_DEPTH));
     found.resize(places.count);
-    TRY(good_places(fixed, turned, std::move(found), good));
 
-    for (const mat__fitcont_place_t &place : good) {
-        const mat__point_t at = {place.x, place.y};
-        if (offsets.empty() || !same_dpoint(to_dpoint(at), to_dpoint(offsets.back()), setup.step))
-            offsets.push_back(at);
-    }
-    return 0;
+    clearance_t clearance;
+    TRY(clearance.prepare(board, turned, 2 * margin));
+    return find_good_places(clearance, setup.step, std::move(found), offsets);
 }
 
 mat_vector<Pack> SelfEnvelope::createPacks(bool keepSingle) const {
