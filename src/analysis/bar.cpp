@@ -29,23 +29,23 @@ constexpr int64_t MIN_NARROW = 80;       // In units.
 constexpr int64_t DEFAULT_RATIO = 3;
 
 // The characters first to last are spelled as the shift character, if there is one, and consecutive characters.
-struct spelling_rule {
+struct spelling_rule_t {
     unsigned char first, last;
     char shift, spelling_of_first;
 };
-constexpr spelling_rule COMMON_RULES[] = {
+constexpr spelling_rule_t COMMON_RULES[] = {
     {'0', '9', 0, '0'}, {'A', 'Z', 0, 'A'}, {'-', '.', 0, '-'}, {' ', ' ', 0, ' '}};
-constexpr spelling_rule PLAIN_RULES[] = {
+constexpr spelling_rule_t PLAIN_RULES[] = {
     {'$', '%', 0, '$'}, {'/', '/', 0, '/'}, {'+', '+', 0, '+'}, {'a', 'z', 0, 'A'}};
-constexpr spelling_rule FULL_ASCII_RULES[] = {{1, 26, '$', 'A'},    {27, 31, '%', 'A'},   {'!', ',', '/', 'A'},
-                                              {'/', '/', '/', 'O'}, {':', ':', '/', 'Z'}, {';', '?', '%', 'F'},
-                                              {'@', '@', '%', 'V'}, {'[', '_', '%', 'K'}, {'`', '`', '%', 'W'},
-                                              {'a', 'z', '+', 'A'}, {'{', 127, '%', 'P'}};
+constexpr spelling_rule_t FULL_ASCII_RULES[] = {{1, 26, '$', 'A'},    {27, 31, '%', 'A'},   {'!', ',', '/', 'A'},
+                                                {'/', '/', '/', 'O'}, {':', ':', '/', 'Z'}, {';', '?', '%', 'F'},
+                                                {'@', '@', '%', 'V'}, {'[', '_', '%', 'K'}, {'`', '`', '%', 'W'},
+                                                {'a', 'z', '+', 'A'}, {'{', 127, '%', 'P'}};
 
 // Appends the spelling of a character. The result is false when no rule covers it.
 template <size_t N>
-bool spell_by(const spelling_rule (&rules)[N], unsigned char c, mat_vector<char> &spelling) {
-    for (const spelling_rule &rule : rules) {
+bool spell_by(const spelling_rule_t (&rules)[N], unsigned char c, mat_vector<char> &spelling) {
+    for (const spelling_rule_t &rule : rules) {
         if (c < rule.first || c > rule.last) continue;
         if (rule.shift) spelling.push_back(rule.shift);
         spelling.push_back(static_cast<char>(rule.spelling_of_first + (c - rule.first)));

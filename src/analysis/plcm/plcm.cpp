@@ -66,7 +66,7 @@ int32_t check_and_score(mat__plcm_data_t &data, bool &ok) {
 // Tries the component with its origin, and with the centre of its box, at the expected position.
 int32_t try_expected_position(mat__plcm_data_t &data, int32_t mirror, bool &is_found) {
     const mat__plcm_hints_t &hints = data.hints;
-    const mat_plcm_shape &pin0 = data.given.pins[0];
+    const mat_plcm_shape_t &pin0 = data.given.pins[0];
     mat__point_t origins[2] = {{0, 0}, centre_of(data.given.limits)}, target = data.pos;
     const mat__point_t &centre = origins[1];
     const bool is_centred =
@@ -103,7 +103,7 @@ int32_t try_expected_position(mat__plcm_data_t &data, int32_t mirror, bool &is_f
 // Tries the component with pin 0 on each pad of the window.
 int32_t try_each_pad(mat__plcm_data_t &data, double angle, int32_t mirror) {
     const mat_ind_list &list = data.near_pin1.num > 0 && data.hints.misses == 0 ? data.near_pin1 : data.sbset;
-    const mat_plcm_shape &pin0 = data.given.pins[0];
+    const mat_plcm_shape_t &pin0 = data.given.pins[0];
     const int32_t num_pins = data.given.num_pins();
     for (int32_t i = 0; i < list.num; ++i) {
         if (int64_t{num_pins} * list.num > LONG_SEARCH)

@@ -9,12 +9,12 @@
 
 constexpr int32_t IN_LINE = 101600;  // units (0.01 inch); pins closer than this on an axis stand in one row
 
-int32_t mat_plcm_shape::measure() {
+int32_t mat_plcm_shape_t::measure() {
     TRY(mat__trans_shape_limits(&shape, &box));
     return mat__trans_shape_center(&shape, &centre);
 }
 
-int32_t mat_plcm_shape::assign(const mat__shape_t &from) {
+int32_t mat_plcm_shape_t::assign(const mat__shape_t &from) {
     shape = from;
     TRY(measure());
     cont.reset();
@@ -28,7 +28,7 @@ int32_t mat_plcm_shape::assign(const mat__shape_t &from) {
     return 0;
 }
 
-int32_t mat_plcm_shape::transform(const mat__trans_t &trans) {
+int32_t mat_plcm_shape_t::transform(const mat__trans_t &trans) {
     TRY(mat__trans_shape2(&shape, &trans));
     // An old contour has been freed and replaced, and a rectangle under a free angle has become one.
     if (shape.type == MAT_SHAPE_CONT) cont.cont = shape.s.cont;
@@ -37,7 +37,7 @@ int32_t mat_plcm_shape::transform(const mat__trans_t &trans) {
 
 static mat__limits_t box_of_shapes(const mat__plcm_cand_t &cand) {
     mat__limits_t box = cand.body.box;
-    for (const mat_plcm_shape &pin : cand.pins)
+    for (const mat_plcm_shape_t &pin : cand.pins)
         widen(box, pin.box);
     return box;
 }
@@ -45,7 +45,7 @@ static mat__limits_t box_of_shapes(const mat__plcm_cand_t &cand) {
 int32_t mat__plcm_cand_t::build(const mat__shape_t *shapes, const uint32_t *types, int32_t num_shapes) {
     CHECK(num_shapes >= 2);
 
-    mat_vector<mat_plcm_shape> given(num_shapes - 1);
+    mat_vector<mat_plcm_shape_t> given(num_shapes - 1);
     for (size_t i = 0; i < given.size(); ++i)
         TRY(given[i].assign(shapes[i + 1]));
     mat_vector<int32_t> order(given.size());
@@ -118,7 +118,7 @@ void mat__plcm_cand_t::turn_about_pin0(double degrees, int32_t mirror) {
 int32_t mat__plcm_cand_t::apply_pending() {
     if (applied) return 0;
     TRY(body.transform(pending));
-    for (mat_plcm_shape &pin : pins)
+    for (mat_plcm_shape_t &pin : pins)
         TRY(pin.transform(pending));
     if (pending.angle == -1) {
         limits = box_of_shapes(*this);
@@ -138,7 +138,7 @@ mat_vector<double> mat_plcm_pin_weights(const mat__plcm_cand_t &cand) {
 
     for (int32_t i = 0; i < n; ++i) {
         int32_t out_of_line = 0;
-        for (const mat_plcm_shape &other : cand.pins) {
+        for (const mat_plcm_shape_t &other : cand.pins) {
             const auto [dx, dy] = between(cand.pins[i].centre, other.centre);
             out_of_line += (std::fabs(dx) >= IN_LINE) + (std::fabs(dy) >= IN_LINE);
         }

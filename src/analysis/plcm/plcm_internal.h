@@ -35,7 +35,7 @@ struct mat__plcm_wspc_t {
 mat_cells_t mat_plcm_cells(const mat__limits_t &box);
 
 // A copy of a shape that owns its contour or its points.
-class mat_plcm_shape {
+class mat_plcm_shape_t {
 public:
     mat__shape_t shape = {};
     mat__limits_t box = MAT_NO_LIMITS;
@@ -59,8 +59,8 @@ struct mat__plcm_pin_pad_t {
 // A component and its placement. Pin 0 is the host's first pin, and the others follow by falling distance from it.
 struct mat__plcm_cand_t {
     mat__limits_t limits = MAT_NO_LIMITS;
-    mat_plcm_shape body;
-    mat_vector<mat_plcm_shape> pins;
+    mat_plcm_shape_t body;
+    mat_vector<mat_plcm_shape_t> pins;
     mat_vector<uint32_t> pin_types;
     mat_vector<mat__plcm_pin_pad_t> pads;  // one for each pin, or empty until a pin has found a pad
     mat__point_t ref1 = {}, ref2 = {};     // the centres of pins 0 and 1, with `pending` applied

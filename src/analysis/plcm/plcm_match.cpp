@@ -85,7 +85,7 @@ int32_t probe_far_pins(mat__plcm_data_t &data, mat__plcm_cand_t &cand, bool &ok,
         ok = data.pin0_pad != MAT_PLCM_NO_PAD;
     }
     if (!ok || cand.num_pins() < 2 || data.hints.misses > 0) return 0;
-    const mat_plcm_shape &pin1 = cand.pins[1];
+    const mat_plcm_shape_t &pin1 = cand.pins[1];
     if (!data.any_shape && cand.pins[0].shape.type == MAT_SHAPE_CIRCLE && pin1.shape.type == MAT_SHAPE_RECT) return 0;
 
     const mat__limits_t &pad = data.wspc.pads[data.pin0_pad].box;

@@ -85,7 +85,7 @@ side_t side_of(const mat__point_t &p, const mat__limits_t &box) {
 int32_t align_sides(mat__plcm_data_t &data, mat__plcm_cand_t &cand) {
     if (cand.pads.empty()) return 0;
     mat__limits_t box = MAT_NO_LIMITS;
-    for (const mat_plcm_shape &pin : cand.pins)
+    for (const mat_plcm_shape_t &pin : cand.pins)
         widen(box, pin.centre);
 
     int32_t count[INNER + 1] = {};

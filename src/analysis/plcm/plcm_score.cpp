@@ -42,7 +42,7 @@ int32_t count_size_mismatch(const mat__plcm_data_t &data, const mat__plcm_cand_t
             --total;
             continue;
         }
-        const mat_plcm_shape &pin = cand.pins[a];
+        const mat_plcm_shape_t &pin = cand.pins[a];
         for (int32_t b = a; b < cand.num_pins(); ++b) {
             const mat__limits_t &other = cand.pins[b].box;
             if (is_grouped[b] || width_of(other) != width_of(pin.box) || height_of(other) != height_of(pin.box))
@@ -59,7 +59,7 @@ int32_t count_size_mismatch(const mat__plcm_data_t &data, const mat__plcm_cand_t
 // The weighted distance of pin 0 from where the hints expect it.
 int32_t reference_distance(mat__plcm_data_t &data, const mat__plcm_cand_t &cand, double &d) {
     const mat__plcm_hints_t &hints = data.hints;
-    const mat_plcm_shape &pin = cand.pins[0];
+    const mat_plcm_shape_t &pin = cand.pins[0];
     const mat__plcm_pad_t *pad = cand.pads[0].pad == MAT_PLCM_NO_PAD ? nullptr : &data.wspc.pads[cand.pads[0].pad];
     const bool has_reference = hints.pin1_ref && pad;
     const mat__limits_t &box = has_reference ? pad->box : pin.box;

@@ -17,11 +17,11 @@
 
 constexpr int32_t MAT_SLIVER_BOX_SLACK = 4;  // units by which a rounded distance may be shorter than that of the boxes
 
-using mat_sliver_gaps = mat_vector<mat__dist_t>;
+using mat_sliver_gaps_t = mat_vector<mat__dist_t>;
 
-struct mat_sliver_poly : mat__dipoly_t, mat_no_copy {
-    mat_sliver_poly() : mat__dipoly_t() {}
-    ~mat_sliver_poly() { mat_dipoly_free(this); }
+struct mat_sliver_poly_t : mat__dipoly_t, mat_no_copy {
+    mat_sliver_poly_t() : mat__dipoly_t() {}
+    ~mat_sliver_poly_t() { mat_dipoly_free(this); }
 
     // The edges whose boxes meet a box, ascending.
     int32_t find_edges(const mat__limits_t &box, mat_vector<int32_t> &found);
@@ -30,7 +30,7 @@ struct mat_sliver_poly : mat__dipoly_t, mat_no_copy {
 // An island with its holes; polygon 0 is the outline.
 struct mat__dicont_t {
     mat_cont_holder island;
-    mat_vector<mat_sliver_poly> polys;
+    mat_vector<mat_sliver_poly_t> polys;
     mat_cell_table table;  // of the polygons, where there are several
 
     // The polygons whose boxes meet a box, ascending.
@@ -40,23 +40,24 @@ private:
     mat_ind_list candidates;
 };
 
-using mat_sliver_islands = std::deque<mat__dicont_t, mat_allocator<mat__dicont_t>>;
+using mat_sliver_islands_t = std::deque<mat__dicont_t, mat_allocator<mat__dicont_t>>;
 
 // Puts a contour into inherited order and appends its islands.
-int32_t mat_sliver_add_islands(mat__cont_rec_t **cont_p, mat_sliver_islands &islands);
+int32_t mat_sliver_preprocess(mat__cont_rec_t **cont_p, mat_sliver_islands_t &islands);
 
 // The closest points of two edges; `dist` is above the bound when they are farther apart.
 int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2, int32_t bound, mat__dist_t &gap);
 
-enum class mat_sliver_keep {
+enum class mat_sliver_keep_t {
     NEAREST_POLY,
     EACH_POLY
 };
 
 // Appends, for each edge of `walked` that is 1 to `width` units from `other`, its closest points. `ps` is on the edge.
-int32_t mat_sliver_near_edges(mat_sliver_poly &walked, mat_sliver_poly &other, int32_t width, mat_sliver_gaps &gaps);
-int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep,
-                              mat_sliver_gaps &gaps);
+int32_t mat_sliver_near_edges(mat_sliver_poly_t &walked, mat_sliver_poly_t &other, int32_t width,
+                              mat_sliver_gaps_t &gaps);
+int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep_t keep,
+                              mat_sliver_gaps_t &gaps);
 
 // ---- Candidates within one polygon ----
 
@@ -70,14 +71,14 @@ struct mat__sliver_perim_t {
 };
 
 // What the perimeter test makes of a candidate segment.
-struct mat_sliver_place {
+struct mat_sliver_place_t {
     bool is_accepted;
     mat__seg_t seg;              // the candidate, or the middle of the gap between two parallel edges of a hole
     mat__dedge_t foot_edges[2];  // the parts of the two edges that belong to the stretch
 };
 
 int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t &perim,
-                              const mat__sliver_param_t &param, mat_sliver_place &place);
+                              const mat__sliver_param_t &param, mat_sliver_place_t &place);
 
 // Whether a segment, prolonged by a few units, meets an edge.
 int32_t mat_sliver_meets_edge(const mat__seg_t &seg, const mat__dedge_t &edge, bool &meets);
@@ -87,18 +88,19 @@ double mat_sliver_direction(const mat__dpoint_t &ps, const mat__dpoint_t &pe);
 
 // ---- Results ----
 
-class mat_sliver_results {
+class mat_sliver_results_t {
 public:
     // Segments that are added from now on are compared only with each other.
     void begin_polygon() { first_of_polygon = shapes.size(); }
 
     // `perim` is null between different polygons; otherwise the segment must pass the perimeter test.
-    int32_t add_segment(const mat__dist_t &gap, const mat__sliver_perim_t *perim, const mat__sliver_param_t &param);
+    int32_t mat_sliver_list_add(const mat__dist_t &gap, const mat__sliver_perim_t *perim,
+                                const mat__sliver_param_t &param);
     void add(const mat__shape_t &shape, int32_t dist);
     void add(mat_cont_holder region, int32_t dist);
 
     // Gives both lists to the host, or neither.
-    static void hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second,
+    static void hand_over(mat_sliver_results_t &first, mat__sliver_list_t *first_p, mat_sliver_results_t &second,
                           mat__sliver_list_t *second_p);
 
 private:
@@ -110,7 +112,7 @@ private:
 
 struct mat_sliver_search_t {
     const mat__sliver_param_t &param;
-    mat_sliver_results slivers, report;
+    mat_sliver_results_t slivers, report;
 
     bool seeks_necks() const { return param.mode == MAT_SLIVER_FIND_BOTTLENECKS; }
 };

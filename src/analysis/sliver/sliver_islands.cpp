@@ -13,7 +13,7 @@ int32_t build_island(mat__cont_rec_t *cont, int32_t number, mat__dicont_t &islan
     each_poly(island.island.cont, [&](const mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
 
     const int32_t n = static_cast<int32_t>(polys.size());
-    island.polys = mat_vector<mat_sliver_poly>(n);
+    island.polys = mat_vector<mat_sliver_poly_t>(n);
     if (n > 1) TRY(island.table.create(n));
     for (int32_t i = 0; i < n; ++i) {
         TRY(mat_dipoly_build(&island.polys[i], polys[i]));
@@ -32,7 +32,7 @@ mat__limits_t reach_of(const mat__limits_t &box, int32_t width) {
 }
 
 // Replaces `best` by the gap between an edge and a polygon where that is narrower.
-int32_t approach(const mat__dedge_t &edge, mat_sliver_poly &other, int32_t width, std::optional<mat__dist_t> &best) {
+int32_t approach(const mat__dedge_t &edge, mat_sliver_poly_t &other, int32_t width, std::optional<mat__dist_t> &best) {
     mat_vector<int32_t> near_edges;
     TRY(other.find_edges(reach_of(edge.lim, width), near_edges));
     for (const int32_t j : near_edges) {
@@ -45,7 +45,7 @@ int32_t approach(const mat__dedge_t &edge, mat_sliver_poly &other, int32_t width
 
 }  // namespace
 
-int32_t mat_sliver_poly::find_edges(const mat__limits_t &box, mat_vector<int32_t> &found) {
+int32_t mat_sliver_poly_t::find_edges(const mat__limits_t &box, mat_vector<int32_t> &found) {
     if (index_id) {
         TRY(mat_dipoly_find_edge(this, &box));
         found.assign(cand.ind, cand.ind + cand.num);
@@ -67,7 +67,7 @@ int32_t mat__dicont_t::find_polys(const mat__limits_t &box, mat_vector<int32_t> 
     return 0;
 }
 
-int32_t mat_sliver_add_islands(mat__cont_rec_t **cont_p, mat_sliver_islands &islands) {
+int32_t mat_sliver_preprocess(mat__cont_rec_t **cont_p, mat_sliver_islands_t &islands) {
     uint32_t count;
     TRY(mat__cont_make_inh(cont_p));
     TRY(mat__cont_get_nislands(*cont_p, &count));
@@ -85,7 +85,8 @@ int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2,
     return mat__dist(&shape1, &shape2, &gap, DIST_MODE_BOUNDED);
 }
 
-int32_t mat_sliver_near_edges(mat_sliver_poly &walked, mat_sliver_poly &other, int32_t width, mat_sliver_gaps &gaps) {
+int32_t mat_sliver_near_edges(mat_sliver_poly_t &walked, mat_sliver_poly_t &other, int32_t width,
+                              mat_sliver_gaps_t &gaps) {
     mat_vector<int32_t> edges;
     TRY(walked.find_edges(reach_of(other.lim, width), edges));
     for (const int32_t i : edges) {
@@ -96,8 +97,8 @@ int32_t mat_sliver_near_edges(mat_sliver_poly &walked, mat_sliver_poly &other, i
     return 0;
 }
 
-int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep keep,
-                              mat_sliver_gaps &gaps) {
+int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep_t keep,
+                              mat_sliver_gaps_t &gaps) {
     const mat__limits_t reach = reach_of(box_of(other.island), width);
     mat_vector<int32_t> polys, edges, near_polys;
     TRY(walked.find_polys(reach, polys));
@@ -109,7 +110,7 @@ int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32
             TRY(other.find_polys(reach_of(edge.lim, width), near_polys));
             for (const int32_t j : near_polys) {
                 TRY(approach(edge, other.polys[j], width, best));
-                if (best && keep == mat_sliver_keep::EACH_POLY) gaps.push_back(*std::exchange(best, std::nullopt));
+                if (best && keep == mat_sliver_keep_t::EACH_POLY) gaps.push_back(*std::exchange(best, std::nullopt));
             }
             if (best) gaps.push_back(*best);
         }

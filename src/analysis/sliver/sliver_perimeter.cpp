@@ -17,7 +17,7 @@ namespace {
 
 constexpr double AT_VERTEX = 9.999999;  // units; a foot this close to a vertex is the vertex
 constexpr double PROLONG = 10;          // units; rounded closest points may fall short of their edges
-constexpr double TIP_LENGTH = 20;       // units of an edge that stand for it when the foot is its near end
+constexpr double STUB_LENGTH = 20;      // units of an edge that stand for it when the foot is its near end
 constexpr double MIN_DIRECTED = 1016;   // units; a shorter segment or radius has no reliable direction
 constexpr double PARALLEL = 0.005;      // radians
 constexpr double NEARLY_PARALLEL = MAT_PI / 18;
@@ -111,15 +111,15 @@ double mat_sliver_edge_cut(const mat__dedge_t &edge, const mat__dpoint_t &at, bo
     return edge.len * (to_end ? 1 - share : share);
 }
 
-mat__dedge_t mat_sliver_edge_tip(const mat__dedge_t &edge, bool at_end) {
+mat__dedge_t mat_sliver_edge_stub(const mat__dedge_t &edge, bool at_end) {
     const mat__dpoint_t p = at_end ? edge.pe : edge.ps;
     const mat__dpoint_t along = is_arc(edge) ? left_normal(edge.u.arc.pc - p) : edge.pe - edge.ps;
-    const mat__dpoint_t step = length(along) < 1 ? mat__dpoint_t{} : along * (TIP_LENGTH / length(along));
-    mat__dedge_t tip = {};
-    tip.type = MAT_SHAPE_SEG;
-    tip.ps = at_end ? p - step : p;
-    tip.pe = at_end ? p : p + step;
-    return tip;
+    const mat__dpoint_t step = length(along) < 1 ? mat__dpoint_t{} : along * (STUB_LENGTH / length(along));
+    mat__dedge_t stub = {};
+    stub.type = MAT_SHAPE_SEG;
+    stub.ps = at_end ? p - step : p;
+    stub.pe = at_end ? p : p + step;
+    return stub;
 }
 
 // ---- Parallel edges of a hole ----
@@ -232,6 +232,10 @@ struct inner_edges_t {
     int32_t first, count;
 };
 
+bool mat_sliver_edge_end_near(const mat__seg_t &seg, const mat__dedge_t &edge, double reach) {
+    return has_end_within(seg, edge.ps, reach) || has_end_within(seg, edge.pe, reach);
+}
+
 int32_t spans_neck(const mat__dipoly_t &poly, inner_edges_t inner, const mat__seg_t &seg, int32_t width, bool &spans) {
     double sum = 0;
     for (int32_t i = 0; i < inner.count && sum <= width; ++i) {
@@ -245,7 +249,7 @@ int32_t spans_neck(const mat__dipoly_t &poly, inner_edges_t inner, const mat__se
     // One edge that is a little shorter than the width ends a taper, unless it is far enough away.
     const mat__dedge_t &edge = poly.edge[inner.first % poly.nedge];
     const double reach = std::max(MIN_DIRECTED, (width - sum) / std::sin(MIN_TAPER));
-    spans = !has_end_within(seg, edge.ps, reach) && !has_end_within(seg, edge.pe, reach);
+    spans = !mat_sliver_edge_end_near(seg, edge, reach);
     return 0;
 }
 
@@ -265,7 +269,7 @@ int32_t mat_sliver_meets_edge(const mat__seg_t &seg, const mat__dedge_t &edge, b
 }
 
 int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t &perim,
-                              const mat__sliver_param_t &param, mat_sliver_place &place) {
+                              const mat__sliver_param_t &param, mat_sliver_place_t &place) {
     assert(perim.edge1 < perim.edge2 && param.dist2sliver_min > 0);
     const mat__dipoly_t &poly = *perim.dipoly;
     const bool seeks_necks = param.mode == MAT_SLIVER_FIND_BOTTLENECKS;
@@ -294,7 +298,7 @@ int32_t mat_sliver_perim_test(const mat__dist_t &gap, const mat__sliver_perim_t 
         } else if ((kind == foot_t::AT_END) != leaves[i]) {
             len += edges[i]->len;
         } else {
-            place.foot_edges[i] = mat_sliver_edge_tip(*edges[i], leaves[i]);
+            place.foot_edges[i] = mat_sliver_edge_stub(*edges[i], leaves[i]);
             inner = {inner.first + leaves[i], inner.count - 1};
         }
     }

@@ -22,7 +22,7 @@ bool are_different_necks(const mat__seg_t &a, const mat__seg_t &b, bool intersec
     return turn > MAT_PI / 4 && turn < 7 * MAT_PI / 4 && !(intersect && closest_ends(a, b) >= SHARED_END);
 }
 
-int32_t is_same_place(const mat__seg_t &stored, const mat_sliver_place &place, const mat__sliver_perim_t &perim,
+int32_t is_same_place(const mat__seg_t &stored, const mat_sliver_place_t &place, const mat__sliver_perim_t &perim,
                       bool seeks_necks, bool &is_same) {
     is_same = false;
     const mat__limits_t around = grown_box(rough_box(stored), 2 * SAME_PLACE);
@@ -50,9 +50,9 @@ int32_t is_same_place(const mat__seg_t &stored, const mat_sliver_place &place, c
 
 }  // namespace
 
-int32_t mat_sliver_results::add_segment(const mat__dist_t &gap, const mat__sliver_perim_t *perim,
-                                        const mat__sliver_param_t &param) {
-    mat_sliver_place place = {true, {gap.ps, gap.pe}, {}};
+int32_t mat_sliver_results_t::mat_sliver_list_add(const mat__dist_t &gap, const mat__sliver_perim_t *perim,
+                                                  const mat__sliver_param_t &param) {
+    mat_sliver_place_t place = {true, {gap.ps, gap.pe}, {}};
     if (perim) TRY(mat_sliver_perim_test(gap, *perim, param, place));
     if (!place.is_accepted) return 0;
 
@@ -71,19 +71,19 @@ int32_t mat_sliver_results::add_segment(const mat__dist_t &gap, const mat__slive
     return 0;
 }
 
-void mat_sliver_results::add(const mat__shape_t &shape, int32_t dist) {
+void mat_sliver_results_t::add(const mat__shape_t &shape, int32_t dist) {
     shapes.push_back(shape);
     dists.push_back(dist);
 }
 
-void mat_sliver_results::add(mat_cont_holder region, int32_t dist) {
+void mat_sliver_results_t::add(mat_cont_holder region, int32_t dist) {
     regions.push_back(std::move(region));
     add(cont_shape(regions.back()), dist);
 }
 
-void mat_sliver_results::hand_over(mat_sliver_results &first, mat__sliver_list_t *first_p, mat_sliver_results &second,
-                                   mat__sliver_list_t *second_p) {
-    mat_sliver_results *const lists[2] = {&first, &second};
+void mat_sliver_results_t::hand_over(mat_sliver_results_t &first, mat__sliver_list_t *first_p,
+                                     mat_sliver_results_t &second, mat__sliver_list_t *second_p) {
+    mat_sliver_results_t *const lists[2] = {&first, &second};
     mat__sliver_list_t *const targets[2] = {first_p, second_p};
     mat_array<mat__shape_t> shapes[2];
     mat_array<int32_t> dists[2];

@@ -64,7 +64,7 @@ int32_t add_region(mat_sliver_search_t &search, mat_cont_holder region, const ma
     if (larger_side(box) + margin < param.length_min) return 0;
 
     is_added = true;
-    if (param.mode == MAT_SLIVER_FIND_SEGS) return search.slivers.add_segment(gap, perim, param);
+    if (param.mode == MAT_SLIVER_FIND_SEGS) return search.slivers.mat_sliver_list_add(gap, perim, param);
     if (param.mode == MAT_SLIVER_FIND_AREAS) {
         uint8_t ok;
         TRY(mat__cont_rotate(region, &frame.origin, -frame.sin, frame.cos));
@@ -102,7 +102,7 @@ int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, c
         is_near = true;
         TRY(add_region(search, std::move(region), gap, perim, is_added));
     }
-    return is_near && !is_added ? search.report.add_segment(gap, perim, search.param) : 0;
+    return is_near && !is_added ? search.report.mat_sliver_list_add(gap, perim, search.param) : 0;
 }
 
 }  // namespace
@@ -121,7 +121,7 @@ int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *out
 
     mat__sliver_perim_t as_outline = perim;  // An unverified gap is not moved to the middle of parallel edges.
     as_outline.is_hole = false;
-    return search.report.add_segment(gap, &as_outline, search.param);
+    return search.report.mat_sliver_list_add(gap, &as_outline, search.param);
 }
 
 int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *island1, mat__cont_rec_t *island2,
@@ -139,5 +139,5 @@ int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *
     TRY(combine(mat__cop_diff, residual, copper1, residual));
     TRY(combine(mat__cop_diff, residual, copper2, residual));
     if (residual) return mat_sliver_add(search, residual, gap, nullptr);
-    return search.report.add_segment(gap, nullptr, search.param);
+    return search.report.mat_sliver_list_add(gap, nullptr, search.param);
 }

@@ -9,7 +9,6 @@
 #include <span>
 #include <tuple>
 
-namespace families {
 namespace {
 
 constexpr char SORT_TEXT[] = "@$@#mat_sort@$@#GENERAL@$@#473@$@#Sort...";
@@ -17,9 +16,9 @@ constexpr char FAMILIES_TEXT[] = "@$@#mat_sort@$@#GENERAL@$@#1033@$@#Sort/Famili
 constexpr uint32_t FIRST_HANDLE = 20000;
 constexpr uint8_t FLAG_SET = 255;
 
-mat_vector<context_t> contexts;
+mat_vector<mat__sort_table_t> contexts;
 
-int32_t find_context(uint32_t sortd, context_t *&context) {
+int32_t find_context(uint32_t sortd, mat__sort_table_t *&context) {
     CHECK_AS(sortd >= FIRST_HANDLE && sortd - FIRST_HANDLE < contexts.size(),
              "((sortd) >= 20000 && (sortd) < 20000 + sort_table_num)");
     context = &contexts[sortd - FIRST_HANDLE];
@@ -35,21 +34,23 @@ struct result_t : mat_no_copy {
     ~result_t() { mat__sort_res_free(&families, &count); }
 };
 
-mat_vector<prim_t> sorted(mat_vector<prim_t> prims) {
-    std::ranges::sort(prims, {}, [](const prim_t &p) { return std::tuple(p.key, p.at.x, p.at.y, p.norm, p.id); });
+mat_vector<mat__sort_prim_t> sorted(mat_vector<mat__sort_prim_t> prims) {
+    std::ranges::sort(prims, {},
+                      [](const mat__sort_prim_t &p) { return std::tuple(p.key, p.at.x, p.at.y, p.norm, p.id); });
     return prims;
 }
 
-int32_t write_template(const context_t &context, const mat_vector<prim_t> &prims, const copy_t &copy,
-                       mat__sort_family_t *fam) {
+int32_t write_template(const mat__sort_table_t &context, const mat_vector<mat__sort_prim_t> &prims,
+                       const mat_sort_copy_t &copy, mat__sort_family_t *fam) {
     fam->shapes = NEW_ARRAY(mat__sort_shape_t, copy.members.size());
     CHECK_ALLOC(IS_PTR(fam->shapes));
 
     const mat__point_t origin = prims[copy.anchor].at;
     for (const int32_t member : copy.members) {
-        const prim_t &prim = prims[member];
-        const norm_t &norm = context.norms[prim.norm];
-        const mat__shape_t shape = shape_at(norm, int64_t{prim.at.x} - origin.x, int64_t{prim.at.y} - origin.y);
+        const mat__sort_prim_t &prim = prims[member];
+        const mat__sort_norm_t &norm = context.norms[prim.norm];
+        const mat__shape_t shape =
+            mat_sort_shape_at(norm, int64_t{prim.at.x} - origin.x, int64_t{prim.at.y} - origin.y);
         fam->shapes[fam->num_shapes++] = {prim.id, copy.key, shape, norm.has_flag ? FLAG_SET : uint8_t{0}};
     }
     const std::span shapes(fam->shapes, copy.members.size());
@@ -59,12 +60,13 @@ int32_t write_template(const context_t &context, const mat_vector<prim_t> &prims
     return 0;
 }
 
-int32_t write_copies(const mat_vector<prim_t> &prims, const copies_t &copies, mat__sort_family_t *fam) {
+int32_t write_copies(const mat_vector<mat__sort_prim_t> &prims, const mat_sort_copies_t &copies,
+                     mat__sort_family_t *fam) {
     fam->groups = NEW_ARRAY(mat__sort_group_t, copies.size());
     CHECK_ALLOC(IS_PTR(fam->groups));
     fam->alloc_groups = static_cast<int32_t>(copies.size());
 
-    for (const copy_t &copy : copies) {
+    for (const mat_sort_copy_t &copy : copies) {
         const int32_t size = static_cast<int32_t>(copy.members.size());
         const mat__point_t origin = prims[copy.anchor].at;
         mat__sort_group_t *group = &fam->groups[fam->num_groups++];
@@ -75,15 +77,15 @@ int32_t write_copies(const mat_vector<prim_t> &prims, const copies_t &copies, ma
     return 0;
 }
 
-int32_t write_families(const context_t &context, const mat_vector<prim_t> &prims, const mat_vector<copies_t> &found,
-                       result_t &result) {
+int32_t write_families(const mat__sort_table_t &context, const mat_vector<mat__sort_prim_t> &prims,
+                       const mat_vector<mat_sort_copies_t> &found, result_t &result) {
     if (found.empty()) return 0;
-    prim_progress_t progress(FAMILIES_TEXT);
+    mat_sort_progress_t progress(FAMILIES_TEXT);
     TRY(progress.open(std::ssize(prims)));
 
     mat__sort_family_t *families = result.families = NEW_ARRAY(mat__sort_family_t, found.size());
     CHECK_ALLOC(IS_PTR(families));
-    for (const copies_t &copies : found) {
+    for (const mat_sort_copies_t &copies : found) {
         mat__sort_family_t *family = &families[result.count++];
         if (copies.empty()) continue;
         TRY(write_template(context, prims, copies.front(), family));
@@ -93,15 +95,15 @@ int32_t write_families(const context_t &context, const mat_vector<prim_t> &prims
     return progress.close();
 }
 
-int32_t process(context_t &context, const rules_t &rules, result_t &result) {
+int32_t process(mat__sort_table_t &context, const mat_sort_rules_t &rules, result_t &result) {
     mat_progress progress(SORT_TEXT, MAT_SORT_ERR_STOPPED);
     TRY(progress.open(10));
 
-    mat_vector<prim_t> prims = sorted(context.prims);
+    mat_vector<mat__sort_prim_t> prims = sorted(context.prims);
     TRY(progress.advance(1));
     int64_t largest_key = context.largest_key;
-    mat_vector<copies_t> found;
-    TRY(progress.step(8, [&] { return find_copies(prims, context.norms, rules, largest_key, found); }));
+    mat_vector<mat_sort_copies_t> found;
+    TRY(progress.step(8, [&] { return mat_sort_find_copies(prims, context.norms, rules, largest_key, found); }));
     TRY(progress.step(1, [&] { return write_families(context, prims, found, result); }));
 
     context.prims = std::move(prims);
@@ -110,16 +112,13 @@ int32_t process(context_t &context, const rules_t &rules, result_t &result) {
 }
 
 }  // namespace
-}  // namespace families
-
-using namespace families;
 
 int32_t mat__sort_init(uint32_t *sortd_p) {
     CHECK(IS_PTR(sortd_p));
 
     return mat_no_throw(MAT_SORT_ERR_MEMORY, [&] {
         const size_t slot =
-            static_cast<size_t>(std::ranges::find(contexts, false, &context_t::is_open) - contexts.begin());
+            static_cast<size_t>(std::ranges::find(contexts, false, &mat__sort_table_t::is_open) - contexts.begin());
         if (slot == contexts.size()) contexts.emplace_back();
         contexts[slot].is_open = true;
         *sortd_p = FIRST_HANDLE + static_cast<uint32_t>(slot);
@@ -128,29 +127,29 @@ int32_t mat__sort_init(uint32_t *sortd_p) {
 }
 
 int32_t mat__sort_free(uint32_t sortd) {
-    context_t *context = nullptr;
+    mat__sort_table_t *context = nullptr;
     TRY(find_context(sortd, context));
 
-    *context = context_t();
+    *context = mat__sort_table_t();
     return 0;
 }
 
 int32_t mat__sort_shape(uint32_t sortd, int32_t tol, const mat__sort_shape_t *sort_shape) {
-    context_t *context = nullptr;
+    mat__sort_table_t *context = nullptr;
     TRY(find_context(sortd, context));
     CHECK(IS_PTR(sort_shape));
 
     const int32_t status = mat_no_throw(MAT_SORT_ERR_MEMORY, [&] {
-        add_shape(*context, *sort_shape, std::max(tol, 0));
+        mat_sort_add_shape(*context, *sort_shape, std::max(tol, 0));
         return 0;
     });
-    if (status != 0) *context = context_t();
+    if (status != 0) *context = mat__sort_table_t();
     return status;
 }
 
 int32_t mat__sort_process(uint32_t sortd, int32_t tol, int32_t pos_tol, uint32_t, mat__sort_family_t **families_p,
                           int32_t *num_families_p, uint32_t mode) {
-    context_t *context = nullptr;
+    mat__sort_table_t *context = nullptr;
     TRY(find_context(sortd, context));
     CHECK(IS_PTR(families_p));
     CHECK(IS_PTR(num_families_p));

@@ -9,7 +9,6 @@
 
 #include "analysis/sort/sort.h"
 
-namespace families {
 namespace {
 
 constexpr char IDENTIFY_TEXT[] = "@$@#mat_sort@$@#GENERAL@$@#645@$@#Sort/Identify";
@@ -20,7 +19,8 @@ using place_t = std::pair<int64_t, int64_t>;  // An x and a y, which compare in 
 
 class matcher_t {
 public:
-    matcher_t(mat_vector<prim_t> &sorted, const mat_vector<norm_t> &all_norms, const rules_t &given)
+    matcher_t(mat_vector<mat__sort_prim_t> &sorted, const mat_vector<mat__sort_norm_t> &all_norms,
+              const mat_sort_rules_t &given)
         : prims(sorted), norms(all_norms), rules(given), free_prims(norms.size()), norms_by_dx(norms.size()) {
         for (int32_t i = 0; i < std::ssize(prims); ++i) {
             if (prims[i].key == MAT_SORT_NO_KEY && !prims[i].is_taken) free_prims[prims[i].norm].push_back(i);
@@ -29,18 +29,18 @@ public:
         std::ranges::sort(norms_by_dx, {}, [&](int32_t norm) { return std::pair(norms[norm].dx, norm); });
     }
 
-    copies_t copies_of(std::span<const prim_t> group, int64_t &largest_key) {
+    mat_sort_copies_t copies_of(std::span<const mat__sort_prim_t> group, int64_t &largest_key) {
         member_norms.clear();
-        for (const prim_t &member : group)
+        for (const mat__sort_prim_t &member : group)
             member_norms.push_back(norms_equal_to(member.norm));
 
-        copies_t copies;
+        mat_sort_copies_t copies;
         for (const int32_t anchor : free_prims_of(member_norms.front())) {
             if (prims[anchor].is_taken || !take_copy(group, anchor)) continue;
             std::ranges::sort(members);
             copies.push_back({static_cast<uint32_t>(++largest_key), anchor, members});
         }
-        std::ranges::sort(copies, {}, [](const copy_t &copy) { return copy.members.front(); });
+        std::ranges::sort(copies, {}, [](const mat_sort_copy_t &copy) { return copy.members.front(); });
         return copies;
     }
 
@@ -49,12 +49,12 @@ private:
         const int32_t tolerance = rules.norm_tolerance;
         if (tolerance == 0) return {number};
 
-        const norm_t &norm = norms[number];
+        const mat__sort_norm_t &norm = norms[number];
         list_t equal;
         auto other =
             std::ranges::lower_bound(norms_by_dx, norm.dx - tolerance, {}, [&](int32_t n) { return norms[n].dx; });
         for (; other != norms_by_dx.end() && norms[*other].dx <= norm.dx + tolerance; ++other) {
-            if (compare_norms(norms[*other], norm, tolerance) == 0) equal.push_back(*other);
+            if (mat_sort_compare_norms(norms[*other], norm, tolerance) == 0) equal.push_back(*other);
         }
         return equal;
     }
@@ -98,14 +98,14 @@ private:
     }
 
     // The free prim that is nearest to the expected place of member k, or NONE.
-    int32_t match_of(std::span<const prim_t> group, size_t k, const prim_t &anchor) const {
-        const prim_t &member = group[k], &first = group.front();
+    int32_t match_of(std::span<const mat__sort_prim_t> group, size_t k, const mat__sort_prim_t &anchor) const {
+        const mat__sort_prim_t &member = group[k], &first = group.front();
         const place_t expected = {int64_t{member.at.x} + anchor.at.x - first.at.x,
                                   int64_t{member.at.y} + anchor.at.y - first.at.y};
         std::pair<int64_t, int32_t> nearest = {INT64_MAX, NONE};
         for (const int32_t norm : member_norms[k]) {
             each_near(free_prims[norm], expected, [&](int32_t i) {
-                const prim_t &prim = prims[i];
+                const mat__sort_prim_t &prim = prims[i];
                 if (prim.is_taken) return;
                 if (!is_id_allowed(int64_t{prim.id} - member.id, int64_t{anchor.id} - first.id, group.size())) return;
                 nearest = std::min(nearest,
@@ -116,7 +116,7 @@ private:
     }
 
     // Takes a prim for each member into `members`, or takes none.
-    bool take_copy(std::span<const prim_t> group, int32_t anchor) {
+    bool take_copy(std::span<const mat__sort_prim_t> group, int32_t anchor) {
         members.clear();
         for (size_t k = 0; k < group.size(); ++k) {
             const int32_t match = k == 0 ? anchor : match_of(group, k, prims[anchor]);
@@ -131,9 +131,9 @@ private:
         return true;
     }
 
-    mat_vector<prim_t> &prims;
-    const mat_vector<norm_t> &norms;
-    const rules_t &rules;
+    mat_vector<mat__sort_prim_t> &prims;
+    const mat_vector<mat__sort_norm_t> &norms;
+    const mat_sort_rules_t &rules;
     mat_vector<list_t> free_prims;  // For each norm. A list may still hold prims that were taken since.
     list_t norms_by_dx;
     mat_vector<list_t> member_norms;  // For each member of the present group, the norms that equal its own.
@@ -142,13 +142,14 @@ private:
 
 }  // namespace
 
-int32_t find_copies(mat_vector<prim_t> &prims, const mat_vector<norm_t> &norms, const rules_t &rules,
-                    int64_t &largest_key, mat_vector<copies_t> &found) {
-    prim_progress_t progress(IDENTIFY_TEXT);
+int32_t mat_sort_find_copies(mat_vector<mat__sort_prim_t> &prims, const mat_vector<mat__sort_norm_t> &norms,
+                             const mat_sort_rules_t &rules, int64_t &largest_key,
+                             mat_vector<mat_sort_copies_t> &found) {
+    mat_sort_progress_t progress(IDENTIFY_TEXT);
     TRY(progress.open(std::ssize(prims)));
 
     matcher_t matcher(prims, norms, rules);
-    mat_vector<prim_t> group;
+    mat_vector<mat__sort_prim_t> group;
     for (size_t i = 0; i < prims.size() && prims[i].key != MAT_SORT_NO_KEY;) {
         group.clear();
         for (const int32_t key = prims[i].key; i < prims.size() && prims[i].key == key; ++i) {
@@ -160,5 +161,3 @@ int32_t find_copies(mat_vector<prim_t> &prims, const mat_vector<norm_t> &norms, 
     }
     return progress.close();
 }
-
-}  // namespace families

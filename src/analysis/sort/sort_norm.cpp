@@ -5,14 +5,13 @@
 #include "analysis/sort/sort.h"
 #include "kernel/base/shapes.h"
 
-namespace families {
 namespace {
 
 constexpr int64_t UPRIGHT_TOLERANCE = 5;  // In units: ends this close in x are ordered by y.
 
 struct placed_norm_t {
     mat__point_t at;
-    norm_t norm;
+    mat__sort_norm_t norm;
 };
 
 // A stroke starts at its left end, or at its lower one when it is upright, whichever way it was drawn.
@@ -22,7 +21,7 @@ bool is_drawn_from_start(const mat__point_t &ps, const mat__point_t &pe) {
 }
 
 placed_norm_t split_pad(const mat__point_t &centre, int32_t r, bool is_square) {
-    norm_t norm = {};
+    mat__sort_norm_t norm = {};
     norm.r = r;
     norm.has_square_cap = is_square;
     return {centre, norm};
@@ -48,11 +47,11 @@ placed_norm_t split_arc(mat__arc_t arc) {
 }
 
 // The number of an equal norm, which is added when the search meets none.
-int32_t find_or_add(context_t &context, const norm_t &norm, int32_t tolerance) {
+int32_t find_or_add(mat__sort_table_t &context, const mat__sort_norm_t &norm, int32_t tolerance) {
     size_t low = 0, high = context.norm_order.size();
     while (low < high) {
         const size_t middle = (low + high) / 2;
-        const int32_t order = compare_norms(norm, context.norms[context.norm_order[middle]], tolerance);
+        const int32_t order = mat_sort_compare_norms(norm, context.norms[context.norm_order[middle]], tolerance);
         if (order == 0) return context.norm_order[middle];
         if (order < 0)
             high = middle;
@@ -67,12 +66,14 @@ int32_t find_or_add(context_t &context, const norm_t &norm, int32_t tolerance) {
 
 }  // namespace
 
-int32_t compare_norms(const norm_t &a, const norm_t &b, int32_t tolerance) {
+int32_t mat_sort_compare_norms(const mat__sort_norm_t &a, const mat__sort_norm_t &b, int32_t tolerance) {
     assert(tolerance >= 0);
     for (const int64_t difference : {a.dx - b.dx, a.dy - b.dy, a.r - b.r}) {
         if (std::abs(difference) > tolerance) return difference < 0 ? -1 : 1;
     }
-    const auto kind = [](const norm_t &n) { return std::tuple(n.has_flag, n.is_clockwise, n.has_square_cap, n.type); };
+    const auto kind = [](const mat__sort_norm_t &n) {
+        return std::tuple(n.has_flag, n.is_clockwise, n.has_square_cap, n.type);
+    };
     if (kind(a) != kind(b)) return kind(a) < kind(b) ? -1 : 1;
     for (const int64_t difference : {a.cx - b.cx, a.cy - b.cy}) {
         if (std::abs(difference) > tolerance) return difference < 0 ? -1 : 1;
@@ -80,7 +81,7 @@ int32_t compare_norms(const norm_t &a, const norm_t &b, int32_t tolerance) {
     return 0;
 }
 
-void add_shape(context_t &context, const mat__sort_shape_t &given, int32_t tolerance) {
+void mat_sort_add_shape(mat__sort_table_t &context, const mat__sort_shape_t &given, int32_t tolerance) {
     const auto &s = given.shape.s;
     placed_norm_t placed;
     switch (given.shape.type) {
@@ -107,7 +108,7 @@ void add_shape(context_t &context, const mat__sort_shape_t &given, int32_t toler
     if (key != MAT_SORT_NO_KEY) context.largest_key = std::max<int64_t>(context.largest_key, key);
 }
 
-mat__shape_t shape_at(const norm_t &norm, int64_t x, int64_t y) {
+mat__shape_t mat_sort_shape_at(const mat__sort_norm_t &norm, int64_t x, int64_t y) {
     const auto point = [&](int64_t dx, int64_t dy) { return mat__point_t{sat_i32(x + dx), sat_i32(y + dy)}; };
     const mat__point_t start = point(0, 0), end = point(norm.dx, norm.dy);
     const int32_t r = static_cast<int32_t>(norm.r);
@@ -123,5 +124,3 @@ mat__shape_t shape_at(const norm_t &norm, int64_t x, int64_t y) {
         return shape_of(mat__arc_t{start, end, point(norm.cx, norm.cy), {norm.is_clockwise, 0, 0}, w});
     }
 }
-
-}  // namespace families

@@ -10,7 +10,6 @@
 
 #include "analysis/tsp/tsp.h"
 
-namespace tsp {
 namespace {
 
 constexpr int32_t SIDE = 512000;  // In curve units.
@@ -62,48 +61,48 @@ constexpr auto CELL_TABLE = [] {
 
 }  // namespace
 
-int32_t curve_t::set_up(const mat__tsp_space_t &space, const mat__limits_t &limits, double resolution) {
+int32_t mat_tsp_space_setup(const mat__tsp_space_t &space, const mat__limits_t &limits, double resolution,
+                            mat__tsp_sfc_t &curve) {
     CHECK_AS(space.v_max_x > 0 && space.v_max_y > 0, "space->v_max_x > 0 && space->v_max_y > 0");
 
     const double width = std::max(1.0, static_cast<double>(width_of(limits)));
     const double height = std::max(1.0, static_cast<double>(height_of(limits)));
     const double ratio = static_cast<double>(space.v_max_x) / space.v_max_y;
     const double extent = MARGIN * std::max(width, ratio * height);
-    origin = {limits.x_min, limits.y_min};
-    scale_x = SIDE / extent;
-    scale_y = ratio * SIDE / extent;
+    curve.origin = {limits.x_min, limits.y_min};
+    curve.scale_x = SIDE / extent;
+    curve.scale_y = ratio * SIDE / extent;
 
-    const double r = std::fabs(resolution) * std::min(scale_x, scale_y);
+    const double r = std::fabs(resolution) * std::min(curve.scale_x, curve.scale_y);
     CHECK(r > 0.000001);
-    code_length = std::min(2 * round_i32(std::log2(SIDE / r)) + 2, MAX_BITS);
+    curve.code_length = std::min(2 * round_i32(std::log2(SIDE / r)) + 2, MAX_BITS);
     return 0;
 }
 
-uint32_t curve_t::code_of(const mat__point_t &p) const {
-    const double curve_x = (static_cast<double>(p.x) - origin.x) * scale_x;
-    const double curve_y = (static_cast<double>(p.y) - origin.y) * scale_y;
+uint32_t mat_tsp_sfc_code(const mat__point_t &p, const mat__tsp_sfc_t &curve) {
+    const double curve_x = (static_cast<double>(p.x) - curve.origin.x) * curve.scale_x;
+    const double curve_y = (static_cast<double>(p.y) - curve.origin.y) * curve.scale_y;
     const int32_t column = trunc_i32(curve_x / CELL), row = trunc_i32(curve_y / CELL);
     assert(column >= 0 && column < CELLS && row >= 0 && row < CELLS);
     const cell_t &cell = CELL_TABLE[column + row * CELLS];
     const int32_t x = round_i32(curve_x) % CELL, y = round_i32(curve_y) % CELL;
 
-    const int32_t bits = code_length - TABLE_BITS;
+    const int32_t bits = curve.code_length - TABLE_BITS;
     if (has_rising_diagonal(column, row))
         return x <= y ? refine(cell.upper, {x, y}, CELL, bits) : refine(cell.lower, {CELL - x, CELL - y}, CELL, bits);
     return x + y > CELL ? refine(cell.upper, {CELL - y, x}, CELL, bits) : refine(cell.lower, {y, CELL - x}, CELL, bits);
 }
 
-tour_t make_tour(const route_t &route, const holes_t &holes, const curve_t &curve, bool is_euclidean) {
-    tour_t tour = {{}, route_t(route.size()), is_euclidean};
+mat_tsp_tour_t mat_tsp_recode_route(const mat_tsp_order_t &route, const mat_tsp_holes_t &holes,
+                                    const mat__tsp_sfc_t &curve, bool is_euclidean) {
+    mat_tsp_tour_t tour = {{}, mat_tsp_order_t(route.size()), is_euclidean};
     tour.stops.reserve(route.size());
     for (int32_t k = 0; k < tour.size(); ++k) {
         const mat__tsp_point_t &hole = holes[route[k]];
-        tour.stops.push_back({route[k], hole.set, k, hole.p, curve.code_of(hole.p)});
+        tour.stops.push_back({route[k], hole.set, k, hole.p, mat_tsp_sfc_code(hole.p, curve)});
     }
     std::ranges::sort(tour.stops, {}, [](const mat__tsp_point_t &stop) { return std::pair(stop.code, stop.index); });
     for (int32_t i = 0; i < tour.size(); ++i)
         tour.route[tour.stops[i].index] = i;
     return tour;
 }
-
-}  // namespace tsp

@@ -7,37 +7,36 @@
 #define MAT_MODULE "mat/mat_tsp"
 #include "analysis/tsp/tsp_chain.h"
 
-namespace tsp {
 namespace {
 
 constexpr int32_t SAME_PLACE = 10;  // In units: a duplicate of the entry or the exit counts as that hole.
 constexpr int32_t NONE = -1;
 
-using runs_t = mat_vector<interval_t>;
+using runs_t = mat_vector<mat__tsp_interval_t>;
 
 bool lies_at(const mat__point_t &p, const mat__point_t &place) {
     return std::abs(int64_t{p.x} - place.x) <= SAME_PLACE && std::abs(int64_t{p.y} - place.y) < SAME_PLACE;
 }
 
 // The nearest stop that is not dropped, or NONE.
-int32_t nearest_stop(const tour_t &tour, const mat__point_t &target) {
+int32_t nearest_stop(const mat_tsp_tour_t &tour, const mat__point_t &target) {
     int32_t nearest = NONE;
     double least = HUGE_VAL;
     for (int32_t i = 0; i < tour.size(); ++i) {
         const double dist = wide_rounded_dist(tour.stops[i].p, target);
-        if (is_group(tour.stops[i].set) || dist >= least) continue;
+        if (mat_tsp_is_group(tour.stops[i].set) || dist >= least) continue;
         least = dist;
         nearest = i;
     }
     return nearest;
 }
 
-bool is_dropped(const tour_t &tour, int32_t position) {
-    return is_group(tour.stops[tour.route[position]].set);
+bool is_dropped(const mat_tsp_tour_t &tour, int32_t position) {
+    return mat_tsp_is_group(tour.stops[tour.route[position]].set);
 }
 
 // The stretches of the route between dropped stops. The exit starts a run of its own.
-runs_t kept_runs(const tour_t &tour, int32_t exit) {
+runs_t kept_runs(const mat_tsp_tour_t &tour, int32_t exit) {
     runs_t runs;
     for (int32_t k = 0; k < tour.size(); ++k) {
         if (is_dropped(tour, k)) continue;
@@ -50,7 +49,7 @@ runs_t kept_runs(const tour_t &tour, int32_t exit) {
 }
 
 // When all ends that are left lie at the entry or the exit, the runs keep their order.
-void order_greedily(runs_t &runs, const tour_t &tour, int32_t exit) {
+void order_greedily(runs_t &runs, const mat_tsp_tour_t &tour, int32_t exit) {
     for (size_t slot = 1; slot < runs.size(); ++slot) {
         const mat__point_t &from = tour.at(runs[slot - 1].last);
         size_t nearest = slot;
@@ -72,13 +71,13 @@ void order_greedily(runs_t &runs, const tour_t &tour, int32_t exit) {
 }
 
 // Makes the tour follow the runs, and removes the stops that are in none.
-void follow(const runs_t &runs, tour_t &tour) {
+void follow(const runs_t &runs, mat_tsp_tour_t &tour) {
     int32_t count = 0;
-    for (const interval_t &run : runs) {
+    for (const mat__tsp_interval_t &run : runs) {
         for (int32_t k = 0; k < run.length(); ++k)
             tour.stops[tour.route[run.first + k * run.step()]].index = count++;
     }
-    std::erase_if(tour.stops, [](const mat__tsp_point_t &stop) { return is_group(stop.set); });
+    std::erase_if(tour.stops, [](const mat__tsp_point_t &stop) { return mat_tsp_is_group(stop.set); });
     tour.route.resize(tour.stops.size());
     for (int32_t i = 0; i < count; ++i)
         tour.route[tour.stops[i].index] = i;
@@ -86,11 +85,11 @@ void follow(const runs_t &runs, tour_t &tour) {
 
 }  // namespace
 
-int32_t fix_ends(tour_t &tour, const mat__point_t &start, const mat__point_t &end) {
+int32_t mat_tsp_fix_ends(mat_tsp_tour_t &tour, const mat__point_t &start, const mat__point_t &end) {
     const int32_t entry_id = nearest_stop(tour, start), exit_id = nearest_stop(tour, end);
     CHECK_AS(entry_id != NONE, "entry_id >= 0 && entry_id < num");
 
-    tour.start_at(tour.stops[entry_id].index);
+    mat_tsp_route_rotate(tour, tour.stops[entry_id].index);
     int32_t exit = exit_id == entry_id ? tour.size() - 1 : tour.stops[exit_id].index;
     while (is_dropped(tour, exit))
         --exit;
@@ -99,5 +98,3 @@ int32_t fix_ends(tour_t &tour, const mat__point_t &start, const mat__point_t &en
     follow(runs, tour);
     return 0;
 }
-
-}  // namespace tsp

@@ -8,7 +8,6 @@
 
 #include "analysis/tsp/tsp.h"
 
-namespace tsp {
 namespace {
 
 constexpr int64_t BIN = 101600;              // In units: holes are sorted on a grid of 10 mil.
@@ -18,9 +17,9 @@ constexpr int32_t SETS_PER_RANGE = MAT_TSP_SET_ROW - MAT_TSP_SET_COLUMN;
 
 using axis_t = int32_t mat__point_t::*;
 
-void sort_by_set(holes_t &holes) {
+void mat_tsp_sort_by_set(mat_tsp_holes_t &holes) {
     const auto key = [](const mat__tsp_point_t &hole) {
-        return std::tuple(hole.set, is_line(hole.set) ? hole.index : 0, hole.id);
+        return std::tuple(hole.set, mat_tsp_is_line(hole.set) ? hole.index : 0, hole.id);
     };
     std::ranges::sort(holes, {}, key);
 }
@@ -40,8 +39,8 @@ struct detection_t {
     set_ids_t &clusters;
     std::span<mat__tsp_point_t> holes = {};  // The free ones.
 
-    void run(holes_t &all) {
-        sort_by_set(all);
+    void run(mat_tsp_holes_t &all) {
+        mat_tsp_sort_by_set(all);
         holes = {all.begin(), std::ranges::find_if(all, [](const mat__tsp_point_t &hole) { return hole.set != 0; })};
         std::ranges::sort(holes, {}, [&](const mat__tsp_point_t &hole) {
             return std::tuple((hole.p.*across + BIN / 2) / BIN, (hole.p.*along + BIN / 2) / BIN, hole.id);
@@ -85,7 +84,7 @@ struct detection_t {
     int32_t mark_cluster(int32_t first, int32_t last) {
         const int32_t set = clusters.next();
         int32_t j = first;
-        for (; j <= last && longer_axis_move(holes[first].p, holes[j].p) < pitch; ++j)
+        for (; j <= last && mat_tsp_longer_axis_move(holes[first].p, holes[j].p) < pitch; ++j)
             holes[j].set = set;
         return j;
     }
@@ -93,23 +92,24 @@ struct detection_t {
 
 }  // namespace
 
-void find_sets(holes_t &holes, int32_t pitch) {
+void mat_tsp_find_sets(mat_tsp_holes_t &holes, int32_t pitch) {
     set_ids_t clusters = {MAT_TSP_SET_CLUSTER};
     detection_t{&mat__point_t::x, &mat__point_t::y, pitch, {MAT_TSP_SET_COLUMN}, clusters}.run(holes);
     detection_t{&mat__point_t::y, &mat__point_t::x, pitch, {MAT_TSP_SET_ROW}, clusters}.run(holes);
-    sort_by_set(holes);
+    mat_tsp_sort_by_set(holes);
 }
 
-route_t compress(const holes_t &holes) {
-    route_t route;
+mat_tsp_order_t mat_tsp_sets_compress(const mat_tsp_holes_t &holes) {
+    mat_tsp_order_t route;
     for (size_t i = 0; i < holes.size(); ++i) {
         if (i == 0 || holes[i].set == 0 || holes[i].set != holes[i - 1].set) route.push_back(static_cast<int32_t>(i));
     }
     return route;
 }
 
-route_t expand(const route_t &route, const holes_t &holes, bool (*is_selected)(int32_t set)) {
-    route_t expanded;
+mat_tsp_order_t mat_tsp_sets_expand(const mat_tsp_order_t &route, const mat_tsp_holes_t &holes,
+                                    bool (*is_selected)(int32_t set)) {
+    mat_tsp_order_t expanded;
     for (const int32_t first : route) {
         expanded.push_back(first);
         const int32_t set = holes[first].set;
@@ -119,5 +119,3 @@ route_t expand(const route_t &route, const holes_t &holes, bool (*is_selected)(i
     }
     return expanded;
 }
-
-}  // namespace tsp

@@ -14,7 +14,6 @@
 #include "mat/int.h"
 #include "vez/midlevel.h"
 
-namespace tsp {
 namespace {
 
 constexpr int32_t MAX_PASSES = 1000;
@@ -22,19 +21,19 @@ constexpr int32_t NONE = -1;
 
 class uncrosser_t {
 public:
-    explicit uncrosser_t(tour_t &changed) : tour(changed) {}
+    explicit uncrosser_t(mat_tsp_tour_t &changed) : tour(changed) {}
 
-    int32_t run() {
+    int32_t mat_tsp_uncross_passes() {
         TRY(points.ready(10, &ip));
         TRY(table.create(tour.size()));
         for (int32_t k = 0; k < tour.size(); ++k)
-            TRY(enter(k, (k + 1) % tour.size()));
+            TRY(mat_tsp_seg_index_add(k, (k + 1) % tour.size()));
 
         bool has_gained = true;
         for (int32_t pass = 0; has_gained && pass < MAX_PASSES; ++pass) {
             has_gained = false;
             for (int32_t edge = 0; edge + 1 < tour.size(); ++edge)
-                TRY(uncross_edge(edge, has_gained));
+                TRY(mat_tsp_uncross_edge(edge, has_gained));
         }
         return 0;
     }
@@ -48,7 +47,7 @@ private:
         return cells_of(rough_box(mat__seg_t{tour.at(from), tour.at(to)}));
     }
 
-    int32_t enter(int32_t from, int32_t to) {
+    int32_t mat_tsp_seg_index_add(int32_t from, int32_t to) {
         entries.push_back(entry_of(from, to));
         return table.enter(cells_between(from, to), static_cast<int32_t>(entries.size()) - 1);
     }
@@ -70,7 +69,7 @@ private:
     }
 
     // Removes the crossing of this edge that gains most, if that is a whole unit or more.
-    int32_t uncross_edge(int32_t a, bool &has_gained) {
+    int32_t mat_tsp_uncross_edge(int32_t a, bool &has_gained) {
         const int32_t b = a + 1;
         int32_t own_key = NONE, best_key = NONE, best_c = NONE;
         double best_gain = 0;
@@ -91,14 +90,14 @@ private:
 
         TRY(vez__2d_remove(table.id, own_key));
         TRY(vez__2d_remove(table.id, best_key));
-        TRY(enter(a, best_c));
-        TRY(enter(b, best_c + 1));
-        tour.reverse(std::min(a, best_c) + 1, std::max(a, best_c) + 1);
+        TRY(mat_tsp_seg_index_add(a, best_c));
+        TRY(mat_tsp_seg_index_add(b, best_c + 1));
+        mat_tsp_route_reverse(tour, std::min(a, best_c) + 1, std::max(a, best_c) + 1);
         has_gained = true;
         return 0;
     }
 
-    tour_t &tour;
+    mat_tsp_tour_t &tour;
     mat_cell_table table;
     mat_vector<entry_t> entries;  // The keys of the table are positions in this array.
     mat_ind_list found;
@@ -108,8 +107,6 @@ private:
 
 }  // namespace
 
-int32_t uncross(tour_t &tour) {
-    return uncrosser_t(tour).run();
+int32_t mat_tsp_uncross(mat_tsp_tour_t &tour) {
+    return uncrosser_t(tour).mat_tsp_uncross_passes();
 }
-
-}  // namespace tsp
