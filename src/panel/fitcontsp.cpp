@@ -21,9 +21,9 @@ constexpr double ON_CONTOUR = 1.5;         // Units; a point this near to the co
 
 int32_t start_outline(mat__fitcontsp_outline_t *pts, bool with_table) {
     if (pts->num_alloc == -1) {
-        mat__fitcontsp_pt_t *_new_buf = NEW_ARRAY(mat__fitcontsp_pt_t, ARRAY_GROWTH);
-        CHECK_ALLOC(IS_PTR(_new_buf));
-        *pts = {ARRAY_GROWTH, 0, -1, _new_buf, {}, {}};
+        mat__fitcontsp_pt_t *samples = NEW_ARRAY(mat__fitcontsp_pt_t, ARRAY_GROWTH);
+        CHECK_AS(IS_PTR(samples), "((ullong)(_new_buf) > 1000)");
+        *pts = {ARRAY_GROWTH, 0, -1, samples, {}, {}};
     }
     CHECK(IS_PTR(pts->pts));
     pts->num = 0;

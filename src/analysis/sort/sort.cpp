@@ -41,9 +41,9 @@ mat_vector<mat__sort_prim_t> sorted(mat_vector<mat__sort_prim_t> prims) {
 }
 
 int32_t write_template(const mat__sort_table_t &context, const mat_vector<mat__sort_prim_t> &prims,
-                       const mat_sort_copy_t &copy, mat__sort_family_t *fam) {
-    fam->shapes = NEW_ARRAY(mat__sort_shape_t, copy.members.size());
-    CHECK_ALLOC(IS_PTR(fam->shapes));
+                       const mat_sort_copy_t &copy, mat__sort_family_t &family) {
+    family.shapes = NEW_ARRAY(mat__sort_shape_t, copy.members.size());
+    CHECK_AS(IS_PTR(family.shapes), "((ullong)(fam->shapes) > 1000)", MAT_SORT_ERR_MEMORY);
 
     const mat__point_t origin = prims[copy.anchor].at;
     for (const int32_t member : copy.members) {
@@ -51,25 +51,25 @@ int32_t write_template(const mat__sort_table_t &context, const mat_vector<mat__s
         const mat__sort_norm_t &norm = context.norms[prim.norm];
         const mat__shape_t shape =
             mat_sort_shape_at(norm, int64_t{prim.at.x} - origin.x, int64_t{prim.at.y} - origin.y);
-        fam->shapes[fam->num_shapes++] = {prim.id, copy.key, shape, norm.has_flag ? FLAG_SET : uint8_t{0}};
+        family.shapes[family.num_shapes++] = {prim.id, copy.key, shape, norm.has_flag ? FLAG_SET : uint8_t{0}};
     }
-    const std::span shapes(fam->shapes, copy.members.size());
+    const std::span shapes(family.shapes, copy.members.size());
     if (std::ranges::count(shapes, FLAG_SET, &mat__sort_shape_t::flag))
         std::ranges::sort(shapes, {}, &mat__sort_shape_t::id);
-    fam->filled = 1;
+    family.filled = 1;
     return 0;
 }
 
 int32_t write_copies(const mat_vector<mat__sort_prim_t> &prims, const mat_sort_copies_t &copies,
-                     mat__sort_family_t *fam) {
-    fam->groups = NEW_ARRAY(mat__sort_group_t, copies.size());
-    CHECK_ALLOC(IS_PTR(fam->groups));
-    fam->alloc_groups = static_cast<int32_t>(copies.size());
+                     mat__sort_family_t &family) {
+    family.groups = NEW_ARRAY(mat__sort_group_t, copies.size());
+    CHECK_AS(IS_PTR(family.groups), "((ullong)(fam->groups) > 1000)", MAT_SORT_ERR_MEMORY);
+    family.alloc_groups = static_cast<int32_t>(copies.size());
 
     for (const mat_sort_copy_t &copy : copies) {
         const int32_t size = static_cast<int32_t>(copy.members.size());
         const mat__point_t origin = prims[copy.anchor].at;
-        mat__sort_group_t *group = &fam->groups[fam->num_groups++];
+        mat__sort_group_t *group = &family.groups[family.num_groups++];
         *group = {copy.key, NEW_ARRAY(uint32_t, size), size, size, origin.x, origin.y};
         CHECK_ALLOC(IS_PTR(group->keys));
         std::ranges::transform(copy.members, group->keys, [&](int32_t member) { return prims[member].id; });
@@ -86,7 +86,7 @@ int32_t write_families(const mat__sort_table_t &context, const mat_vector<mat__s
     mat__sort_family_t *families = result.families = NEW_ARRAY(mat__sort_family_t, found.size());
     CHECK_ALLOC(IS_PTR(families));
     for (const mat_sort_copies_t &copies : found) {
-        mat__sort_family_t *family = &families[result.count++];
+        mat__sort_family_t &family = families[result.count++];
         if (copies.empty()) continue;
         TRY(write_template(context, prims, copies.front(), family));
         TRY(write_copies(prims, copies, family));

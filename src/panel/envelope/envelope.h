@@ -22,7 +22,7 @@ enum mat__envelope_type_t {
 };
 
 // Which copies a grid may have.
-enum class mat_rotation_mode {
+enum class mat_rotation_mode_t {
     TURNED,
     UNTURNED,
     BOTH
@@ -41,15 +41,15 @@ struct ContourInfo {
     int32_t margin = 0;
     mat_first_simple simple;
     double area = 0;
-    mat__point_t centroid = {};  // of the boundary, not of the area
-    mat_place_rect limits = {};  // with the margin
+    mat__point_t centroid = {};    // of the boundary, not of the area
+    mat_place_rect_t limits = {};  // with the margin
 
     int32_t measure(const mat__cont_rec_t *cont, int32_t around);
 };
 
 // Copies of the board that are repeated as one. Their box starts at the origin.
 struct Pack {
-    mat_vector<mat_place_sr> images;  // Single copies; or, in a repeated pack, grids that fill a border.
+    mat_vector<mat_place_sr_t> images;  // Single copies; or, in a repeated pack, grids that fill a border.
     int64_t w = 0, h = 0;
     double board_area = 0;  // What each copy covers.
     bool is_repeated = false;
@@ -62,24 +62,28 @@ struct Pack {
     }
 };
 
-// A shape around the board that is cheap to repeat.
+class Envelope;
+using mat_envelopes_t = mat_vector<std::shared_ptr<const Envelope>>;
+
+// A shape around the board that is cheap to repeat. The function createFitted of a kind appends an envelope, unless none
+// of that kind suits the board.
 class Envelope {
 public:
-    Envelope(const mat_place_rect &box, double covered) : limits(box), board_area(covered) {}
+    Envelope(const mat_place_rect_t &box, double covered) : limits(box), board_area(covered) {}
     virtual ~Envelope() = default;
 
     // `keepSingle` asks for the pack of one copy even when the search for pairs fails.
     virtual mat_vector<Pack> createPacks(bool keepSingle) const = 0;
 
     // The pattern of this kind over a whole border, if it has one and anything fits.
-    virtual std::optional<Pack> placeInBorder(const mat_place_rect &, mat_rotation_mode, bool) const { return {}; }
+    virtual std::optional<Pack> placeInBorder(const mat_place_rect_t &, mat_rotation_mode_t, bool) const { return {}; }
 
 protected:
-    mat_place_rect limits;  // in the board's coordinates
-    double board_area;      // as in Pack
+    mat_place_rect_t limits;  // in the board's coordinates
+    double board_area;        // as in Pack
 
     // A copy that is turned clockwise, with the lower left corner of its box at (x, y).
-    mat_place_sr image_at(int32_t quarters, int64_t x, int64_t y) const;
+    mat_place_sr_t image_at(int32_t quarters, int64_t x, int64_t y) const;
     Pack single() const;
 
     // An unturned copy and a second one whose box lies (dx, dy) from that of the first; `quarters` is 0 or 2.
@@ -95,8 +99,9 @@ public:
 class RoundEnvelope : public Envelope {
 public:
     using Envelope::Envelope;
+    static void createFitted(const ContourInfo &info, mat_envelopes_t &envelopes);
     mat_vector<Pack> createPacks(bool keepSingle) const override;
-    std::optional<Pack> placeInBorder(const mat_place_rect &border, mat_rotation_mode mode,
+    std::optional<Pack> placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
                                       bool is_compact) const override;
 };
 
@@ -110,10 +115,11 @@ public:
         LOWER_RIGHT
     };
 
-    LEnvelope(const mat_place_rect &box, double covered, corner_t elbow, int64_t arm_w, int64_t arm_h)
+    LEnvelope(const mat_place_rect_t &box, double covered, corner_t elbow, int64_t arm_w, int64_t arm_h)
         : Envelope(box, covered), corner(elbow), armWidth(arm_w), armHeight(arm_h) {}
+    static void createFitted(const ContourInfo &info, mat_envelopes_t &envelopes);
     mat_vector<Pack> createPacks(bool keepSingle) const override;
-    std::optional<Pack> placeInBorder(const mat_place_rect &border, mat_rotation_mode mode,
+    std::optional<Pack> placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
                                       bool is_compact) const override;
 
     // The signs of the direction from the elbow to the cut-out.
@@ -128,7 +134,7 @@ private:
 class SelfEnvelope : public Envelope {
 public:
     // The contour must outlive the envelope.
-    SelfEnvelope(const mat_place_rect &box, double covered, const mat__cont_rec_t *cont, int32_t outer_margin)
+    SelfEnvelope(const mat_place_rect_t &box, double covered, const mat__cont_rec_t *cont, int32_t outer_margin)
         : Envelope(box, covered), contour(cont), margin(outer_margin) {}
     mat_vector<Pack> createPacks(bool keepSingle) const override;
 
@@ -140,19 +146,18 @@ private:
     int32_t createSelfNesting(mat_vector<mat__point_t> &offsets) const;
 };
 
-// The envelopes that can be fitted, in the order of mat__envelope_type_t.
-using mat_envelopes = mat_vector<std::shared_ptr<const Envelope>>;
-int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, int32_t margin, bool with_self, mat_envelopes &envelopes);
+// Appends the envelopes that can be fitted, in the order of mat__envelope_type_t.
+int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, int32_t margin, bool with_self, mat_envelopes_t &envelopes);
 
 // The packs of each envelope that is kept; a packs handle points to this.
-using mat_pack_lists = mat_vector<mat_vector<Pack>>;
+using mat_pack_lists_t = mat_vector<mat_vector<Pack>>;
 
 // The layout lies on the border; `covered` is the area of all its copies.
-int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_rect &border,
-                                const mat__place_consts_t &consts, mat_place_layout &layout, double &covered);
-int32_t mat_envelope_place_packs(const mat_pack_lists &lists, const mat_place_rect &border,
-                                 const mat__place_consts_t &consts, mat_place_layout &layout, double &covered);
+int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_rect_t &border,
+                                const mat__place_consts_t &consts, mat_place_layout_t &layout, double &covered);
+int32_t mat_envelope_place_packs(const mat_pack_lists_t &lists, const mat_place_rect_t &border,
+                                 const mat__place_consts_t &consts, mat_place_layout_t &layout, double &covered);
 
 // The packs of the envelopes that fill their boxes nearly best. `border` and `consts` are both given or both null.
-int32_t mat_envelope_create_packs(const mat__cont_rec_t *cont, const mat_place_rect *border,
-                                  const mat__place_consts_t *consts, mat_pack_lists &lists);
+int32_t mat_envelope_create_packs(const mat__cont_rec_t *cont, const mat_place_rect_t *border,
+                                  const mat__place_consts_t *consts, mat_pack_lists_t &lists);

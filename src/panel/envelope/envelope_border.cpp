@@ -7,26 +7,26 @@ namespace {
 constexpr int64_t MAX_CHAIN_COPIES = 1000000;  // Each copy is a record of its own.
 
 // The same grid with x and y exchanged; the copies are not turned.
-mat_place_sr exchanged(const mat_place_sr &grid) {
+mat_place_sr_t exchanged(const mat_place_sr_t &grid) {
     return {grid.y, grid.x, grid.ny, grid.nx, grid.dy, grid.dx};
 }
 
 }  // namespace
 
-std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect &border, mat_rotation_mode mode,
+std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
                                                  bool is_compact) const {
     const int64_t r = limits.w / 2;
-    const mat_hexagonal_rows along_x = {border.w, border.h, r}, along_y = {border.h, border.w, r};
+    const mat_hexagonal_rows_t along_x = {border.w, border.h, r}, along_y = {border.h, border.w, r};
     const bool is_along_y = along_y.count() > along_x.count();
-    const mat_hexagonal_rows &rows = is_along_y ? along_y : along_x;
+    const mat_hexagonal_rows_t &rows = is_along_y ? along_y : along_x;
     if (rows.rows_2 == 0 || rows.cols_2 == 0) return {};
 
     const auto grids = rows.grids(is_compact);
     Pack pack = {{}, 0, 0, board_area, true};
-    for (const mat_place_sr &along_row : grids) {
-        const mat_place_sr from_first = along_row.moved(-grids[0].x, -grids[0].y);
-        const mat_place_sr grid = is_along_y ? exchanged(from_first) : from_first;
-        const mat_place_sr image = image_at(mode == mat_rotation_mode::TURNED ? 1 : 0, grid.x, grid.y);
+    for (const mat_place_sr_t &along_row : grids) {
+        const mat_place_sr_t from_first = along_row.moved(-grids[0].x, -grids[0].y);
+        const mat_place_sr_t grid = is_along_y ? exchanged(from_first) : from_first;
+        const mat_place_sr_t image = image_at(mode == mat_rotation_mode_t::TURNED ? 1 : 0, grid.x, grid.y);
         pack.images.push_back({image.x, image.y, grid.nx, grid.ny, grid.dx, grid.dy, image.angle});
         pack.w = std::max(pack.w, grid.x + (grid.nx - 1) * grid.dx + limits.w);
         pack.h = std::max(pack.h, grid.y + (grid.ny - 1) * grid.dy + limits.h);
@@ -37,10 +37,10 @@ std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect &border, m
 // The main chain starts with an elbow in the lower or upper left corner of the border, and each copy lies in the cut-out
 // of the one before it. Further chains start along both edges that meet there. They are counted against one side of the
 // border only, so the pack may be too large to be used.
-std::optional<Pack> LEnvelope::placeInBorder(const mat_place_rect &border, mat_rotation_mode mode, bool) const {
+std::optional<Pack> LEnvelope::placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode, bool) const {
     if (border.h < limits.h || border.w < limits.w) return {};
     if (std::max(border.w / armWidth, border.h / armHeight) > MAX_CHAIN_COPIES) return {};
-    const bool is_turned = mode == mat_rotation_mode::TURNED;
+    const bool is_turned = mode == mat_rotation_mode_t::TURNED;
     const int32_t quarters = !is_turned                                      ? (corner <= UPPER_LEFT ? 0 : 2)
                              : corner == LOWER_LEFT || corner == LOWER_RIGHT ? 1
                                                                              : 3;
@@ -51,7 +51,7 @@ std::optional<Pack> LEnvelope::placeInBorder(const mat_place_rect &border, mat_r
     const auto count_along_y = [&](int64_t y) { return (border.h - y - h) / step_y + 1; };
 
     // A chain is a grid record whose nx copies step in both directions at once; y counts away from the corner.
-    mat_vector<mat_place_sr> chains = {{0, 0, std::min(count_along_x(0), count_along_y(0)), 1, step_x, step_y}};
+    mat_vector<mat_place_sr_t> chains = {{0, 0, std::min(count_along_x(0), count_along_y(0)), 1, step_x, step_y}};
     if (chains[0].nx < 1) return {};
     const int64_t px = h / step_y * step_x + w, py = w / step_x * step_y + h;
     for (int64_t y = py; count_along_y(y) > 0; y += py)
@@ -61,13 +61,13 @@ std::optional<Pack> LEnvelope::placeInBorder(const mat_place_rect &border, mat_r
 
     Pack pack = {{}, 0, 0, board_area};
     int64_t copies = 0;
-    for (const mat_place_sr &chain : chains) {
+    for (const mat_place_sr_t &chain : chains) {
         pack.w = std::max(pack.w, chain.x + (chain.nx - 1) * step_x + w);
         pack.h = std::max(pack.h, chain.y + (chain.nx - 1) * step_y + h);
         copies += chain.nx;
     }
     if (copies > MAX_CHAIN_COPIES) return {};
-    for (const mat_place_sr &chain : chains) {
+    for (const mat_place_sr_t &chain : chains) {
         for (int64_t j = 0; j < chain.nx; ++j) {
             const int64_t y = chain.y + j * step_y;
             pack.images.push_back(image_at(quarters, chain.x + j * step_x, is_downward ? pack.h - h - y : y));

@@ -12,7 +12,7 @@ constexpr double SLIDE_MARGIN = 10;    // Units: a slide ends this near to the c
 constexpr int32_t MIN_RADIUS = 10160;  // Units; a smaller board gets no circle.
 
 template <class Kind, class... Args>
-void add_envelope(mat_envelopes &envelopes, Args... args) {
+void add_envelope(mat_envelopes_t &envelopes, Args... args) {
     envelopes.push_back(std::allocate_shared<Kind>(mat_allocator<Kind>(), args...));
 }
 
@@ -36,10 +36,12 @@ int32_t slide(const ContourInfo &info, mat__dpoint_t blocked, mat__dpoint_t &cle
     return 0;
 }
 
+}  // namespace
+
 // The elbow is the corner nearest to the centroid. The cut-out is what a copy of the box can cover from the opposite
 // side: it slides in along the diagonal, then along y, then along x.
-void fit_l(const ContourInfo &info, mat_envelopes &envelopes) {
-    const mat_place_rect &box = info.limits;
+void LEnvelope::createFitted(const ContourInfo &info, mat_envelopes_t &envelopes) {
+    const mat_place_rect_t &box = info.limits;
     const mat__dpoint_t start = to_dpoint({sat_i32(box.x), sat_i32(box.y)}),
                         size = to_dpoint({sat_i32(box.w), sat_i32(box.h)});
     const mat__dpoint_t corners[] = {start, {start.x, start.y + size.y}, start + size, {start.x + size.x, start.y}};
@@ -59,17 +61,15 @@ void fit_l(const ContourInfo &info, mat_envelopes &envelopes) {
         add_envelope<LEnvelope>(envelopes, box, info.area, elbow, arm_w, arm_h);
 }
 
-void fit_round(const ContourInfo &info, mat_envelopes &envelopes) {
+void RoundEnvelope::createFitted(const ContourInfo &info, mat_envelopes_t &envelopes) {
     int64_t r = 0;
     for (int32_t i = 0; i < info.simple.num_p; ++i)
         r = std::max<int64_t>(r, trunc_i32(point_dist(info.simple.p[i], info.centroid)));
     r += info.margin;
     if (r > MIN_RADIUS)
-        add_envelope<RoundEnvelope>(envelopes, mat_place_rect{info.centroid.x - r, info.centroid.y - r, 2 * r, 2 * r},
+        add_envelope<RoundEnvelope>(envelopes, mat_place_rect_t{info.centroid.x - r, info.centroid.y - r, 2 * r, 2 * r},
                                     info.area);
 }
-
-}  // namespace
 
 int32_t mat_first_simple::make(const mat__cont_rec_t *cont) {
     mat__cont_rec_t *poly = nullptr;
@@ -95,15 +95,15 @@ int32_t ContourInfo::measure(const mat__cont_rec_t *cont, int32_t around) {
     return 0;
 }
 
-int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, int32_t margin, bool with_self, mat_envelopes &envelopes) {
+int32_t mat_envelope_fit_all(const mat__cont_rec_t *cont, int32_t margin, bool with_self, mat_envelopes_t &envelopes) {
     ContourInfo info;
     TRY(info.measure(cont, margin));
     if (info.limits.w < 1 || info.limits.h < 1) return 0;
     CHECK_AS(info.limits.is_usable(), MAT_PLACE_RECT_TEXT("limits"));
 
     if (with_self && info.area > 0) add_envelope<SelfEnvelope>(envelopes, info.limits, info.area, cont, margin);
-    fit_l(info, envelopes);
-    fit_round(info, envelopes);
+    LEnvelope::createFitted(info, envelopes);
+    RoundEnvelope::createFitted(info, envelopes);
     add_envelope<RectEnvelope>(envelopes, info.limits, info.area);
     return 0;
 }

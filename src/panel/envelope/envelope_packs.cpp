@@ -8,8 +8,8 @@ constexpr int64_t PACK_SLACK = 10;  // Units that a copy may stick out of its pa
 
 }  // namespace
 
-mat_place_sr Envelope::image_at(int32_t quarters, int64_t x, int64_t y) const {
-    return mat_place_sr::at_origin(limits).turned_in_box(quarters, limits).moved(x, y);
+mat_place_sr_t Envelope::image_at(int32_t quarters, int64_t x, int64_t y) const {
+    return mat_place_sr_turn(mat_place_sr_t::at_origin(limits), quarters, limits).moved(x, y);
 }
 
 Pack Envelope::single() const {

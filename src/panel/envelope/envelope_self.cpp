@@ -63,8 +63,8 @@ mat__point_t pushed_apart(const mat__point_t &place, int32_t step) {
 
 // The free places that score nearly as well as the best of them, best first. Of those within a step of each other only
 // the first is tested and taken.
-int32_t find_good_places(const clearance_t &clearance, int32_t step, mat_vector<mat__fitcont_place_t> places,
-                         mat_vector<mat__point_t> &good) {
+int32_t getGoodPlaces(const clearance_t &clearance, int32_t step, mat_vector<mat__fitcont_place_t> places,
+                      mat_vector<mat__point_t> &good) {
     std::sort(places.begin(), places.end(), [](const mat__fitcont_place_t &a, const mat__fitcont_place_t &b) {
         return a.score != b.score ? a.score > b.score : a.iter < b.iter;
     });
@@ -117,7 +117,7 @@ int32_t SelfEnvelope::createSelfNesting(mat_vector<mat__point_t> &offsets) const
 
     clearance_t clearance;
     TRY(clearance.prepare(board, turned, 2 * margin));
-    return find_good_places(clearance, setup.step, std::move(found), offsets);
+    return getGoodPlaces(clearance, setup.step, std::move(found), offsets);
 }
 
 mat_vector<Pack> SelfEnvelope::createPacks(bool keepSingle) const {

@@ -30,7 +30,7 @@ struct results_t {
         return 0;
     }
 
-    int32_t set(const mat_place_layout &layout, double utilisation) const {
+    int32_t set(const mat_place_layout_t &layout, double utilisation) const {
         TRY(layout.hand_over(pack_p, num_pack_p, sr_p, num_sr_p));
         *util_p = utilisation;
         return 0;
@@ -46,8 +46,8 @@ int32_t copy_outline(const mat__cont_rec_t *cont, mat_cont_holder &outline) {
 }
 
 // Places the first polygon of a contour, with `margin` on all sides.
-int32_t place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_rect &frame,
-                   const mat__place_consts_t &consts, mat_place_layout &layout, double &covered) {
+int32_t place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_rect_t &frame,
+                   const mat__place_consts_t &consts, mat_place_layout_t &layout, double &covered) {
     mat_cont_holder outline;
     TRY(copy_outline(cont, outline));
     return mat_envelope_place_cont(outline, margin, frame, consts, layout, covered);
@@ -55,15 +55,15 @@ int32_t place_cont(const mat__cont_rec_t *cont, int32_t margin, const mat_place_
 
 // Places the contour, or else packs that were made of it before. The board and the border are both enlarged by half the
 // larger gap, so that copies may touch each other and the border.
-int32_t place_any_way(const mat__cont_rec_t *cont, const mat_pack_lists *packs, const mat__place_border_t &border,
+int32_t place_any_way(const mat__cont_rec_t *cont, const mat_pack_lists_t *packs, const mat__place_border_t &border,
                       const mat__place_consts_t &consts, const results_t &results) {
     return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
-        const mat_place_rect panel = place_rect_of(border.border);
+        const mat_place_rect_t panel = mat_place_rect_of(border.border);
         CHECK_AS(panel.is_usable(), MAT_PLACE_RECT_TEXT("&border->border"));
         const int32_t gap = std::max({consts.poly_dist_x, consts.poly_dist_y, 0});
-        const mat_place_rect frame = {panel.x - gap / 2, panel.y - gap / 2, panel.w + gap, panel.h + gap};
+        const mat_place_rect_t frame = {panel.x - gap / 2, panel.y - gap / 2, panel.w + gap, panel.h + gap};
 
-        mat_place_layout layout;
+        mat_place_layout_t layout;
         double covered = 0;
         TRY(packs ? mat_envelope_place_packs(*packs, frame, consts, layout, covered)
                   : place_cont(cont, gap / 2, frame, consts, layout, covered));
@@ -89,7 +89,7 @@ int32_t mat_place_outline_check(const mat__cont_rec_t *cont, int32_t step, bool 
 }
 
 int32_t create_packs(const mat__cont_rec_t *cont, const mat__place_border_t *border, const mat__place_consts_t *consts,
-                     mat_pack_lists &lists) {
+                     mat_pack_lists_t &lists) {
     int32_t step = 0;
     bool is_too_dense = false;
     mat_cont_holder outline, smoothed;
@@ -100,12 +100,12 @@ int32_t create_packs(const mat__cont_rec_t *cont, const mat__place_border_t *bor
 
     const mat__cont_rec_t *board = is_too_dense ? smoothed.cont : outline.cont;
     if (!border || !consts) return mat_envelope_create_packs(board, nullptr, nullptr, lists);
-    const mat_place_rect panel = place_rect_of(border->border);
+    const mat_place_rect_t panel = mat_place_rect_of(border->border);
     return mat_envelope_create_packs(board, &panel, consts, lists);
 }
 
-mat_pack_lists *lists_of(const mat__place_packs_t *packs) {
-    return IS_PTR(packs) && packs->count > 0 && IS_PTR(packs->packs) ? static_cast<mat_pack_lists *>(packs->packs)
+mat_pack_lists_t *lists_of(const mat__place_packs_t *packs) {
+    return IS_PTR(packs) && packs->count > 0 && IS_PTR(packs->packs) ? static_cast<mat_pack_lists_t *>(packs->packs)
                                                                      : nullptr;
 }
 
@@ -140,7 +140,7 @@ int32_t mat__place_for_env(const mat__simple_t *poly, const mat__place_env_t *en
     CHECK(IS_PTR(util_p));
 
     return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
-        mat_place_layout layout;
+        mat_place_layout_t layout;
         double utilisation = 0;
         TRY(results.set(layout, utilisation));  // A failure leaves empty results.
         TRY(mat_place_core(*poly, IS_PTR(env) ? env : nullptr, *border, *consts, layout, utilisation));
@@ -156,7 +156,7 @@ int32_t mat__place_for_packs(const mat__cont_rec_t *cont, const mat__place_packs
     TRY(results.check());
     CHECK(IS_PTR(border) && IS_PTR(consts));
 
-    if (const mat_pack_lists *lists = lists_of(packs)) return place_any_way(cont, lists, *border, *consts, results);
+    if (const mat_pack_lists_t *lists = lists_of(packs)) return place_any_way(cont, lists, *border, *consts, results);
     return mat__place(cont, border, consts, pack_p, num_pack_p, sr_p, num_sr_p, util_p);
 }
 
@@ -171,21 +171,21 @@ int32_t mat__place_create_packs(const mat__cont_rec_t *cont, const mat__place_bo
     CHECK(IS_PTR(packs_p));
 
     return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
-        mat_pack_lists lists;
+        mat_pack_lists_t lists;
         TRY(create_packs(cont, border, consts, lists));
         const auto count = static_cast<int32_t>(lists.size());
         *packs_p = {count, count == 0
                                ? nullptr
-                               : std::construct_at(mat_allocator<mat_pack_lists>().allocate(1), std::move(lists))};
+                               : std::construct_at(mat_allocator<mat_pack_lists_t>().allocate(1), std::move(lists))};
         return 0;
     });
 }
 
 void mat__place_delete_packs(const mat__place_packs_t *packs) {
-    mat_pack_lists *lists = lists_of(packs);
+    mat_pack_lists_t *lists = lists_of(packs);
     if (!lists) return;
     std::destroy_at(lists);
-    mat_allocator<mat_pack_lists>().deallocate(lists, 1);
+    mat_allocator<mat_pack_lists_t>().deallocate(lists, 1);
 }
 
 int32_t mat__place_create_pack_dimesions(const mat__cont_rec_t *poly, mat__rect_t *rects, int32_t *numImg,
@@ -196,7 +196,7 @@ int32_t mat__place_create_pack_dimesions(const mat__cont_rec_t *poly, mat__rect_
     CHECK(IS_PTR(num_packs));
 
     return mat_no_throw(MAT_PLACE_ERR_ARGUMENT, [&]() -> int32_t {
-        mat_pack_lists lists;
+        mat_pack_lists_t lists;
         TRY(create_packs(poly, nullptr, nullptr, lists));
         *num_packs = 0;
         for (const mat_vector<Pack> &packs : lists) {

@@ -54,7 +54,7 @@ int32_t touches_outline(const mat__limits_t &box, points_t points, bool &touches
 }
 
 // Bisects between a place of a rectangle's lower left corner that is blocked and one that is free.
-int32_t mat_place_slide_rect(mat__point_t blocked, mat__point_t free, const mat_place_rect &size, points_t points,
+int32_t mat_place_slide_rect(mat__point_t blocked, mat__point_t free, const mat_place_rect_t &size, points_t points,
                              mat__point_t &found) {
     const auto back_off = [](int32_t from, int32_t to) {
         return int64_t{SLIDE_ACCURACY} * ((to > from) - (to < from));
@@ -71,19 +71,19 @@ int32_t mat_place_slide_rect(mat__point_t blocked, mat__point_t free, const mat_
     return 0;
 }
 
-int32_t mat_place_l_env(points_t points, const mat_place_rect &box, const mat__point_t &centroid, mat_place_l &l) {
+int32_t mat_place_l_env(points_t points, const mat_place_rect_t &box, const mat__point_t &centroid, mat_place_l_t &l) {
     l = {0, box, {}};
     double nearest = HUGE_VAL;
     for (const int32_t type :
          {MAT_PLACE_SHAPE_L_LL, MAT_PLACE_SHAPE_L_UL, MAT_PLACE_SHAPE_L_UR, MAT_PLACE_SHAPE_L_LR}) {
-        const mat_place_l trial = {type, box, {}};
+        const mat_place_l_t trial = {type, box, {}};
         const mat__point_t solid = {sat_i32(box.x + (trial.is_cut_right() ? 0 : box.w)),
                                     sat_i32(box.y + (trial.is_cut_top() ? 0 : box.h))};
         if (truncated_dist(centroid, solid) < nearest) l = trial;
         nearest = std::min(nearest, truncated_dist(centroid, solid));
     }
 
-    const mat__point_t home = narrowed(box).pll;
+    const mat__point_t home = mat_place_narrowed(box).pll;
     mat__point_t at = {sat_i32(box.x + (l.is_cut_right() ? box.w : -box.w)),
                        sat_i32(box.y + (l.is_cut_top() ? box.h : -box.h))};
     TRY(mat_place_slide_rect(home, at, box, points, at));
@@ -103,7 +103,7 @@ double mat_place_poly_area(const mat__simple_t &poly) {
     return std::fabs(twice) / 2;
 }
 
-mat_place_rect mat_place_poly_bound_rect(const mat__simple_t &poly) {
+mat_place_rect_t mat_place_poly_bound_rect(const mat__simple_t &poly) {
     mat__limits_t box = MAT_NO_LIMITS;
     for (const mat__point_t &p : points_t(poly.p, poly.num_p))
         widen(box, p);
@@ -115,10 +115,10 @@ int32_t mat_place_calc_env_poly(const mat__simple_t &poly, mat__place_env_t &env
     mat__circle_t circ = {mat_place_outline_centroid(points), 0};
     for (const mat__point_t &p : points)
         circ.r = std::max(circ.r, trunc_i32(point_dist(p, circ.pc)));
-    CHECK(circ.r>1);
-    const mat_place_rect box = mat_place_poly_bound_rect(poly);
+    CHECK_AS(circ.r > 1, "circ.r>1");
+    const mat_place_rect_t box = mat_place_poly_bound_rect(poly);
     CHECK_AS(box.is_usable(), MAT_PLACE_RECT_TEXT("&rect.s.rect"), MAT_PLACE_ERR_SIZE);
-    mat_place_l l;
+    mat_place_l_t l;
     TRY(mat_place_l_env(points, box, circ.pc, l));
 
     // Single precision in the first two decides ties between the envelopes.
@@ -136,10 +136,10 @@ int32_t mat_place_calc_env_poly(const mat__simple_t &poly, mat__place_env_t &env
         env.s.circ = circ;
     } else if (beats_rect && l.has_cut_out()) {
         env.type = l.type;
-        env.s.l = {narrowed(l.box), narrowed(l.cut)};
+        env.s.l = {mat_place_narrowed(l.box), mat_place_narrowed(l.cut)};
     } else {
         env.type = MAT_PLACE_SHAPE_RECT;
-        env.s.rect = narrowed(box);
+        env.s.rect = mat_place_narrowed(box);
     }
     return 0;
 }
@@ -147,7 +147,7 @@ int32_t mat_place_calc_env_poly(const mat__simple_t &poly, mat__place_env_t &env
 int32_t mat__place_calc_env(const mat__simple_t *poly, mat__place_env_t *envelope) {
     CHECK(IS_PTR(poly));
     CHECK(IS_PTR(envelope));
-    CHECK(poly->num_p >=2);
+    CHECK_AS(poly->num_p >= 2, "poly->num_p >=2");
     CHECK(IS_PTR(poly) && poly->num_p > 0 && IS_PTR(poly->p), MAT_PLACE_ERR_SIZE);
 
     return mat_place_calc_env_poly(*poly, *envelope);
@@ -155,7 +155,7 @@ int32_t mat__place_calc_env(const mat__simple_t *poly, mat__place_env_t *envelop
 
 int32_t mat__place_area_poly(const mat__simple_t *poly, double *area) {
     CHECK(IS_PTR(poly) && IS_PTR(area));
-    CHECK(poly->num_p >=2);
+    CHECK_AS(poly->num_p >= 2, "poly->num_p >=2");
     CHECK(IS_PTR(poly->p));
 
     *area = mat_place_poly_area(*poly);

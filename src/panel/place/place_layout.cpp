@@ -6,29 +6,29 @@ namespace {
 
 constexpr int32_t MAX_LEVELS = 4;  // of arrays of records that a count follows
 
-mat_place_rect united(const mat_place_rect &a, const mat_place_rect &b) {
+mat_place_rect_t united(const mat_place_rect_t &a, const mat_place_rect_t &b) {
     const int64_t x = std::min(a.x, b.x), y = std::min(a.y, b.y);
     return {x, y, std::max(a.x + a.w, b.x + b.w) - x, std::max(a.y + a.h, b.y + b.h) - y};
 }
 
 // Only the copies in the corners of a grid reach its limits.
-mat_place_rect extent_of(const mat_vector<mat_place_sr> &srs, const mat_place_layout &layout,
-                         const mat_place_rect &board) {
+mat_place_rect_t mat_place_sr_limits(const mat_vector<mat_place_sr_t> &srs, const mat_place_layout_t &layout,
+                                     const mat_place_rect_t &board) {
     assert(!srs.empty());
-    mat_place_rect all = {};
-    for (const mat_place_sr &sr : srs) {
-        const mat_place_rect one =
-            (sr.sr_num < 0 ? board : extent_of(layout.packs[sr.sr_num], layout, board)).turned(sr.angle);
-        const mat_place_rect grid = {sr.x + one.x, sr.y + one.y, one.w + (sr.nx - 1) * sr.dx,
-                                     one.h + (sr.ny - 1) * sr.dy};
+    mat_place_rect_t all = {};
+    for (const mat_place_sr_t &sr : srs) {
+        const mat_place_rect_t one =
+            (sr.sr_num < 0 ? board : mat_place_sr_limits(layout.packs[sr.sr_num], layout, board)).turned(sr.angle);
+        const mat_place_rect_t grid = {sr.x + one.x, sr.y + one.y, one.w + (sr.nx - 1) * sr.dx,
+                                       one.h + (sr.ny - 1) * sr.dy};
         all = &sr == srs.data() ? grid : united(all, grid);
     }
     return all;
 }
 
-int32_t narrow(const mat_vector<mat_place_sr> &srs, mat_array<mat__place_sr_t> &array) {
+int32_t narrow(const mat_vector<mat_place_sr_t> &srs, mat_array<mat__place_sr_t> &array) {
     mat_vector<mat__place_sr_t> records;
-    for (const mat_place_sr &sr : srs) {
+    for (const mat_place_sr_t &sr : srs) {
         for (const int64_t value : {sr.x, sr.y, sr.nx, sr.ny, sr.dx, sr.dy})
             CHECK(value == sat_i32(value));
         records.push_back({sr.sr_num, sat_i32(sr.x), sat_i32(sr.y), sat_i32(sr.nx), sat_i32(sr.ny), sat_i32(sr.dx),
@@ -43,11 +43,11 @@ int32_t mat_place_count_shapes(const mat__place_sr_t *sr, int32_t num_sr, const 
     count = 0;
     if (num_sr < 1) return 0;
     CHECK_AS(level < MAX_LEVELS, "RECURSION_LEVEL_N_SHAPES <= 3");
-    CHECK((IS_PTR(sr) && num_sr > 0 ));
+    CHECK_AS(IS_PTR(sr), "(((ullong)(sr) > 1000) && num_sr > 0 )");
     for (int32_t i = 0; i < num_sr; ++i) {
         int32_t each = 1;
         if (sr[i].sr_num != -1) {
-            CHECK(( sr[i].sr_num >= 0 && sr[i].sr_num < num_pack &&IS_PTR(pack)));
+            CHECK_AS(sr[i].sr_num >= 0 && sr[i].sr_num < num_pack && IS_PTR(pack), "( sr[i].sr_num >= 0 && sr[i].sr_num < num_pack &&((ullong)(pack) > 1000))");
             TRY(mat_place_count_shapes(pack[sr[i].sr_num].sr, pack[sr[i].sr_num].num_sr, pack, num_pack, level + 1,
                                        each));
         }
@@ -60,47 +60,47 @@ int32_t mat_place_count_shapes(const mat__place_sr_t *sr, int32_t num_sr, const 
 
 }  // namespace
 
-mat_place_rect mat_place_rect::turned(int32_t quarters) const {
-    return quarters == 0 ? *this : mat_place_rect{y, -(x + w), h, w}.turned(quarters - 1);
+mat_place_rect_t mat_place_rect_t::turned(int32_t quarters) const {
+    return quarters == 0 ? *this : mat_place_rect_t{y, -(x + w), h, w}.turned(quarters - 1);
 }
 
-bool mat_place_rect::is_usable() const {
+bool mat_place_rect_t::is_usable() const {
     return w > 1 && h > 1 && std::max({w, h, std::abs(x), std::abs(y)}) < INT32_MAX / 2;
 }
 
-mat_place_sr mat_place_sr::turned_in_box(int32_t quarters, const mat_place_rect &box) const {
-    assert(quarters % 2 == 0 || nx * ny == 1);
-    const mat_place_rect before = box.turned(angle), after = box.turned(angle + quarters);
-    mat_place_sr turned = moved(before.x - after.x, before.y - after.y);
-    turned.angle = (angle + quarters) % 4;
+mat_place_sr_t mat_place_sr_turn(const mat_place_sr_t &sr, int32_t quarters, const mat_place_rect_t &box) {
+    assert(quarters % 2 == 0 || sr.nx * sr.ny == 1);
+    const mat_place_rect_t before = box.turned(sr.angle), after = box.turned(sr.angle + quarters);
+    mat_place_sr_t turned = sr.moved(before.x - after.x, before.y - after.y);
+    turned.angle = (sr.angle + quarters) % 4;
     if (quarters % 2) std::swap(turned.dx, turned.dy);
     return turned;
 }
 
-int64_t mat_place_layout::count() const {
+int64_t mat_place_layout_t::count() const {
     int64_t sum = 0;
-    for (const mat_place_sr &sr : srs)
+    for (const mat_place_sr_t &sr : srs)
         sum +=
             sr.nx * sr.ny * (sr.sr_num < 0 ? 1 : std::ssize(packs[sr.sr_num]));  // Each record of a pack is one board.
     return sum;
 }
 
-void mat_place_layout::move(int64_t dx, int64_t dy) {
-    for (mat_place_sr &sr : srs)
+void mat_place_layout_t::move(int64_t dx, int64_t dy) {
+    for (mat_place_sr_t &sr : srs)
         sr = sr.moved(dx, dy);
 }
 
-void mat_place_layout::transpose_back(int64_t height) {
-    for (mat_place_sr &sr : srs)
+void mat_place_layout_t::transpose_back(int64_t height) {
+    for (mat_place_sr_t &sr : srs)
         sr = {sr.y, height - sr.x - (sr.nx - 1) * sr.dx, sr.ny, sr.nx, sr.dy, sr.dx, (sr.angle + 1) % 4, sr.sr_num};
 }
 
-mat_place_rect mat_place_layout::extent(const mat_place_rect &board) const {
-    return extent_of(srs, *this, board);
+mat_place_rect_t mat_place_sr_limits(const mat_place_layout_t &layout, const mat_place_rect_t &board) {
+    return mat_place_sr_limits(layout.srs, layout, board);
 }
 
-int32_t mat_place_layout::hand_over(mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p,
-                                    int32_t *num_sr_p) const {
+int32_t mat_place_layout_t::hand_over(mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p,
+                                      int32_t *num_sr_p) const {
     mat_array<mat__place_sr_t> top;
     mat_vector<mat_array<mat__place_sr_t>> members(packs.size());
     mat_vector<mat__place_pack_t> records;

@@ -30,12 +30,12 @@ int32_t row_turns(int32_t angle) {
 
 }  // namespace
 
-int32_t mat_place_two_rect_rows(const mat_place_rect &laying, const mat_place_rect &unturned_standing,
-                                const mat_place_rect &border, int64_t s, const mat_place_rules &rules,
-                                mat_place_layout &layout) {
+int32_t mat_place_two_rect_rows(const mat_place_rect_t &laying, const mat_place_rect_t &unturned_standing,
+                                const mat_place_rect_t &border, int64_t s, const mat_place_rules_t &rules,
+                                mat_place_layout_t &layout) {
     CHECK_AS(laying.is_usable() && unturned_standing.is_usable(), MAT_PLACE_RECT_TEXT("rect"));
     CHECK_AS(border.is_usable(), MAT_PLACE_RECT_TEXT("border"));
-    const mat_place_rect standing = unturned_standing.turned(1);
+    const mat_place_rect_t standing = unturned_standing.turned(1);
     const int64_t gap = 2 * s;
     CHECK(laying.h + gap >= 1 && standing.h + gap >= 1);
 
@@ -57,7 +57,7 @@ int32_t mat_place_two_rect_rows(const mat_place_rect &laying, const mat_place_re
     const bool is_compact = rules.is_compact;
     const int64_t spare_x =
         is_compact ? 0 : (border.w - n_lay * laying.w - n_stand * standing.w) / (n_lay + n_stand + 1);
-    const auto add_block = [&](const mat_place_rect &box, int32_t angle, int64_t left, int64_t columns,
+    const auto add_block = [&](const mat_place_rect_t &box, int32_t angle, int64_t left, int64_t columns,
                                const run_t &rows, const run_t &others) {
         const int64_t centring =
             n_lay && n_stand ? std::max<int64_t>(others.tight_length() - rows.tight_length(), 0) / 2 : 0;
@@ -72,19 +72,19 @@ int32_t mat_place_two_rect_rows(const mat_place_rect &laying, const mat_place_re
     return 0;
 }
 
-int32_t mat_place_rect_rows(const mat_place_rect &rect, const mat_place_rect &border, int64_t s,
-                            const mat_place_rules &rules, mat_place_layout &layout) {
+int32_t mat_place_rect_rows(const mat_place_rect_t &rect, const mat_place_rect_t &border, int64_t s,
+                            const mat_place_rules_t &rules, mat_place_layout_t &layout) {
     return mat_place_two_rect_rows(rect, rect, border, s, rules, layout);
 }
 
-int32_t mat_place_rect_any(const mat_place_rect &rect, const mat_place_rect &border, int64_t s,
-                           const mat_place_rules &rules, mat_place_layout &layout) {
+int32_t mat_place_rect_any(const mat_place_rect_t &rect, const mat_place_rect_t &border, int64_t s,
+                           const mat_place_rules_t &rules, mat_place_layout_t &layout) {
     TRY(mat_place_rect_rows(rect, border, s, rules, layout));
-    const mat_place_rect transposed_border = border.transposed().grown(s, s);
+    const mat_place_rect_t transposed_border = border.transposed().grown(s, s);
     if (!rules.allow_lay || !rules.allow_stand || !transposed_border.is_usable()) return 0;
 
     // In the transposed frame the two gaps change places.
-    mat_place_layout transposed;
+    mat_place_layout_t transposed;
     TRY(mat_place_rect_rows(rect.grown(s, s), transposed_border, -s, rules, transposed));
     transposed.transpose_back(border.h + s);
     transposed.move(-s, 0);
@@ -92,25 +92,25 @@ int32_t mat_place_rect_any(const mat_place_rect &rect, const mat_place_rect &bor
     return 0;
 }
 
-mat_place_sr mat_place_sr_row(const mat_place_rect &rect, int64_t length, int32_t angle, bool is_compact) {
-    mat_place_sr row = mat_place_sr::at_origin(rect).turned_in_box(row_turns(angle), rect);
+mat_place_sr_t mat_place_sr_row(const mat_place_rect_t &rect, int64_t length, int32_t angle, bool is_compact) {
+    mat_place_sr_t row = mat_place_sr_turn(mat_place_sr_t::at_origin(rect), row_turns(angle), rect);
     const run_t run(length, row.dx, 0);
     row.nx = run.count;
     row.dx = run.pitch(is_compact);
     return row.moved(is_compact ? 0 : run.spare, 0);
 }
 
-int32_t mat_place_rect_face_rows(const mat_place_rect &rect, const mat_place_rect &border, int32_t angle, int64_t s,
-                                 const mat_place_rules &rules, mat_place_layout &layout) {
+int32_t mat_place_rect_face_rows(const mat_place_rect_t &rect, const mat_place_rect_t &border, int32_t angle, int64_t s,
+                                 const mat_place_rules_t &rules, mat_place_layout_t &layout) {
     CHECK_AS(rect.is_usable(), MAT_PLACE_RECT_TEXT("rect"));
     const int64_t side = mat_place_row_height(rect, angle), face = rect.w + rect.h - side, gap = 2 * s;
     CHECK(face + gap >= 1);
 
-    const mat_place_sr row = mat_place_sr_row(rect, border.w, angle, rules.is_compact);
+    const mat_place_sr_t row = mat_place_sr_row(rect, border.w, angle, rules.is_compact);
     const int64_t rows =
         border.h >= 2 * side + std::max<int64_t>(2 * gap, 0) ? 2 : border.h >= side + std::max<int64_t>(gap, 0);
 
-    mat_place_sr column = mat_place_sr::at_origin(rect).turned_in_box((row_turns(angle) + 1) % 4, rect);
+    mat_place_sr_t column = mat_place_sr_turn(mat_place_sr_t::at_origin(rect), (row_turns(angle) + 1) % 4, rect);
     const run_t run(border.h, face, gap);
     column.ny = run.count;
     column.dy = run.pitch(rules.is_compact);
@@ -118,12 +118,12 @@ int32_t mat_place_rect_face_rows(const mat_place_rect &rect, const mat_place_rec
     const int64_t columns = std::min<int64_t>(border.w / side, 2);
 
     const bool takes_rows = rules.allow_lay && (!rules.allow_stand || rows * row.nx > columns * column.ny);
-    const mat_place_sr &first = takes_rows ? row : column;
+    const mat_place_sr_t &first = takes_rows ? row : column;
     const int64_t lines = first.nx * first.ny == 0 ? 0 : takes_rows ? rows : columns;
     layout = {};
     if (lines >= 1) layout.srs.push_back(first);
     if (lines == 2)
-        layout.srs.push_back(
-            first.turned_in_box(2, rect).moved(takes_rows ? 0 : border.w - side, takes_rows ? border.h - side : 0));
+        layout.srs.push_back(mat_place_sr_turn(first, 2, rect)
+                                 .moved(takes_rows ? 0 : border.w - side, takes_rows ? border.h - side : 0));
     return 0;
 }
