@@ -14,21 +14,19 @@
 
 #include "kernel/base/records.h"
 
-namespace dump {
-
-struct type_name_t {
+struct mat_debug_type_name_t {
     uint32_t type;
     const char *name;
 };
 
-constexpr type_name_t RECORD_NAMES[] = {
+constexpr mat_debug_type_name_t MAT_DEBUG_RECORD_NAMES[] = {
     {MAT_CONT_TYPE_HDR, "MAT_CONT_TYPE_HDR"},     {MAT_CONT_TYPE_POLY, "MAT_CONT_TYPE_POLY"},
     {MAT_CONT_TYPE_LIM, "MAT_CONT_TYPE_LIM"},     {MAT_CONT_TYPE_SEG, "MAT_CONT_TYPE_SEG"},
     {MAT_CONT_TYPE_CURVE, "MAT_CONT_TYPE_CURVE"}, {MAT_CONT_TYPE_DEL, "MAT_CONT_TYPE_DEL"},
     {MAT_CONT_TYPE_NULL, "MAT_CONT_TYPE_NULL"},
 };
 
-constexpr type_name_t SHAPE_NAMES[] = {
+constexpr mat_debug_type_name_t MAT_DEBUG_SHAPE_NAMES[] = {
     {MAT_SHAPE_POINT, "MAT_SHAPE_POINT"},   {MAT_SHAPE_SEG, "MAT_SHAPE_SEG"},
     {MAT_SHAPE_CURVE, "MAT_SHAPE_CURVE"},   {MAT_SHAPE_LINE, "MAT_SHAPE_LINE"},
     {MAT_SHAPE_CIRCLE, "MAT_SHAPE_CIRCLE"}, {MAT_SHAPE_SQUARE, "MAT_SHAPE_SQUARE"},
@@ -38,34 +36,34 @@ constexpr type_name_t SHAPE_NAMES[] = {
 };
 
 template <class Fields, class Edge>
-void end_fields(Fields &fields, Edge &edge) {
+void mat_debug_end_fields(Fields &fields, Edge &edge) {
     edge.ps = fields.point("ps", edge.ps);
     edge.pe = fields.point("pe", edge.pe);
 }
 
 template <class Fields, class Curve>
-void curve_fields(Fields &fields, Curve &curve) {
-    end_fields(fields, curve);
+void mat_debug_curve_fields(Fields &fields, Curve &curve) {
+    mat_debug_end_fields(fields, curve);
     curve.pc = fields.point("pc", curve.pc);
     curve.flags.cw = fields.boolean("cw", curve.flags.cw);
     curve.flags.convexity = fields.boolean("convexity", curve.flags.convexity);
 }
 
 template <class Fields>
-void width_fields(Fields &fields, mat__width_t &w) {
+void mat_debug_width_fields(Fields &fields, mat__width_t &w) {
     w.cap = fields.cap("cap", w.cap);
     w.r = static_cast<uint32_t>(fields.length("radius", w.r));
 }
 
 template <class Fields, class Pad>
-void pad_fields(Fields &fields, Pad &pad) {
+void mat_debug_pad_fields(Fields &fields, Pad &pad) {
     pad.pc = fields.point("pc", pad.pc);
     pad.r = fields.length("radius", pad.r);
 }
 
 // The result is false for an unknown type.
 template <class Fields>
-bool record_fields(Fields &fields, mat__cont_rec_t &rec) {
+bool mat_debug_record_fields(Fields &fields, mat__cont_rec_t &rec) {
     auto &e = rec.e;
     switch (rec.flags.type) {
     case MAT_CONT_TYPE_HDR:
@@ -93,10 +91,10 @@ bool record_fields(Fields &fields, mat__cont_rec_t &rec) {
         e.lim.limits.y_max = fields.length("y_max", e.lim.limits.y_max);
         return true;
     case MAT_CONT_TYPE_SEG:
-        end_fields(fields, e.seg);
+        mat_debug_end_fields(fields, e.seg);
         return true;
     case MAT_CONT_TYPE_CURVE:
-        curve_fields(fields, e.curve);
+        mat_debug_curve_fields(fields, e.curve);
         return true;
     default:
         return is_deleted_rec(rec);
@@ -105,31 +103,31 @@ bool record_fields(Fields &fields, mat__cont_rec_t &rec) {
 
 // The result is false for a contour, a point polygon and an unknown type, which have no list of fields.
 template <class Fields>
-bool shape_fields(Fields &fields, mat__shape_t &shape) {
+bool mat_debug_shape_fields(Fields &fields, mat__shape_t &shape) {
     auto &s = shape.s;
     switch (shape.type) {
     case MAT_SHAPE_POINT:
         s.point = fields.point("point", s.point);
         return true;
     case MAT_SHAPE_SEG:
-        end_fields(fields, s.seg);
+        mat_debug_end_fields(fields, s.seg);
         return true;
     case MAT_SHAPE_CURVE:
-        curve_fields(fields, s.curve);
+        mat_debug_curve_fields(fields, s.curve);
         return true;
     case MAT_SHAPE_CIRCLE:
-        pad_fields(fields, s.circle);
+        mat_debug_pad_fields(fields, s.circle);
         return true;
     case MAT_SHAPE_SQUARE:
-        pad_fields(fields, s.square);
+        mat_debug_pad_fields(fields, s.square);
         return true;
     case MAT_SHAPE_LINE:
-        end_fields(fields, s.line.seg);
-        width_fields(fields, s.line.w);
+        mat_debug_end_fields(fields, s.line.seg);
+        mat_debug_width_fields(fields, s.line.w);
         return true;
     case MAT_SHAPE_ARC:
-        curve_fields(fields, s.arc);
-        width_fields(fields, s.arc.w);
+        mat_debug_curve_fields(fields, s.arc);
+        mat_debug_width_fields(fields, s.arc.w);
         return true;
     case MAT_SHAPE_RECT:
         s.rect.pll = fields.point("ll_corner", s.rect.pll);
@@ -140,5 +138,3 @@ bool shape_fields(Fields &fields, mat__shape_t &shape) {
         return false;
     }
 }
-
-}  // namespace dump

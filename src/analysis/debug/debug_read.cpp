@@ -15,7 +15,6 @@
 #include "mat/debug.h"
 #include "mat/int.h"
 
-namespace dump {
 namespace {
 
 constexpr char INPUT_PATH[] = "C:/tmp/mat_debug.in";
@@ -38,8 +37,8 @@ public:
     }
 
     // The first type whose name the current line contains, or else the last of the table.
-    uint32_t type_in_line(std::span<const type_name_t> names) const {
-        for (const type_name_t &entry : names) {
+    uint32_t type_in_line(std::span<const mat_debug_type_name_t> names) const {
+        for (const mat_debug_type_name_t &entry : names) {
             if (line.find(entry.name) != line.npos) return entry.type;
         }
         return names.back().type;
@@ -113,14 +112,14 @@ int32_t read_records(reader_t &in, mat_vector<mat__cont_rec_t> &records) {
         const bool found = in.find("MAT_CONT_TYPE_");
         if (!found && i == 0) return 0;
         CHECK(found);
-        const uint32_t type = in.type_in_line(RECORD_NAMES);
+        const uint32_t type = in.type_in_line(MAT_DEBUG_RECORD_NAMES);
         CHECK(i != 0 || type == 0 || type == 1);
         if (type == MAT_CONT_TYPE_HDR) CHECK(i == 0);
         if (type == MAT_CONT_TYPE_NULL) FAIL_CHECK("type & 0");
 
         mat__cont_rec_t rec = {};
         rec.flags.type = type;
-        record_fields(in, rec);
+        mat_debug_record_fields(in, rec);
         CHECK(!in.has_ended());
         records.push_back(rec);
         if (i > 0) continue;
@@ -176,13 +175,13 @@ struct owned_shape_t {
 int32_t read_shape(reader_t &in, owned_shape_t &result) {
     if (!in.find("MAT_SHAPE") || !in.find("MAT_SHAPE_")) return 0;
 
-    result.shape.type = in.type_in_line(SHAPE_NAMES);
+    result.shape.type = in.type_in_line(MAT_DEBUG_SHAPE_NAMES);
     if (result.shape.type == MAT_SHAPE_CONT) {
         TRY(read_contour(in, result.cont));
         result.shape.s.cont = result.cont;
         return 0;
     }
-    if (!shape_fields(in, result.shape)) FAIL_CHECK("type & 0");
+    if (!mat_debug_shape_fields(in, result.shape)) FAIL_CHECK("type & 0");
     return 0;
 }
 
@@ -194,9 +193,6 @@ int32_t read_two_shapes(owned_shape_t &first, owned_shape_t &second) {
 }
 
 }  // namespace
-}  // namespace dump
-
-using namespace dump;
 
 int32_t mat__debug_read_cont(mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(cont_p));

@@ -7,7 +7,6 @@
 #include "kernel/base/dump_file.h"
 #include "mat/debug.h"
 
-namespace dump {
 namespace {
 
 constexpr char OUTPUT_PATH[] = "C:/tmp/mat_debug.out";
@@ -53,8 +52,8 @@ struct writer_t {
     }
 };
 
-const char *name_of(uint32_t type, std::span<const type_name_t> names, const char *unknown) {
-    const auto found = std::ranges::find(names, type, &type_name_t::type);
+const char *name_of(uint32_t type, std::span<const mat_debug_type_name_t> names, const char *unknown) {
+    const auto found = std::ranges::find(names, type, &mat_debug_type_name_t::type);
     return found == names.end() ? unknown : found->name;
 }
 
@@ -89,8 +88,8 @@ void write_records(const writer_t &out, const mat__cont_rec_t *cont) {
     for (int32_t i = 0; i < count; ++i) {
         mat__cont_rec_t rec = cont[i];
         if (rec.flags.type == MAT_CONT_TYPE_HDR) count = rec.e.hdr.nrec;
-        out.integer("#", i, name_of(rec.flags.type, RECORD_NAMES, UNKNOWN_RECORD));
-        if (!record_fields(fields, rec)) out.integer(UNKNOWN_RECORD, rec.flags.type);
+        out.integer("#", i, name_of(rec.flags.type, MAT_DEBUG_RECORD_NAMES, UNKNOWN_RECORD));
+        if (!mat_debug_record_fields(fields, rec)) out.integer(UNKNOWN_RECORD, rec.flags.type);
     }
 }
 
@@ -105,11 +104,12 @@ int32_t append_contour(const mat__cont_rec_t *cont, double per_inch) {
 }
 
 void write_shape(const writer_t &out, mat__shape_t shape) {
-    out.line(name_of(shape.type, SHAPE_NAMES, UNKNOWN_SHAPE));
+    out.line(name_of(shape.type, MAT_DEBUG_SHAPE_NAMES, UNKNOWN_SHAPE));
     const writer_t fields = out.indented();
     if (shape.type == MAT_SHAPE_CONT) return write_records(fields, shape.s.cont);
     if (shape.type == MAT_SHAPE_POLY) return fields.line(" -- unimplemented");
-    if (!shape_fields(fields, shape)) out.unindented().integer(UNKNOWN_SHAPE, static_cast<int32_t>(shape.type));
+    if (!mat_debug_shape_fields(fields, shape))
+        out.unindented().integer(UNKNOWN_SHAPE, static_cast<int32_t>(shape.type));
 }
 
 const char *inclusion_name(int32_t inclusion) {
@@ -126,9 +126,6 @@ const char *inclusion_name(int32_t inclusion) {
 }
 
 }  // namespace
-}  // namespace dump
-
-using namespace dump;
 
 int32_t mat__debug_write_cont(const mat__cont_rec_t *cont) {
     return append_contour(cont, 1);
