@@ -38,14 +38,14 @@ struct side_t {
     const mat__fitcontsp_pt_t &next() const { return outline.pts[(current.id + 1) % outline.num]; }
 };
 
-// Replaces arcs by chords within half of `tolerance`: a point is tested against them several times as fast.
+// Replaces arcs by chords that stay within a tolerance: a point is tested against them several times as fast.
 int32_t break_arcs(mat_cont_holder &cont, int32_t tolerance) {
     mat_cont_holder chords;
     TRY(mat__cont_create_fn(rec_count(cont), &chords, MAT_MODULE, __LINE__));
     int32_t status = 0;
     each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
         mat_cont_holder broken;
-        status = mat__poly_break_curves(poly, 1.0 / tolerance, &broken);
+        status = mat__poly_break_curves(poly, 0.5 / tolerance, &broken);
         if (status == 0) status = mat__cont_add_phys_poly(broken, &chords);
         return status == 0;
     });
