@@ -17,14 +17,14 @@ std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect_t &border,
                                                  bool is_compact) const {
     const int64_t r = limits.w / 2;
     const mat_hexagonal_rows_t along_x = {border.w, border.h, r}, along_y = {border.h, border.w, r};
-    const bool is_along_y = along_y.count() > along_x.count();
+    const bool is_along_y = mat_place_hex_count(along_y) > mat_place_hex_count(along_x);
     const mat_hexagonal_rows_t &rows = is_along_y ? along_y : along_x;
     if (rows.rows_2 == 0 || rows.cols_2 == 0) return {};
 
     const auto grids = rows.grids(is_compact);
     Pack pack = {{}, 0, 0, board_area, true};
     for (const mat_place_sr_t &along_row : grids) {
-        const mat_place_sr_t from_first = along_row.moved(-grids[0].x, -grids[0].y);
+        const mat_place_sr_t from_first = mat_place_sr_move(along_row, -grids[0].x, -grids[0].y);
         const mat_place_sr_t grid = is_along_y ? exchanged(from_first) : from_first;
         const mat_place_sr_t image = image_at(mode == mat_rotation_mode_t::TURNED ? 1 : 0, grid.x, grid.y);
         pack.images.push_back({image.x, image.y, grid.nx, grid.ny, grid.dx, grid.dy, image.angle});

@@ -9,7 +9,7 @@ constexpr int64_t PACK_SLACK = 10;  // Units that a copy may stick out of its pa
 }  // namespace
 
 mat_place_sr_t Envelope::image_at(int32_t quarters, int64_t x, int64_t y) const {
-    return mat_place_sr_turn(mat_place_sr_t::at_origin(limits), quarters, limits).moved(x, y);
+    return mat_place_sr_move(mat_place_sr_turn(mat_place_sr_t::at_origin(limits), quarters, limits), x, y);
 }
 
 Pack Envelope::single() const {

@@ -112,16 +112,14 @@ void collectSR(const SRPack &chosen, mat_place_layout_t &layout) {
     for (const mat_place_sr_t &grid : chosen.grids) {
         if (grid.nx * grid.ny == 0) continue;
         for (const mat_place_sr_t &image : chosen.pack->images) {
-            if (chosen.pack->is_repeated)
-                layout.srs.push_back(image.moved(grid.x, grid.y));
-            else if (grid.angle == 0)
-                layout.srs.push_back(
-                    mat_place_sr_t{image.x, image.y, grid.nx, grid.ny, grid.dx, grid.dy, image.angle}.moved(grid.x,
-                                                                                                            grid.y));
-            else
-                layout.srs.push_back(mat_place_sr_t{image.y, chosen.pack->w - image.x, grid.nx, grid.ny, grid.dx,
-                                                    grid.dy, (image.angle + 1) % 4}
-                                         .moved(grid.x, grid.y));
+            mat_place_sr_t sr = image;
+            if (!chosen.pack->is_repeated) sr = {image.x, image.y, grid.nx, grid.ny, grid.dx, grid.dy, image.angle};
+            if (grid.angle != 0) {
+                sr.x = image.y;
+                sr.y = chosen.pack->w - image.x;
+                sr.angle = (image.angle + 1) % 4;
+            }
+            layout.srs.push_back(mat_place_sr_move(sr, grid.x, grid.y));
         }
     }
 }

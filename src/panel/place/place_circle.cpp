@@ -7,7 +7,7 @@ namespace {
 mat_place_layout_t mat_place_hex_rows(const mat_hexagonal_rows_t &hex, const mat__point_t &centre, bool is_compact) {
     mat_place_layout_t layout;
     for (const mat_place_sr_t &grid : hex.grids(is_compact)) {
-        if (grid.nx && grid.ny) layout.srs.push_back(grid.moved(hex.r - centre.x, hex.r - centre.y));
+        if (grid.nx && grid.ny) layout.srs.push_back(mat_place_sr_move(grid, hex.r - centre.x, hex.r - centre.y));
     }
     return layout;
 }
@@ -15,7 +15,8 @@ mat_place_layout_t mat_place_hex_rows(const mat_hexagonal_rows_t &hex, const mat
 mat_place_layout_t mat_place_circle_hex(const mat__circle_t &circle, const mat_place_rect_t &border, bool is_compact) {
     if (int64_t{2} * circle.r > std::min(border.w, border.h)) return {};
     const mat_hexagonal_rows_t plain = {border.w, border.h, circle.r}, transposed = {border.h, border.w, circle.r};
-    if (plain.count() > transposed.count()) return mat_place_hex_rows(plain, circle.pc, is_compact);
+    if (mat_place_hex_count(plain) > mat_place_hex_count(transposed))
+        return mat_place_hex_rows(plain, circle.pc, is_compact);
     mat_place_layout_t layout = mat_place_hex_rows(transposed, circle.pc, is_compact);
     layout.transpose_back(border.h);
     return layout;
@@ -30,7 +31,7 @@ std::array<mat_place_sr_t, 2> mat_hexagonal_rows_t::grids(bool is_compact) const
     const int64_t spare_x = is_compact ? 0 : (w - used_x) / (cols_1 + 1);
     const int64_t spare_y = is_compact ? 0 : (h - used_y) / (rows_1 + rows_2 + 1);
     const mat_place_sr_t first = {spare_x, spare_y, cols_1, rows_1, diameter + spare_x, 2 * step + spare_y};
-    mat_place_sr_t second = first.moved(r + spare_x / 2, step + spare_y / 2);
+    mat_place_sr_t second = mat_place_sr_move(first, r + spare_x / 2, step + spare_y / 2);
     second.nx = cols_2;
     second.ny = rows_2;
     return {first, second};
@@ -55,7 +56,7 @@ int32_t mat_place_circle_any(const mat__circle_t &circle, const mat_place_rect_t
     const int32_t angle = rules.allow_lay ? 0 : 1;
     for (mat_place_sr_t &sr : layout.srs) {
         const mat_place_rect_t before = centre.turned(sr.angle), after = centre.turned(angle);
-        sr = sr.moved(before.x - after.x, before.y - after.y);
+        sr = mat_place_sr_move(sr, before.x - after.x, before.y - after.y);
         sr.angle = angle;
     }
     return 0;

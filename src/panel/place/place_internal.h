@@ -50,11 +50,11 @@ struct mat_place_sr_t {
 
     // One unturned copy whose box starts at the origin.
     static mat_place_sr_t at_origin(const mat_place_rect_t &box) { return {-box.x, -box.y, 1, 1, box.w, box.h}; }
-
-    mat_place_sr_t moved(int64_t by_x, int64_t by_y) const {
-        return {x + by_x, y + by_y, nx, ny, dx, dy, angle, sr_num};
-    }
 };
+
+inline mat_place_sr_t mat_place_sr_move(const mat_place_sr_t &sr, int64_t dx, int64_t dy) {
+    return {sr.x + dx, sr.y + dy, sr.nx, sr.ny, sr.dx, sr.dy, sr.angle, sr.sr_num};
+}
 
 // Each copy turned clockwise so that the lower left corner of its box stays. For odd turns there must be one copy.
 mat_place_sr_t mat_place_sr_turn(const mat_place_sr_t &sr, int32_t quarters, const mat_place_rect_t &box);
@@ -93,11 +93,14 @@ struct mat_hexagonal_rows_t {
     int64_t rows_1 = rows_in(h), rows_2 = rows_in(h - step);
 
     int64_t rows_in(int64_t height) const { return height >= 2 * r ? (height - 2 * r + 1) / (2 * step) + 1 : 0; }
-    int64_t count() const { return cols_1 * rows_1 + cols_2 * rows_2; }
 
     // Both grids, by the lower left corners of the circles' boxes.
     std::array<mat_place_sr_t, 2> grids(bool is_compact) const;
 };
+
+inline int64_t mat_place_hex_count(const mat_hexagonal_rows_t &rows) {
+    return rows.cols_1 * rows.rows_1 + rows.cols_2 * rows.rows_2;
+}
 
 // What every arrangement needs to know.
 struct mat_place_rules_t {

@@ -62,7 +62,7 @@ int32_t mat_place_l_pack_rows(const mat_place_l_t &l, pair_t pair, const mat_pla
     const bool are_side_by_side = (pair == STANDING) == (angle % 2 == 0);
     const int64_t play = pair == STANDING ? 2 * l.cut.w - l.box.w : 2 * l.cut.h - l.box.h;
     if (are_side_by_side && border.h < 2 * side) lift = std::min(lift, std::max<int64_t>(play, 0));
-    layout.srs = {row, mat_place_sr_turn(row, 2, box).moved(0, lift)};
+    layout.srs = {row, mat_place_sr_move(mat_place_sr_turn(row, 2, box), 0, lift)};
     return 0;
 }
 

@@ -71,7 +71,7 @@ bool mat_place_rect_t::is_usable() const {
 mat_place_sr_t mat_place_sr_turn(const mat_place_sr_t &sr, int32_t quarters, const mat_place_rect_t &box) {
     assert(quarters % 2 == 0 || sr.nx * sr.ny == 1);
     const mat_place_rect_t before = box.turned(sr.angle), after = box.turned(sr.angle + quarters);
-    mat_place_sr_t turned = sr.moved(before.x - after.x, before.y - after.y);
+    mat_place_sr_t turned = mat_place_sr_move(sr, before.x - after.x, before.y - after.y);
     turned.angle = (sr.angle + quarters) % 4;
     if (quarters % 2) std::swap(turned.dx, turned.dy);
     return turned;
@@ -87,7 +87,7 @@ int64_t mat_place_layout_t::count() const {
 
 void mat_place_layout_t::move(int64_t dx, int64_t dy) {
     for (mat_place_sr_t &sr : srs)
-        sr = sr.moved(dx, dy);
+        sr = mat_place_sr_move(sr, dx, dy);
 }
 
 void mat_place_layout_t::transpose_back(int64_t height) {

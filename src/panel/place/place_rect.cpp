@@ -97,7 +97,7 @@ mat_place_sr_t mat_place_sr_row(const mat_place_rect_t &rect, int64_t length, in
     const run_t run(length, row.dx, 0);
     row.nx = run.count;
     row.dx = run.pitch(is_compact);
-    return row.moved(is_compact ? 0 : run.spare, 0);
+    return mat_place_sr_move(row, is_compact ? 0 : run.spare, 0);
 }
 
 int32_t mat_place_rect_face_rows(const mat_place_rect_t &rect, const mat_place_rect_t &border, int32_t angle, int64_t s,
@@ -123,7 +123,7 @@ int32_t mat_place_rect_face_rows(const mat_place_rect_t &rect, const mat_place_r
     layout = {};
     if (lines >= 1) layout.srs.push_back(first);
     if (lines == 2)
-        layout.srs.push_back(mat_place_sr_turn(first, 2, rect)
-                                 .moved(takes_rows ? 0 : border.w - side, takes_rows ? border.h - side : 0));
+        layout.srs.push_back(mat_place_sr_move(mat_place_sr_turn(first, 2, rect), takes_rows ? 0 : border.w - side,
+                                               takes_rows ? border.h - side : 0));
     return 0;
 }
