@@ -14,7 +14,7 @@ namespace {
 constexpr int32_t MAX_PLACES = 10000;
 constexpr int32_t FITTING_DEPTH = 2;       // One try on the outline itself, and one on the smoothed outline.
 constexpr int32_t OVERLAP_ALLOWED = 1016;  // Units by which two copies may come nearer than the gap.
-constexpr int32_t SIMPLIFIED_BY = 1016;    // Units; far less than the distance between the samples of the roll.
+constexpr int32_t SIMPLIFIED_BY = 508;     // Units; far less than the distance between the samples of the roll.
 constexpr double GOOD_SCORE_RANGE = 0.05;  // below the best free place
 
 // When the best free place scores less than this share of one that overlaps, the roll has missed the real fit.
