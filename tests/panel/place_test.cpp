@@ -298,6 +298,8 @@ TEST(place, holds_as_many_copies_as_plainly_fit) {
         {"split by a horizontal line", points({{0, 0}, {0, 5 * INCH}, {9 * INCH, 5 * INCH}, {9 * INCH, 0}}), 100, false,
          7},
         {"pairs of an L with a thick arm", l, 100, false, 30},
+        {"pairs of a parallelogram", "0,0 15240000,20320000 20320000,20320000 5080000,0", 100, false, 102},
+        {"the mirror image of it", "15240000,0 0,20320000 5080000,20320000 20320000,0", 100, false, 102},
         {"a sharp corner with a gap", points({{0, 0}, {0, INCH}, {2 * INCH, 0}}), 200, false, 165},
         {"rolled past a sharp tip", "0,0 24523774,6916112 57849270,0", 0, true, 152},
         {"the mirror image of that", "0,0 33325496,6916112 57849270,0", 0, true, 152},

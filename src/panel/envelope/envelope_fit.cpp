@@ -9,6 +9,7 @@
 namespace {
 
 constexpr double SLIDE_MARGIN = 10;    // Units: a slide ends this near to the contact, and backs off as far.
+constexpr double EQUAL_DISTANCES = 2;  // Units; a centroid in the middle of the board is rounded.
 constexpr int32_t MIN_RADIUS = 10160;  // Units; a smaller board gets no circle.
 
 template <class Kind, class... Args>
@@ -38,21 +39,31 @@ int32_t slide(const ContourInfo &info, mat__dpoint_t blocked, mat__dpoint_t &cle
 
 }  // namespace
 
-// The elbow is the corner nearest to the centroid. The cut-out is what a copy of the box can cover from the opposite
-// side: it slides in along the diagonal, then along y, then along x.
+// The elbow is the corner nearest to the centroid. Where a half turn maps the board onto itself, all corners are equally
+// near, and the opposite corner that lies farthest from the board's vertices decides. The cut-out is what a copy of the box
+// can cover from that opposite corner: it slides in along the diagonal, then along y, then along x.
 void LEnvelope::createFitted(const ContourInfo &info, mat_envelopes_t &envelopes) {
     const mat_place_rect_t &box = info.limits;
     const mat__dpoint_t start = to_dpoint({sat_i32(box.x), sat_i32(box.y)}),
                         size = to_dpoint({sat_i32(box.w), sat_i32(box.h)});
     const mat__dpoint_t corners[] = {start, {start.x, start.y + size.y}, start + size, {start.x + size.x, start.y}};
-    const auto distance = [&](const mat__dpoint_t &corner) { return point_dist(corner, to_dpoint(info.centroid)); };
-    const auto elbow = static_cast<LEnvelope::corner_t>(
-        std::min_element(corners, corners + 4,
-                         [&](const auto &a, const auto &b) { return distance(a) < distance(b); }) -
-        corners);
+    const auto distance = [&](int32_t i) { return point_dist(corners[i], to_dpoint(info.centroid)); };
+    const auto room_opposite = [&](int32_t i) {
+        double room = HUGE_VAL;
+        for (int32_t k = 0; k < info.simple.num_p; ++k)
+            room = std::min(room, point_dist(corners[(i + 2) % 4], to_dpoint(info.simple.p[k])));
+        return room;
+    };
+    int32_t nearest = 0;
+    for (int32_t i = 1; i < 4; ++i) {
+        const double excess = distance(i) - distance(nearest);
+        if (excess < -EQUAL_DISTANCES || (excess < EQUAL_DISTANCES && room_opposite(i) > room_opposite(nearest)))
+            nearest = i;
+    }
+    const auto elbow = static_cast<corner_t>(nearest);
 
-    mat__dpoint_t at = start + mat__dpoint_t{static_cast<double>(LEnvelope::toward_x(elbow) * box.w),
-                                             static_cast<double>(LEnvelope::toward_y(elbow) * box.h)};
+    mat__dpoint_t at = start + mat__dpoint_t{static_cast<double>(toward_x(elbow) * box.w),
+                                             static_cast<double>(toward_y(elbow) * box.h)};
     if (slide(info, start, at) || slide(info, {at.x, start.y}, at) || slide(info, {start.x, at.y}, at)) return;
 
     // An L without a cut-out is a rectangle.
