@@ -1,4 +1,5 @@
 // Planes with 2,000 and 20,000 round holes: putting them in order, and single edits, which should not cost the plane.
+#define MAT_MODULE "bench"
 #include <benchmark/benchmark.h>
 
 #include "contour/cont/cont_order.h"
@@ -89,7 +90,7 @@ void notch(benchmark::State &state) {
     mat__shape_t cut = {MAT_SHAPE_RECT, {}};
     for (auto _ : state) {
         cut.s.rect = {{-100, 10000 + 2000 * ++i}, 30100, 1000};
-        if (mat_cont_ind_add_shape(&cont, &cut, &pieces)) state.SkipWithError("no notch");
+        if (mat_cont_ind_add_shape(cont.cont, cut, pieces)) state.SkipWithError("no notch");
     }
 }
 BENCHMARK(notch)->Arg(2000)->Arg(20000)->Iterations(200)->Unit(benchmark::kMicrosecond);

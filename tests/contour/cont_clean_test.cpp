@@ -1,4 +1,5 @@
 // Small polygons taken out.
+#define MAT_MODULE "tests"
 #include <gtest/gtest.h>
 
 #include "contour/cont/cont_internal.h"
@@ -90,7 +91,7 @@ TEST(cont_clean, a_plane_keeps_its_index) {
 
     // Islands behind the plane: what is deleted stays in place until they go.
     const mat_cont_holder more = test::contour("-900,0 -900,90 -810,90 -810,0");
-    ASSERT_EQ(mat_cont_ind_insert_islands(&cont, more), 0);
+    ASSERT_EQ(mat_cont_ind_insert_islands(cont.cont, more), 0);
     ASSERT_EQ(mat__cont_clean_holes(&cont, 40000, 0), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(cont->e.hdr.ndel, 1600);

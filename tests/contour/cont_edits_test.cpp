@@ -1,5 +1,6 @@
 // A contour through hundreds of edits in a row. What must be in it is kept on the side, as a list of plain shapes with
 // areas from school: after each edit all of it is there, once, where it belongs, in order, and nothing else is.
+#define MAT_MODULE "tests"
 #include <gtest/gtest.h>
 
 #include <array>
@@ -287,9 +288,9 @@ private:
             shape.s.circle = {round_point(frame.out(center(cell))), cells[cell][level].r};
         }
         if (indexed() && level == 0 && below(2)) {
-            mat__cont_rec_t *rest = nullptr;
-            EXPECT_EQ(mat_cont_ind_add_shape_holes(&cont, &shape, &rest), 0);
-            EXPECT_FALSE(rest);
+            mat_cont_holder rest;
+            EXPECT_EQ(mat_cont_ind_add_shape_holes(cont.cont, shape, rest), 0);
+            EXPECT_FALSE(rest.cont);
             return "hole in the indexed plane";
         }
         EXPECT_EQ(mat__cont_add_hole(&cont, &shape), 0);
@@ -390,7 +391,7 @@ private:
 
     const char *insert_islands() {
         if (!indexed()) return NOT_NOW;
-        EXPECT_EQ(mat_cont_ind_insert_islands(&cont, new_islands(false)), 0);
+        EXPECT_EQ(mat_cont_ind_insert_islands(cont.cont, new_islands(false)), 0);
         return "islands inserted";
     }
 
@@ -439,7 +440,7 @@ private:
 
     const char *replace_outline() {
         if (!indexed()) return NOT_NOW;
-        EXPECT_EQ(mat_cont_ind_replace_island(&cont, outline(below(200))), 0);
+        EXPECT_EQ(mat_cont_ind_replace_island(cont.cont, outline(below(200))), 0);
         return "outline replaced";
     }
 

@@ -1,10 +1,11 @@
 // Edits of indexed planes: order, index, limits and areas hold through each of them.
+#define MAT_MODULE "tests"
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_order.h"
+#include "mat/cop.h"
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/planes.h"
@@ -34,27 +35,27 @@ TEST(cont_indexed_edit, holes_that_touch_a_shape) {
         const char *name;
         mat__shape_t shape;
         std::vector<int32_t> touched;
-        uint8_t outside;
+        bool outside;
         uint32_t flags;
     } cases[] = {
-        {"in the copper", circle({150000, 150000}, 10000), {}, 0, 0},
-        {"beside the plane", circle({-150000, 150000}, 10000), {}, 1, 0},
-        {"in a hole", circle({STEP, STEP}, 100), {8}, 0, 0},
-        {"around a hole", circle({STEP, STEP}, 30000), {8}, 0, 0},
-        {"over two holes", rect({90000, 90000}, 120000, 20000), {8, 12}, 0, 0},
-        {"over the edge", circle({0, 50000}, 10000), {2}, 0, 0},
-        {"over the edge and a hole", rect({-500, 90000}, 100000, 20000), {8, 2}, 0, 0},
-        {"around the plane", rect({-500, -500}, edge + 1000, edge + 1000), {}, 0, 0},
-        {"at a hole in one point", rect({STEP + RADIUS, 90000}, 1000, 20000), {}, 0, 1},
-        {"at the edge from outside in one point", circle({-1000, 50000}, 1000), {}, 0, 2},
+        {"in the copper", circle({150000, 150000}, 10000), {}, false, 0},
+        {"beside the plane", circle({-150000, 150000}, 10000), {}, true, 0},
+        {"in a hole", circle({STEP, STEP}, 100), {8}, false, 0},
+        {"around a hole", circle({STEP, STEP}, 30000), {8}, false, 0},
+        {"over two holes", rect({90000, 90000}, 120000, 20000), {8, 12}, false, 0},
+        {"over the edge", circle({0, 50000}, 10000), {2}, false, 0},
+        {"over the edge and a hole", rect({-500, 90000}, 100000, 20000), {8, 2}, false, 0},
+        {"around the plane", rect({-500, -500}, edge + 1000, edge + 1000), {}, false, 0},
+        {"at a hole in one point", rect({STEP + RADIUS, 90000}, 1000, 20000), {}, false, 1},
+        {"at the edge from outside in one point", circle({-1000, 50000}, 1000), {}, false, 2},
     };
     mat_ind_list touched;
     ASSERT_EQ(touched.empty(10, 10), 0);
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
-        uint8_t outside;
+        bool outside;
         uint32_t flags;
-        ASSERT_EQ(mat_cont_touching_holes(cont, &one.shape, 1, &touched, &outside, &flags), 0);
+        ASSERT_EQ(mat_cont_touching_holes(cont, one.shape, touched, outside, &flags), 0);
         EXPECT_EQ(outside, one.outside);
         EXPECT_EQ(flags, one.flags);
         if (one.touched.empty() && touched.num > 2) {  // all of it
@@ -71,16 +72,16 @@ TEST(cont_indexed_edit, resized_until_nothing_touches) {
     const mat_cont_holder cont = plane(100);
     mat_ind_list touched;
     ASSERT_EQ(touched.empty(10, 10), 0);
-    uint8_t outside;
+    bool outside;
     mat__shape_t at_hole = circle({STEP + RADIUS + 10000, STEP}, 10000);
-    ASSERT_EQ(mat_cont_touching_holes_near(cont, &at_hole, &touched, &outside), 0);
+    ASSERT_EQ(mat_cont_touching_holes_near(cont, at_hole, touched, outside), 0);
     EXPECT_EQ(at_hole.s.circle.r, 9975);
     EXPECT_EQ(touched.num, 0);
     mat__shape_t at_edge = circle({-10000, 50000}, 10000);
-    ASSERT_EQ(mat_cont_touching_holes_near(cont, &at_edge, &touched, &outside), 0);
+    ASSERT_EQ(mat_cont_touching_holes_near(cont, at_edge, touched, outside), 0);
     EXPECT_EQ(at_edge.s.circle.r, 10002);
     EXPECT_EQ(touched.num, 1);
-    EXPECT_EQ(outside, 0);
+    EXPECT_FALSE(outside);
 }
 
 // What the plane leaves of a shape is what a boolean operation with all of it leaves.
@@ -97,9 +98,9 @@ TEST(cont_indexed_edit, shape_within_a_plane) {
         ASSERT_EQ(mat__cop_intersect(outline, cont, &whole, nullptr), 0);
         EXPECT_EQ(faults_of(part), "");
         mat_ind_list touched;
-        uint8_t outside;
+        bool outside;
         ASSERT_EQ(touched.empty(10, 10), 0);
-        ASSERT_EQ(mat_cont_touching_holes_shape(cont, &shape, &touched, &outside), 0);
+        ASSERT_EQ(mat_cont_touching_holes(cont, shape, touched, outside), 0);
         const double expected = outside ? area_of(outline) : area_of(whole);
         EXPECT_NEAR(area_of(part), expected, 1e6) << x << ' ' << y << ' ' << size;
     }
@@ -110,7 +111,7 @@ TEST(cont_indexed_edit, the_copper_in_a_ring_goes_on) {
     const double area = area_of(cont);
     const mat_cont_holder ring = test::contour("150000,130000>150000,150000 | 150000,140000<150000,150000");
     const mat__shape_t shape = cont_shape(ring);
-    ASSERT_EQ(mat_cont_ind_add_shape_holes(&cont, &shape, &inner), 0);
+    ASSERT_EQ(mat_cont_ind_add_shape_holes(cont.cont, shape, inner), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(faults_of(inner), "");
     EXPECT_NEAR(area_of(cont) + area_of(inner), area - area_of(ring), 1);
@@ -130,7 +131,7 @@ TEST(cont_indexed_edit, main_island) {
         mat_ind_list others;
         int32_t main_isl;
         ASSERT_EQ(others.empty(10, 10), 0);
-        ASSERT_EQ(mat_cont_find_main_island(cont, &main_isl, &others), 0);
+        ASSERT_EQ(mat_cont_find_main_island(cont, main_isl, others), 0);
         EXPECT_EQ(main_isl, one.main) << one.islands;
         EXPECT_EQ(others.num, one.others) << one.islands;
     }
@@ -138,7 +139,7 @@ TEST(cont_indexed_edit, main_island) {
     mat_ind_list others;
     int32_t main_isl;
     ASSERT_EQ(others.empty(10, 10), 0);
-    EXPECT_EQ(mat_cont_find_main_island(hole, &main_isl, &others), 19001);
+    EXPECT_EQ(mat_cont_find_main_island(hole, main_isl, others), 19001);
 }
 
 // The first island with another outline, of any number of edges, with and without islands behind the plane.
@@ -151,7 +152,7 @@ TEST(cont_indexed_edit, the_island_is_replaced_in_place) {
                 ASSERT_EQ(mat__cont_del_hole(cont, 8 + 4 * (i - holes)), 0);
             const mat_cont_holder more = test::contour("-900,0 -900,90 -810,90 -810,0 | -800,0 -800,90 -710,90 -710,0");
             if (trailing) {
-                ASSERT_EQ(mat_cont_ind_insert_islands(&cont, more), 0);
+                ASSERT_EQ(mat_cont_ind_insert_islands(cont.cont, more), 0);
             }
             const double rest = area_of(cont) - area_of(cont + 2);
             const int32_t side = cont[3].e.lim.limits.x_max;
@@ -162,7 +163,7 @@ TEST(cont_indexed_edit, the_island_is_replaced_in_place) {
                     text << ' ' << (i + 1) * 100 << ',' << side + i % 2 * 50;
                 text << ' ' << side << ',' << side << ' ' << side << ",0";
                 const mat_cont_holder island = test::polygon(text.str());
-                ASSERT_EQ(mat_cont_ind_replace_island(&cont, island), 0);
+                ASSERT_EQ(mat_cont_ind_replace_island(cont.cont, island), 0);
                 ASSERT_EQ(faults_of(cont), "") << n;
                 EXPECT_EQ(text_of(cont + 2), text_of(island));
                 EXPECT_NEAR(area_of(cont) - area_of(island), rest, 1);
@@ -176,12 +177,12 @@ TEST(cont_indexed_edit, cut_at_the_edge_and_in_two) {
     const double area = area_of(cont);
     const int32_t side = cont[3].e.lim.limits.x_max, id = cont->e.hdr.h_ind_id;
     mat__shape_t notch = rect({-100, 40000}, 30100, 1000), corner = rect({-100, 20000}, 30100, 1000);
-    ASSERT_EQ(mat_cont_ind_add_shape(&cont, &notch, &pieces), 0);
+    ASSERT_EQ(mat_cont_ind_add_shape(cont.cont, notch, pieces), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_FALSE(pieces.cont);
     EXPECT_NEAR(area_of(cont), area - 3e7, 1);
     corner.s.rect = {{-100, 30000}, side + 200, 1000};  // a strip below the holes falls off
-    ASSERT_EQ(mat_cont_ind_add_shape(&cont, &corner, &pieces), 0);
+    ASSERT_EQ(mat_cont_ind_add_shape(cont.cont, corner, pieces), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(faults_of(pieces), "");
     EXPECT_EQ(cont->e.hdr.h_ind_id, id);
@@ -189,7 +190,7 @@ TEST(cont_indexed_edit, cut_at_the_edge_and_in_two) {
 
     mat__shape_t middle = rect({-100, side / 2 + 40000}, side + 200, 1000);
     const double before = area_of(cont);
-    ASSERT_EQ(mat_cont_ind_add_shape(&cont, &middle, &pieces), 0);
+    ASSERT_EQ(mat_cont_ind_add_shape(cont.cont, middle, pieces), 0);
     EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
     EXPECT_FALSE(cont->e.hdr.flags.is_inh);
     EXPECT_NEAR(area_of(cont), before - side * 1e3, 1);
@@ -206,7 +207,7 @@ TEST(cont_indexed_edit, a_contour_cut_out_of_all) {
     const mat_cont_holder old = plane(100), cut = test::contour("50000,50000 50000,250000 250000,250000 250000,50000");
     const double area = area_of(old);
     mat__cont_rec_t *left = old;
-    ASSERT_EQ(mat_cont_ind_combine(&left, cut), 0);
+    ASSERT_EQ(mat_cont_ind_combine(left, cut), 0);
     const mat_cont_holder result(left);
     ASSERT_NE(result.cont, old.cont);
     EXPECT_EQ(faults_of(result), "");
@@ -220,7 +221,7 @@ TEST(cont_indexed_edit, islands_take_their_holes_along) {
     const int32_t end = cont->e.hdr.nrec;
     const mat_cont_holder few =
         test::contour("150000,150000 150000,350000 350000,350000 350000,150000 | 0,1 0,2 1,2 1,1");
-    ASSERT_EQ(mat_cont_ind_insert_islands(&cont, few), 0);
+    ASSERT_EQ(mat_cont_ind_insert_islands(cont.cont, few), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(cont->e.hdr.ndel, 4 * 4);
     EXPECT_EQ(cont[2].e.poly.next_isl, end);
@@ -233,7 +234,7 @@ TEST(cont_indexed_edit, islands_take_their_holes_along) {
     const mat_cont_holder many =
         test::contour("50000,50000 50000,1250000 1250000,1250000 1250000,50000 | 0,1 0,2 1,2 1,1");
     const double area = area_of(cont);
-    ASSERT_EQ(mat_cont_ind_insert_islands(&cont, many), 0);
+    ASSERT_EQ(mat_cont_ind_insert_islands(cont.cont, many), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(cont->e.hdr.h_ind_id, -1);
     EXPECT_FALSE(cont->e.hdr.flags.is_inh);
@@ -256,7 +257,7 @@ void edit_often(int32_t holes, int32_t edits) {
             const mat__shape_t shape = circle({x + STEP / 2, y + STEP / 2}, 1000 + i);
             mat_cont_holder outline;
             ASSERT_EQ(mat__cont_shape(&shape, &outline), 0);
-            ASSERT_EQ(mat_cont_ind_add_shape_holes(&cont, &shape, &pieces), 0);
+            ASSERT_EQ(mat_cont_ind_add_shape_holes(cont.cont, shape, pieces), 0);
             area -= area_of(outline);
         } else if (kind == 1) {  // a hole less
             const mat__limits_t box = {x, y, x, y};
@@ -266,14 +267,14 @@ void edit_often(int32_t holes, int32_t edits) {
             ASSERT_EQ(mat__cont_del_hole(cont, near.ind[0]), 0);
         } else if (kind == 2) {  // a notch in the outline
             const mat__shape_t notch = rect({-100, 5000 + 5000 * i}, 30100, 1000);
-            ASSERT_EQ(mat_cont_ind_add_shape(&cont, &notch, &pieces), 0);
+            ASSERT_EQ(mat_cont_ind_add_shape(cont.cont, notch, pieces), 0);
             area -= 3e7;
         } else if (kind == 3) {  // an island behind the plane
             std::ostringstream text;
             text << x << ',' << y << ' ' << x << ',' << y + 200 << ' ' << x + 200 << ',' << y + 200 << ' ' << x + 200
                  << ',' << y;
             const mat_cont_holder island = test::contour(text.str());
-            ASSERT_EQ(mat_cont_ind_insert_islands(&cont, island), 0);
+            ASSERT_EQ(mat_cont_ind_insert_islands(cont.cont, island), 0);
             area += 4e4;
             ++trailing;
         } else if (i % 4 == 0) {  // and all of them gone
@@ -302,8 +303,8 @@ TEST(cont_indexed_edit, failing_allocations) {
         if (mat__cont_shape_int_indinh(&shape, cont, &part)) return;
         if (mat__cont_dup_fn(cont, &copy, __FILE__, __LINE__)) return;
         copy->e.hdr.flags.is_inh = 0;
-        if (mat__cont_make_inh(&copy) || mat_cont_ind_add_shape(&copy, &shape, &pieces)) return;
-        mat_cont_ind_insert_islands(&copy, islands);
+        if (mat__cont_make_inh(&copy) || mat_cont_ind_add_shape(copy.cont, shape, pieces)) return;
+        mat_cont_ind_insert_islands(copy.cont, islands);
     };
     for (int64_t n = 1;; ++n) {
         vez__mem_fail_at(n);

@@ -1,7 +1,7 @@
 // The polygon at a point, and polygons as contours of their own.
 #include <gtest/gtest.h>
 
-#include "contour/cont/cont_order.h"
+#include "contour/cont/cont_internal.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/invariants.h"
@@ -115,9 +115,7 @@ TEST(cont_lookup, relation_of_boxes) {
     for (int32_t i = 0; i < 4; ++i) {
         for (int32_t j = 0; j < 4; ++j) {
             const mat_cont_holder f = test::polygon(boxes[i]), s = test::polygon(boxes[j]);
-            int32_t rel = 0;
-            ASSERT_EQ(mat_cont_poly_box_relation(f, s, &rel), 0);
-            EXPECT_EQ(rel, relations[i][j]) << i << ' ' << j;
+            EXPECT_EQ(mat_cont_poly_box_relation(f, s), relations[i][j]) << i << ' ' << j;
         }
     }
 }

@@ -1,3 +1,4 @@
+#define MAT_MODULE "tests"
 // Loose polygons nested into contours: which becomes a hole, in what order they come out, and what happens where they cross.
 #include "contour/cont/cont_nest.h"
 
@@ -273,7 +274,7 @@ TEST(cont_nest, crossing_polygons_are_merged) {
         for (int32_t i = 0; i < num; ++i)
             hdls[i] = mat_cont_poly_hdl(polys.list[i], 0);
         const auto *before = hdls;
-        ASSERT_EQ(mat_cont_merge_poly_hdls(&hdls, &num), 0);
+        ASSERT_EQ(mat_cont_merge_poly_hdls(hdls, num), 0);
         EXPECT_EQ(num, one.left);
         EXPECT_EQ(hdls == before, one.left == polys.num() && one.name != cases[6].name);
         for (int32_t i = 0; i < num; ++i) {

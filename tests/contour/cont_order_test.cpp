@@ -302,7 +302,7 @@ TEST(cont_order, broken_chains) {
             EXPECT_EQ(mat__cont_get_ntrailing(cont, &n), 19001);
             EXPECT_EQ(mat__cont_get_island(cont, 1, &made), 19001);
             EXPECT_EQ(mat__cont_add_hole(&cont, &shape), 19001);
-            EXPECT_EQ(mat_cont_ind_replace_island(&cont, test::polygon(square(0, 0, 600000))), 19001);
+            EXPECT_EQ(mat_cont_ind_replace_island(cont.cont, test::polygon(square(0, 0, 600000))), 19001);
         }
     }
 }
@@ -313,7 +313,7 @@ TEST(cont_order, nothing_left) {
     ASSERT_EQ(mat__cont_del_hole(cont, 2), 0);
     EXPECT_EQ(faults_of(cont, test::WIDE_LIMITS), "");
     EXPECT_EQ(mat__cont_make_inh(&cont), 19001);
-    ASSERT_EQ(mat_cont_compact_deleted(cont, 2), 0);
+    mat_cont_compact_deleted(cont, 2);
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);
     uint32_t n = 7;
     mat__cont_rec_t *main = nullptr;

@@ -117,7 +117,7 @@ TEST(cont_store, a_contour_takes_in_parts_of_itself) {
     mat__cont_rec_t *hole = cont + 8;
     cont->e.hdr.nalloc = cont->e.hdr.nrec;  // full: the next append moves it
     ASSERT_EQ(mat__cont_add_phys_poly(hole, &cont), 0);
-    ASSERT_EQ(mat_cont_append_poly_at(2, &cont), 0);
+    ASSERT_EQ(mat_cont_append_poly_at(2, cont.cont), 0);
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_TRUE(text_of(cont).ends_with(" | 30,30 60,30 60,60 30,60 | 0,0 0,90 90,90 90,0"));
 

@@ -101,15 +101,15 @@ TEST(cont_trans, included) {
 TEST(cont_trans, arcs_to_split_are_found_in_every_polygon) {
     const struct {
         const char *cont;
-        int need;
+        bool need;
     } cases[] = {
-        {"0,0 0,90 90,90 90,0", 0},
-        {"-90,0>0,0 90,0", 0},
-        {"0,0 0,90 90,90 90,0 | 30,50<50,50", 1},
+        {"0,0 0,90 90,90 90,0", false},
+        {"-90,0>0,0 90,0", false},
+        {"0,0 0,90 90,90 90,0 | 30,50<50,50", true},
     };
     for (const auto &c : cases) {
-        uint8_t need = 9;
-        ASSERT_EQ(mat_cont_needs_curve_split(test::contour(c.cont), &need), 0);
+        bool need = !c.need;
+        ASSERT_EQ(mat_cont_needs_curve_split(test::contour(c.cont), need), 0);
         EXPECT_EQ(need, c.need) << c.cont;
     }
 }

@@ -101,7 +101,7 @@ int32_t mat_cop_indinh_hole(mat__cont_rec_t *plane, const mat__shape_t &shape, m
     TRY(mat__cont_create_fn(capacity, &result, MAT_MODULE, __LINE__));
     std::copy_n(plane, rec_count(plane), result.cont);
     result->e.hdr.nalloc = capacity;
-    const int32_t status = mat_cont_append_hole(hole, &result);
+    const int32_t status = mat_cont_append_hole(hole, result.cont);
     (status ? result.cont : plane)->e.hdr.h_ind_id = -1;  // The index has one owner.
     TRY(status);
     *res_cont_p = result.release();
@@ -163,7 +163,7 @@ int32_t plane_editor::keep_island(const mat__cont_rec_t *island) {
 int32_t plane_editor::insert_islands() {
     if (!islands) return 0;
     const mat_cont_holder inserted = std::move(islands);
-    if (IS_IND_INH(plane)) return mat_cont_ind_insert_islands(&plane, inserted);
+    if (IS_IND_INH(plane)) return mat_cont_ind_insert_islands(plane, inserted);
     return mat__cont_add_phys_cont(inserted, &plane);
 }
 
@@ -182,8 +182,7 @@ int32_t plane_editor::replace_touched_holes(const mat__shape_t &shape) {
 
     // What the union encloses may lie partly outside the outline, so the outline is cut by the union with its holes.
     if (touches_outline()) {
-        const mat__shape_t cut = cont_shape(united);
-        return mat_cont_ind_add_shape(&plane, &cut, &islands);
+        return mat_cont_ind_add_shape(plane, cont_shape(united), islands);
     }
     return mat_polys_t{united}.each([&](const mat__cont_rec_t *poly) {
         const mat__shape_t cut = cont_shape(poly);
@@ -198,20 +197,19 @@ int32_t plane_editor::replace_touched_holes(const mat__shape_t &shape) {
 int32_t plane_editor::mat_cop_ind_sub_shape(mat__shape_t shape) {
     // The search for the touched holes may resize the shape a little, and then replaces its contour.
     if (shape.type == MAT_SHAPE_CONT) TRY(mat__cont_dup_fn(shape.s.cont, &shape.s.cont, MAT_MODULE, __LINE__));
-    uint8_t is_outside = 0;
-    const int32_t status = mat_cont_touching_holes_near(plane, &shape, &touched, &is_outside);
+    bool is_outside = false;
+    const int32_t status = mat_cont_touching_holes_near(plane, shape, touched, is_outside);
     const mat_cont_holder copy(shape.type == MAT_SHAPE_CONT ? shape.s.cont : nullptr);
     TRY(status);
 
     if (is_outside) return 0;
-    if (touched.num == 1 && touches_outline()) return mat_cont_ind_add_shape(&plane, &shape, &islands);
+    if (touched.num == 1 && touches_outline()) return mat_cont_ind_add_shape(plane, shape, islands);
     if (touched.num > 0) return replace_touched_holes(shape);
 
     mat_cont_holder outline;
     TRY(mat__cont_shape(&shape, &outline));
     TRY(split_wide_arcs(outline));
-    const mat__shape_t cut = cont_shape(outline);
-    return mat_cont_ind_add_shape_holes(&plane, &cut, &islands);
+    return mat_cont_ind_add_shape_holes(plane, cont_shape(outline), islands);
 }
 
 // Saves the plane's copper inside a hole of the operand.
@@ -219,8 +217,8 @@ int32_t plane_editor::keep_copper_in(const mat__cont_rec_t *hole) {
     mat_cont_holder window, copper;
     TRY(filled(hole, window));
     const mat__shape_t shape = cont_shape(window);
-    uint8_t is_outside;
-    TRY(mat_cont_touching_holes_shape(plane, &shape, &touched, &is_outside));
+    bool is_outside;
+    TRY(mat_cont_touching_holes(plane, shape, touched, is_outside));
     if (touched.num == 0) return is_outside ? 0 : keep_island(window);
 
     mat_operands operands;
@@ -238,7 +236,7 @@ int32_t plane_editor::keep_copper_in(const mat__cont_rec_t *hole) {
 int32_t plane_editor::mat_cop_ind_sub_inh(const mat__cont_rec_t *cont) {
     if (box_holds(box_of(cont), box_of(plane))) {
         mat__cont_rec_t *const old = plane;
-        TRY(mat_cont_ind_combine(&plane, const_cast<mat__cont_rec_t *>(cont)));
+        TRY(mat_cont_ind_combine(plane, cont));
         mat__cont_free(old);
         return mat__cont_make_inh(&plane);
     }

@@ -4,8 +4,7 @@
 
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/memory.h"
-#include "kernel/base/records.h"
-#include "mat/cont.h"
+#include "kernel/base/shapes.h"
 
 int32_t mat__cont_get_nrec(const mat__cont_rec_t *cont, int32_t *nrec_p) {
     CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(nrec_p));
@@ -35,17 +34,15 @@ int32_t mat__cont_get_sorted_poly(const mat__cont_rec_t *cont, mat__cont_sorted_
 
     *poly_list_p = nullptr;
     *poly_num_p = 0;
-    int32_t num = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++num; });
+    const int32_t num = mat_cont_counts(cont).polys();
     if (num == 0) return 0;
 
-    mat__cont_sorted_poly_t *_new_buf = NEW_ARRAY(mat__cont_sorted_poly_t, num);
-    CHECK_ALLOC(IS_PTR(_new_buf));
-    each_poly(cont, [&, next = _new_buf](const mat__cont_rec_t *poly, int32_t at) mutable {
-        *next++ = {at, static_cast<int32_t>(is_island(poly))};
+    mat__cont_sorted_poly_t *polys = NEW_ARRAY(mat__cont_sorted_poly_t, num);
+    CHECK_ALLOC_AS(polys, "((ullong)(_new_buf) > 1000)");
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t at) {
+        polys[(*poly_num_p)++] = {at, static_cast<int32_t>(is_island(poly))};
     });
-    *poly_list_p = _new_buf;
-    *poly_num_p = num;
+    *poly_list_p = polys;
     return 0;
 }
 
@@ -54,8 +51,7 @@ int32_t mat__cont_count_poly(const mat__cont_rec_t *cont, int32_t *count) {
     CHECK(IS_PTR(count));
     CHECK_AS(begins_region(cont), "type != type");
 
-    *count = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *, int32_t) { ++*count; });
+    *count = mat_cont_counts(cont).polys();
     return 0;
 }
 
@@ -71,10 +67,9 @@ int32_t mat__cont_get_poly(mat__cont_rec_t *cont, int32_t np, mat__cont_rec_t **
         *poly_p = nullptr;
         return 0;
     }
-    CHECK(np >= 0 && np < ((cont)->e.hdr.nrec));
-    mat__cont_rec_t *poly = cont + np;
+    CHECK(np >= 0 && np < NREC(cont));
     CHECK_AS(has_poly_at(cont, np), MAT_TEXT(IS_CHECKED_POLY(poly)));
-    *poly_p = poly;
+    *poly_p = cont + np;
     return 0;
 }
 
@@ -135,20 +130,16 @@ int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
         *type_p = MAT_CONT_KIND_SINGLE;
         return 0;
     }
-    int32_t polys = 0, islands = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        ++polys;
-        islands += is_island(poly);
-    });
-    if (polys == 0) {  // of a contour that lost all its polygons the deleted records are left
+    const mat_cont_counts_t counts = mat_cont_counts(cont);
+    if (counts.polys() == 0) {  // Of a contour that lost all its polygons the deleted records are left.
         *type_p = MAT_CONT_KIND_EMPTY;
-    } else if (islands == polys) {
+    } else if (counts.holes == 0) {
         *type_p = MAT_CONT_KIND_ISLANDS;
     } else if (cont->e.hdr.h_ind_id != -1) {
-        CHECK(((cont)->e.hdr.flags.is_inh));
-        *type_p = islands == 1 ? MAT_CONT_KIND_IND_ONE : MAT_CONT_KIND_IND_MANY;
+        CHECK(IS_INH(cont));
+        *type_p = counts.islands == 1 ? MAT_CONT_KIND_IND_ONE : MAT_CONT_KIND_IND_MANY;
     } else if (cont->e.hdr.flags.is_inh) {
-        *type_p = islands == 1 ? MAT_CONT_KIND_INH_ONE : MAT_CONT_KIND_INH_MANY;
+        *type_p = counts.islands == 1 ? MAT_CONT_KIND_INH_ONE : MAT_CONT_KIND_INH_MANY;
     } else {
         *type_p = MAT_CONT_KIND_NOT_INH;
     }
@@ -158,20 +149,17 @@ int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
 // ---- Edges and points ----
 
 // Moves the cursor behind the next edge and gives that edge; -1 and null when there is none.
-static int32_t next_edge(const mat__cont_rec_t *cont, int32_t *cursor, const mat__cont_rec_t **edge) {
+static int32_t next_edge(const mat__cont_rec_t *cont, int32_t &cursor, const mat__cont_rec_t *&edge) {
+    edge = nullptr;
     const int32_t nrec = rec_count(cont);
-    *edge = nullptr;
-    if (*cursor >= 0) {
-        for (int32_t i = *cursor; i < nrec; ++i) {
-            if (is_edge_rec(cont[i])) {
-                *edge = cont + i;
-                *cursor = i + 1;
-                return 0;
-            }
-            CHECK_AS(cont[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type");
-        }
+    for (int32_t i = cursor < 0 ? nrec : cursor; i < nrec; ++i) {
+        CHECK_AS(cont[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type");
+        if (!is_edge_rec(cont[i])) continue;
+        edge = cont + i;
+        cursor = i + 1;
+        return 0;
     }
-    *cursor = -1;
+    cursor = -1;
     return 0;
 }
 
@@ -182,7 +170,7 @@ int32_t mat__cont_get_next_edge(const mat__cont_rec_t *cont, int32_t *serial_p, 
     CHECK(IS_CONT_OR_POLY(cont));
 
     const mat__cont_rec_t *found;
-    TRY(next_edge(cont, serial_p, &found));
+    TRY(next_edge(cont, *serial_p, found));
     if (found) *edge = *found;
     return 0;
 }
@@ -194,48 +182,39 @@ int32_t mat__cont_get_next_point(const mat__cont_rec_t *cont, int32_t *serial_p,
     CHECK(IS_CONT_OR_POLY(cont));
 
     const mat__cont_rec_t *found;
-    TRY(next_edge(cont, serial_p, &found));
-    if (found) *point = found->e.seg.ps;
+    TRY(next_edge(cont, *serial_p, found));
+    if (found) *point = start_of(*found);
     return 0;
 }
 
 int32_t mat__cont_edge2shape(const mat__cont_rec_t *edge, mat__shape_t *shape, const mat__width_t *w) {
     CHECK(IS_PTR(edge) && IS_PTR(shape));
+    CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) & 0");
 
-    if (!IS_PTR(w)) w = nullptr;
-    switch (edge->flags.type) {
-    case MAT_CONT_TYPE_SEG:
-        shape->type = w ? MAT_SHAPE_LINE : MAT_SHAPE_SEG;
+    // The other words of the shape stay as they are.
+    const bool is_stroke = IS_PTR(w);
+    if (is_seg(*edge)) {
+        shape->type = is_stroke ? MAT_SHAPE_LINE : MAT_SHAPE_SEG;
         shape->s.seg = edge->e.seg;
-        if (w) shape->s.line.w = *w;
-        return 0;
-    case MAT_CONT_TYPE_CURVE:
-        shape->type = w ? MAT_SHAPE_ARC : MAT_SHAPE_CURVE;
+        if (is_stroke) shape->s.line.w = *w;
+    } else {
+        shape->type = is_stroke ? MAT_SHAPE_ARC : MAT_SHAPE_CURVE;
         shape->s.curve = edge->e.curve;
-        if (w) shape->s.arc.w = *w;
-        return 0;
-    default:
-        FAIL_CHECK("((edge)->flags.type) & 0");
+        if (is_stroke) shape->s.arc.w = *w;
     }
+    return 0;
 }
 
 int32_t mat__cont_shape2edge(const mat__shape_t *shape, mat__cont_rec_t *edge) {
     CHECK(IS_PTR(edge) && IS_PTR(shape));
+    CHECK_AS(is_straight(*shape) || is_curved(*shape), "shape->type & 0");
 
-    switch (shape->type) {
-    case MAT_SHAPE_SEG:
-    case MAT_SHAPE_LINE:
-        edge->flags.type = MAT_CONT_TYPE_SEG;
+    edge->flags.type = is_straight(*shape) ? MAT_CONT_TYPE_SEG : MAT_CONT_TYPE_CURVE;
+    if (is_straight(*shape))
         edge->e.seg = shape->s.seg;
-        return 0;
-    case MAT_SHAPE_CURVE:
-    case MAT_SHAPE_ARC:
-        edge->flags.type = MAT_CONT_TYPE_CURVE;
+    else
         edge->e.curve = shape->s.curve;
-        return 0;
-    default:
-        FAIL_CHECK("shape->type & 0");
-    }
+    return 0;
 }
 
 int32_t mat__cont_edges2shapes(const mat__cont_rec_t *cont, int32_t r, mat__shape_t **edges_p, int32_t *n_edges_p) {
@@ -263,37 +242,28 @@ int32_t mat__cont_edges2shapes(const mat__cont_rec_t *cont, int32_t r, mat__shap
 
 // ---- Measures ----
 
-using measure_t = int32_t (*)(const mat__cont_rec_t *poly, double *value);
-
-static int32_t add_measure(const mat__cont_rec_t *poly, measure_t measure, double *sum) {
-    CHECK(IS_CHECKED_POLY(poly));
-    double value = 0;
-    TRY(measure(poly, &value));
-    *sum += value;
-    return 0;
-}
-
-static int32_t sum_over_polys(const mat__cont_rec_t *cont, measure_t measure, double *sum) {
-    *sum = 0.0;
+static int32_t sum_over_polys(const mat__cont_rec_t *cont, decltype(mat__poly_calc_area) measure, double &sum) {
+    sum = 0.0;
     CHECK_AS(begins_region(cont), "type != type");
-    int32_t status = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        status = add_measure(poly, measure, sum);
-        return status == 0;
+    return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        CHECK(IS_CHECKED_POLY(poly));
+        double value = 0;
+        TRY(measure(poly, &value));
+        sum += value;
+        return 0;
     });
-    return status;
 }
 
 int32_t mat__cont_calc_area(const mat__cont_rec_t *cont, double *area_p) {
     CHECK(IS_PTR(cont) && IS_PTR(area_p));
 
-    return sum_over_polys(cont, mat__poly_calc_area, area_p);
+    return sum_over_polys(cont, mat__poly_calc_area, *area_p);
 }
 
 int32_t mat__cont_calc_circumference(const mat__cont_rec_t *cont, double *circumference_p) {
     CHECK(IS_PTR(cont) && IS_PTR(circumference_p));
 
-    return sum_over_polys(cont, mat__poly_calc_circumference, circumference_p);
+    return sum_over_polys(cont, mat__poly_calc_circumference, *circumference_p);
 }
 
 // ---- Turning ----
@@ -303,18 +273,15 @@ int32_t mat__cont_rotate(mat__cont_rec_t *cont, const mat__point_t *pc, double s
     CHECK(IS_PTR(pc));
     CHECK(fabs(sin_fi*sin_fi+cos_fi*cos_fi-1) < 0.000001, MAT_POLY_ERR_ARGUMENT);
 
-    const mat__point_t center = *pc;
-    int32_t status = 0;
+    const mat__point_t centre = *pc;  // It may be a vertex of the contour.
     mat__limits_t box = MAT_NO_LIMITS;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
-        status = mat_poly_rotate_sincos(poly, &center, sin_fi, cos_fi);
+    TRY(try_each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
+        TRY(mat_poly_rotate_sincos(poly, &centre, sin_fi, cos_fi));
         widen(box, box_of(poly));
-        return status == 0;
-    });
-    TRY(status);
+        return 0;
+    }));
     box_of(cont) = box;
-    TRY(mat_cont_refill_hole_index(cont));
-    return 0;
+    return mat_cont_refill_hole_index(cont);
 }
 
 int32_t mat__cont_rotate_fi(mat__cont_rec_t *cont, const mat__point_t *pc, double fi) {

@@ -1,64 +1,57 @@
 // The polygon at a point, and polygons as contours of their own: the queries of an editor.
 #define MAT_MODULE "mat/mat_cont"
-#include "contour/cont/cont_order.h"
-
 #include "contour/cont/cont_internal.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
-#include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/query.h"
-#include "vez/midlevel.h"
 
-// ---- Boxes of polygons ----
-
-int32_t mat_cont_poly_box_relation(mat__cont_rec_t *f_p, mat__cont_rec_t *s_p, int32_t *rel) {
-    CHECK(IS_PTR(f_p) && IS_PTR(s_p) && IS_PTR(rel));
-    CHECK(IS_CHECKED_POLY(f_p));
-    CHECK(IS_CHECKED_POLY(s_p));
-
-    const mat__limits_t &f = box_of(f_p), &s = box_of(s_p);
-    *rel = box_holds(s, f) ? 122 : box_holds(f, s) ? 123 : 124;
-    return 0;
-}
-
-static bool has_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t *poly) {
-    const mat__limits_t &box = box_of(poly);
-    bool found = false;
-    each_poly(cont, [&](const mat__cont_rec_t *other, int32_t) {
-        found = other != poly && other->e.poly.flags.is_island && box_holds(box, box_of(other));
-        return !found;
-    });
-    return found;
+mat_cont_box_relation_t mat_cont_poly_box_relation(const mat__cont_rec_t *first, const mat__cont_rec_t *second) {
+    if (box_holds(box_of(second), box_of(first))) return MAT_CONT_BOX_IN_SECOND;
+    return box_holds(box_of(first), box_of(second)) ? MAT_CONT_BOX_HOLDS_SECOND : MAT_CONT_BOX_APART;
 }
 
 // ---- The polygon at a point ----
 
-// Where the box of a polygon reaches that comes closer to a point than tol.
-static mat__limits_t reach_around(const mat__point_t &pt, int32_t tol) {
-    return box_around(pt, std::max(tol, 0) + int64_t{2});  // distances are rounded
+namespace {
+
+enum class wanted_t {
+    HOLES,
+    POLYGONS
+};
+
+bool mat_cont_find_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec_t *poly) {
+    bool is_found = false;
+    each_poly(cont, [&](const mat__cont_rec_t *other, int32_t) {
+        is_found = other != poly && is_island(other) && box_holds(box_of(poly), box_of(other));
+        return !is_found;
+    });
+    return is_found;
 }
 
-// In the polygon, on its edge, or closer to it than tol.
-static int32_t is_at(mat__cont_rec_t *poly, const mat__point_t *pt, int32_t tol, bool *at) {
-    *at = false;
-    if (!boxes_meet(box_of(poly), reach_around(*pt, tol))) return 0;
+// Where the box of a polygon reaches that comes closer to a point than tol.
+mat__limits_t reach_around(const mat__point_t &pt, int32_t tol) {
+    return box_around(pt, std::max(tol, 0) + int64_t{2});  // Distances are rounded.
+}
 
-    int32_t inside;
-    TRY(mat__query_point_in_cont_poly(poly, pt, &inside));
-    *at = inside;
-    if (inside || tol <= 0) return 0;
-    const mat__shape_t shape = cont_shape(poly);
-    const mat__shape_t point = shape_of(*pt);
+// Whether a point lies in the polygon, on its edge, or closer to it than tol.
+int32_t is_at(const mat__cont_rec_t *poly, const mat__point_t &pt, int32_t tol, bool &at) {
+    at = false;
+    if (!boxes_meet(box_of(poly), reach_around(pt, tol))) return 0;
+
+    int32_t is_inside;
+    TRY(mat__query_point_in_cont_poly(poly, &pt, &is_inside));
+    at = is_inside;
+    if (is_inside || tol <= 0) return 0;
+    const mat__shape_t shape = cont_shape(poly), point = shape_of(pt);
     mat__dist_t dist = {};
     TRY(mat__dist(&shape, &point, &dist, DIST_MODE_FULL));
-    *at = std::abs(int64_t{dist.dist}) < tol;
+    at = std::abs(int64_t{dist.dist}) < tol;
     return 0;
 }
 
-static int32_t find_poly_at(bool holes_only, mat__cont_rec_t *cont_p, int32_t tol, const mat__point_t *pt_p,
-                            mat__cont_rec_t **poly_p, int32_t *poly_ind_p, uint8_t *inner_isls_p) {
+int32_t mat_cont_find_poly_at(wanted_t wanted, mat__cont_rec_t *cont_p, int32_t tol, const mat__point_t *pt_p,
+                              mat__cont_rec_t **poly_p, int32_t *poly_ind_p, uint8_t *inner_isls_p) {
     CHECK(IS_PTR(cont_p) && IS_PTR(pt_p) && IS_PTR(poly_p) && IS_PTR(poly_ind_p) && IS_PTR(inner_isls_p));
     CHECK(IS_CONT(cont_p));
 
@@ -67,88 +60,78 @@ static int32_t find_poly_at(bool holes_only, mat__cont_rec_t *cont_p, int32_t to
     *inner_isls_p = 0;
     uint32_t kind;
     TRY(mat__cont_get_type(cont_p, &kind));
-    int32_t closest = -1;
-    const auto look_at = [&](int32_t i) {
-        mat__cont_rec_t *poly = cont_p + i;
-        if (holes_only && is_island(poly)) return 0;
-        if (closest != -1 && !box_holds(box_of(cont_p + closest), box_of(poly))) return 0;
+    int32_t innermost = -1;
+    const auto look_at = [&](const mat__cont_rec_t *poly, int32_t i) {
+        if (wanted == wanted_t::HOLES && is_island(poly)) return 0;
+        if (innermost != -1 && !box_holds(box_of(cont_p + innermost), box_of(poly))) return 0;
         bool at;
-        TRY(is_at(poly, pt_p, tol, &at));
-        if (at) closest = i;
+        TRY(is_at(poly, *pt_p, tol, at));
+        if (at) innermost = i;
         return 0;
     };
-    if (kind == MAT_CONT_KIND_IND_ONE) {  // the index knows the few holes that can be there
+    if (kind == MAT_CONT_KIND_IND_ONE) {  // The index knows the few holes that can be there.
         static mat_ind_list near;
         const mat__limits_t box = reach_around(*pt_p, tol);
         TRY(near.empty(10, 100));
         TRY(mat__cont_get_touching_rough(cont_p, &box, &near));
-        for (int32_t n = 0; n < near.num; ++n) {
-            CHECK(has_poly_at(cont_p, near.ind[n]));
-            TRY(look_at(near.ind[n]));
+        for (const int32_t i : near) {
+            CHECK_AS(has_poly_at(cont_p, i), "has_poly_at(cont_p, near.ind[n])");
+            TRY(look_at(cont_p + i, i));
         }
-        TRY(look_at(2));
+        TRY(look_at(cont_p + 2, 2));
     } else {
-        int32_t status = 0;
-        each_poly(cont_p, [&](const mat__cont_rec_t *, int32_t i) { return (status = look_at(i)) == 0; });
-        TRY(status);
+        TRY(try_each_poly(cont_p, look_at));
     }
-    if (closest == -1) return 0;
-    *poly_p = cont_p + closest;
-    *poly_ind_p = closest;
-    *inner_isls_p = kind != MAT_CONT_KIND_IND_ONE && has_inner_island(cont_p, *poly_p);
+    if (innermost == -1) return 0;
+    *poly_p = cont_p + innermost;
+    *poly_ind_p = innermost;
+    *inner_isls_p = kind != MAT_CONT_KIND_IND_ONE && mat_cont_find_inner_island(cont_p, *poly_p);
     return 0;
 }
 
+}  // namespace
+
 int32_t mat__cont_get_hole(mat__cont_rec_t *cont, int32_t tol, const mat__point_t *pt, mat__cont_rec_t **poly_p,
                            int32_t *poly_ind, uint8_t *inner_isls) {
-    return find_poly_at(true, cont, tol, pt, poly_p, poly_ind, inner_isls);
+    return mat_cont_find_poly_at(wanted_t::HOLES, cont, tol, pt, poly_p, poly_ind, inner_isls);
 }
 
 int32_t mat__cont_get_poly_tol(mat__cont_rec_t *cont, int32_t tol, const mat__point_t *pt, mat__cont_rec_t **poly_p,
                                int32_t *poly_ind, uint8_t *inner_isls) {
-    return find_poly_at(false, cont, tol, pt, poly_p, poly_ind, inner_isls);
+    return mat_cont_find_poly_at(wanted_t::POLYGONS, cont, tol, pt, poly_p, poly_ind, inner_isls);
 }
 
 // ---- Polygons as contours ----
 
-int32_t mat_cont_poly_to_cont(const mat__cont_rec_t *poly_p, uint8_t as_island, mat__cont_rec_t **cont) {
-    CHECK(IS_PTR(poly_p) && IS_PTR(cont));
-    CHECK(((poly_p+1)->flags.type) == 2);
+namespace {
 
-    const int32_t n = poly_p->e.poly.nedge + 2;
-    mat__cont_rec_t *made = nullptr;
-    TRY(mat__cont_create_fn(n + 2, &made, MAT_MODULE, __LINE__));
-    made->e.hdr.nrec = n + 2;
-    made[1] = poly_p[1];
-    std::copy_n(poly_p, n, made + 2);
-    if (as_island) made[2].e.poly.flags.is_island = 1;
-    *cont = made;
+int32_t mat_cont_poly_to_cont(const mat__cont_rec_t *poly_p, mat__cont_rec_t *&cont) {
+    CHECK_AS(poly_p[1].flags.type == MAT_CONT_TYPE_LIM, "((poly_p+1)->flags.type) == 2");
+
+    const int32_t n = rec_count(poly_p);
+    TRY(mat__cont_create_fn(n + 2, &cont, MAT_MODULE, __LINE__));
+    cont->e.hdr.nrec = n + 2;
+    cont[1] = poly_p[1];
+    std::copy_n(poly_p, n, cont + 2);
+    cont[2].e.poly.flags.is_island = 1;
     return 0;
 }
-
-namespace {
 
 // The islands of a contour under their boxes.
 struct islands_t {
     const mat__cont_rec_t *cont;
-    mat_cell_table table;
-    mat_ind_list near;
+    mat_cell_table table = {};
+    mat_ind_list near = {};
 
     int32_t enter() {
         TRY(table.create(0));
-        TRY(near.empty(10, 100));
-        int32_t status = 0;
-        each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t at) {
-            if (poly->e.poly.flags.is_island) status = mat_cont_enter_poly(table.id, poly, at);
-            return status == 0;
+        return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t at) {
+            return is_island(poly) ? table.enter(cells_of(box_of(poly)), at) : 0;
         });
-        return status;
     }
-    int32_t any_in(const mat__limits_t &box, bool *found) {
-        const mat_cells_t cells = cells_of(box);
-        TRY(vez__2d_find(table.id, cells.x1, cells.y1, cells.x2, cells.y2, 0, &near));
-        *found =
-            std::any_of(near.ind, near.ind + near.num, [&](int32_t i) { return box_holds(box, box_of(cont + i)); });
+    int32_t find_any_in(const mat__limits_t &box, bool &is_found) {
+        TRY(table.find(cells_of(box), near));
+        is_found = std::any_of(near.begin(), near.end(), [&](int32_t i) { return box_holds(box, box_of(cont + i)); });
         return 0;
     }
 };
@@ -164,29 +147,23 @@ int32_t mat__cont_poly_dup(mat__cont_rec_t *cont_p, int32_t *npoly_p, uint8_t *t
     *npoly_p = 0;
     *too_many_p = 0;
     *inner_isls_p = 0;
-    islands_t islands = {cont_p, {}, {}};
+    islands_t islands = {cont_p};
     if (IS_CONT(cont_p)) TRY(islands.enter());
-    int32_t made = 0, status = 0;
-    const auto add = [&](const mat__cont_rec_t *poly) {
-        const bool is_island = poly->e.poly.flags.is_island;
-        bool inner = false;
-        if (!is_island && IS_CONT(cont_p)) TRY(islands.any_in(box_of(poly), &inner));
-        *inner_isls_p = inner;
-        *too_many_p = !inner && made == array_dim;
+    int32_t made = 0;
+    const int32_t status = try_each_poly(cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
         if (*inner_isls_p || *too_many_p) return 0;
-        TRY(mat_cont_poly_to_cont(poly, 1, &poly_array[made]));
-        isls_array[made++] = is_island;
+        bool has_inner = false;
+        if (!is_island(poly) && IS_CONT(cont_p)) TRY(islands.find_any_in(box_of(poly), has_inner));
+        *inner_isls_p = has_inner;
+        *too_many_p = !has_inner && made == array_dim;
+        if (*inner_isls_p || *too_many_p) return 0;
+        TRY(mat_cont_poly_to_cont(poly, poly_array[made]));
+        isls_array[made++] = is_island(poly);
         return 0;
-    };
-    each_poly(cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
-        status = add(poly);
-        return status == 0 && !*inner_isls_p && !*too_many_p;
     });
     if (status || *inner_isls_p || *too_many_p) {
-        while (made > 0) {
-            mat__cont_free(poly_array[--made]);
-            poly_array[made] = nullptr;
-        }
+        while (made > 0)
+            mat__cont_free(std::exchange(poly_array[--made], nullptr));
     }
     TRY(status);
     *npoly_p = made;

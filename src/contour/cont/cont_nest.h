@@ -1,6 +1,18 @@
-// Nesting of polygons: which lies in which.
+// Nesting: closed polygons become the islands and holes of a contour. All come as islands; one that lies in an odd number of
+// others becomes a hole.
+//
+//     stage          file                  true after it
+//     load           cont_nest.cpp         There is an entry for each polygon.
+//     merge          cont_nest_merge.cpp   No two polygons cross. Callers may leave this out.
+//     find_depths    cont_nest.cpp         The entries stand from the smallest box to the largest. Each knows how many others
+//                                          hold it, and the smallest of these, its parent. Of two that touch or cross, the
+//                                          smaller one has been shrunk.
+//     build          cont_nest_order.cpp   The contour has each island, its holes behind it, then the islands in these.
 #pragma once
 
+#include <span>
+
+#include "kernel/base/holders.h"
 #include "mat/cont.h"
 
 // One polygon on its way into a contour.
@@ -10,17 +22,16 @@ struct mat__cont_poly_hdl_t {
     int32_t parent;
     mat__cont_rec_t *poly;  // a checked island
     mat__limits_t limits;
-    uint8_t owned;  // this entry frees the polygon
+    uint8_t owned;  // This entry frees the polygon.
     uint8_t dead;   // merged into another entry
 };
 
-// An entry of a polygon. Only an owned one frees it.
-mat__cont_poly_hdl_t mat_cont_poly_hdl(mat__cont_rec_t *poly, uint8_t owned);
-
-// Nests polygons. Where a list for them is given, pieces split off by shrinking are collected: then there is no contour,
-// but a list of all polygons to nest anew, which the caller frees.
-int32_t mat_cont_nest_polys(mat__cont_rec_t **poly_list, int32_t num_polys, int32_t max_shrink,
-                            mat__cont_rec_t **cont_p, mat__cont_rec_t ***alt_poly_list_pt, int32_t *alt_num_p);
+inline mat__cont_poly_hdl_t mat_cont_poly_hdl(mat__cont_rec_t *poly, bool owned) {
+    const mat__limits_t &box = box_of(poly);
+    return {area_of(box), 0, -1, poly, box, owned, 0};
+}
 
 // Merges polygons that cross each other, directly or over others; the array may be replaced by another one.
-int32_t mat_cont_merge_poly_hdls(mat__cont_poly_hdl_t **poly_hdl_arr_p, int32_t *num_hdls_p);
+int32_t mat_cont_merge_poly_hdls(mat__cont_poly_hdl_t *&hdls, int32_t &num);
+
+int32_t mat_cont_build_nested(std::span<const mat__cont_poly_hdl_t> hdls, mat_cont_holder &made);

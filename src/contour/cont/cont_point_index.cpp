@@ -83,8 +83,8 @@ int32_t mat_poly_bands::holds(const mat__point_t &point, int32_t *inside) {
     return mat__query_point_in_cont_poly(edges, &point, inside);
 }
 
-int32_t mat_poly_bands::holds_poly(const mat__cont_rec_t *other, bool *held) {
-    *held = false;
+int32_t mat_poly_bands::holds_poly(const mat__cont_rec_t *other, bool &is_held) {
+    is_held = false;
     if (!box_holds(grown_box(box_of(poly), MAT_BOX_SLACK), box_of(other))) return 0;
 
     int32_t majority = 0;  // points inside less points outside
@@ -101,6 +101,6 @@ int32_t mat_poly_bands::holds_poly(const mat__cont_rec_t *other, bool *held) {
     }
     if (majority == 0)
         TRY(test(centre_of(box_of(other))));  // a circle of one edge that touches with one of its two points
-    *held = majority > 0;
+    is_held = majority > 0;
     return 0;
 }

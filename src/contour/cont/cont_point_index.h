@@ -17,7 +17,7 @@ struct mat_poly_bands {
     // Whether another polygon of the same contour lies in this one. Both may touch but don't cross. So its vertices and the
     // middles of its edges lie inside, but for a few that rounding has put outside; or they lie outside, but for a few at
     // which both touch. The majority of some that are spread over its outline decides.
-    int32_t holds_poly(const mat__cont_rec_t *other, bool *held);
+    int32_t holds_poly(const mat__cont_rec_t *other, bool &is_held);
 
 private:
     int32_t asked = 0;

@@ -3,37 +3,48 @@
 #include "contour/cont/cont_internal.h"
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/holders.h"
-#include "mat/cont.h"
+#include "mat/poly.h"
 
-int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, uint8_t *split_p) {
-    *split_p = 0;
-    uint8_t need = 0;
-    TRY(mat_cont_needs_curve_split(*cont_p, &need));
-    if (!need) return 0;
+int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, bool &needs_split) {
+    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));  // It may come from a boolean engine of the host's.
+    uint8_t found = 0;
+    const int32_t status = try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        return found ? 0 : mat__poly_has_curves2split(poly, &found);
+    });
+    needs_split = found;
+    return status;
+}
 
-    // Memory for all pieces at once, beyond the capacity that the contour records: a large contour would move many
-    // times.
-    const int64_t nrec = rec_count(*cont_p);
+// Copies all polygons into a contour with memory for all pieces at once, beyond the capacity that it records: a large one
+// would move many times.
+static int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties ties, mat_cont_holder &whole) {
+    constexpr int32_t MORE_RECORDS = 100;
+    const int64_t nrec = rec_count(cont);
     int64_t more = 0;
-    each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly))
             more += is_arc(edge) && !mat_poly_is_plainly_narrow(edge.e.curve);
     });
-    mat_cont_holder whole;
-    TRY(mat__cont_create_fn(sat_i32(nrec + 100 + more + more / 8), &whole, MAT_MODULE, __LINE__));
-    whole->e.hdr.nalloc = sat_i32(nrec + 100);
-    int32_t status = 0;
-    each_poly(*cont_p, [&](const mat__cont_rec_t *poly, int32_t) {
+    TRY(mat__cont_create_fn(sat_i32(nrec + MORE_RECORDS + more + more / 8), &whole, MAT_MODULE, __LINE__));
+    whole->e.hdr.nalloc = sat_i32(nrec + MORE_RECORDS);
+    return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         mat_cont_holder split;
-        uint8_t fixed = 0;
-        status = mat__poly_has_curves2split(poly, &fixed);
-        if (status == 0 && fixed) status = mat_poly_split_wide_arcs(poly, ties, &split);
-        if (status == 0) status = mat__cont_add_phys_poly(fixed ? split.cont : poly, &whole);
-        return status == 0;
+        uint8_t is_wide = 0;
+        TRY(mat__poly_has_curves2split(poly, &is_wide));
+        if (is_wide) TRY(mat_poly_split_wide_arcs(poly, ties, &split));
+        return mat__cont_add_phys_poly(is_wide ? split.cont : poly, &whole);
     });
-    TRY(status);
-    mat__cont_free(*cont_p);
-    *cont_p = whole.release();
+}
+
+int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, uint8_t *split_p) {
+    *split_p = 0;
+    bool needs_split;
+    TRY(mat_cont_needs_curve_split(*cont_p, needs_split));
+    if (!needs_split) return 0;
+
+    mat_cont_holder whole;
+    TRY(copy_split(*cont_p, ties, whole));
+    mat__cont_free(std::exchange(*cont_p, whole.release()));
     *split_p = 1;
     return 0;
 }

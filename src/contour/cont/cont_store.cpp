@@ -1,21 +1,29 @@
 // The storage of contours: creating, copying, sharing, freeing and growing them.
 #define MAT_MODULE "mat/mat_cont"
-#include "contour/cont/cont_internal.h"
+#include "contour/cont/cont_order.h"
 
 #include <functional>
 
-#include "contour/cont/cont_order.h"
-#include "kernel/base/holders.h"
-#include "kernel/base/records.h"
 #include "mat/cop.h"
 #include "mat/poly.h"
 #include "vez/midlevel.h"
 
-constexpr int32_t MORE_RECORDS = 100;  // a full contour grows by this and by what it needs at once
+namespace {
 
-static mat__cont_rec_t *new_records(int32_t n, const char *file, int32_t line) {
+constexpr int32_t MORE_RECORDS = 100;  // A full contour grows by this and by what it needs at once.
+
+mat__cont_rec_t *new_records(int32_t n, const char *file, int32_t line) {
     return static_cast<mat__cont_rec_t *>(mem_block(vez__mem_malloc(sizeof(mat__cont_rec_t) * n, 0, file, line)));
 }
+
+int32_t delete_hole_index(mat__cont_rec_t *cont) {
+    if (cont->e.hdr.h_ind_id == -1) return 0;
+    TRY(vez__2d_delete(cont->e.hdr.h_ind_id));
+    cont->e.hdr.h_ind_id = -1;
+    return 0;
+}
+
+}  // namespace
 
 int32_t mat__cont_create_fn(int32_t nalloc, mat__cont_rec_t **contour_p, const char *file, int32_t line) {
     CHECK(IS_PTR(contour_p));
@@ -51,18 +59,11 @@ int32_t mat__cont_dup_fn(const mat__cont_rec_t *contour, mat__cont_rec_t **dup_c
     dup_cont->e.hdr.nalloc = n;
     dup_cont->e.hdr.h_ind_id = -1;
     mat_cont_holder copy(dup_cont);
-    if (IS_IND_INH(contour) && contour[2].e.poly.next_isl != -1) {  // several islands: the order is made anew
+    if (IS_IND_INH(contour) && contour[2].e.poly.next_isl != -1) {  // With several islands the order is made anew.
         copy->e.hdr.flags.is_inh = 0;
         TRY(mat__cont_make_inh(&copy));
     }
     *dup_cont_p = copy.release();
-    return 0;
-}
-
-static int32_t delete_hole_index(mat__cont_rec_t *cont) {
-    if (cont->e.hdr.h_ind_id == -1) return 0;
-    TRY(vez__2d_delete(cont->e.hdr.h_ind_id));
-    cont->e.hdr.h_ind_id = -1;
     return 0;
 }
 
@@ -89,54 +90,72 @@ int32_t mat__cont_link(mat__cont_rec_t *contour_p) {
 
 // ---- Appending ----
 
-// Reserves that many records in all; the contour may move.
-static int32_t grow_to(mat__cont_rec_t **cont_p, int64_t nalloc) {
-    mat_cont_forget_island(*cont_p);
+namespace {
+
+bool is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont) {
+    const std::less<> before;
+    return !before(rec, cont) && before(rec, cont + rec_count(cont));
+}
+
+// Reserves that many records in all, and moves the contour. `source`, which is to be appended, may be a part of it and moves
+// along then.
+int32_t grow_to(mat__cont_rec_t *&cont, int64_t nalloc, const mat__cont_rec_t *&source) {
+    const ptrdiff_t at = is_part_of(source, cont) ? source - cont : -1;
+    mat_cont_forget_island(cont);
     void *block = nullptr;
-    if (nalloc <= INT32_MAX) {
-        block = mem_block(vez__mem_realloc(*cont_p, sizeof(mat__cont_rec_t) * nalloc, 0, MAT_MODULE, __LINE__));
-    }
-    mat__cont_rec_t *cont = static_cast<mat__cont_rec_t *>(block);
-    CHECK_ALLOC(IS_PTR(cont));
+    if (nalloc <= INT32_MAX)
+        block = mem_block(vez__mem_realloc(cont, sizeof(mat__cont_rec_t) * nalloc, 0, MAT_MODULE, __LINE__));
+    CHECK_ALLOC_AS(block, "((ullong)(cont) > 1000)");
+    cont = static_cast<mat__cont_rec_t *>(block);
     cont->e.hdr.nalloc = static_cast<int32_t>(nalloc);
-    *cont_p = cont;
+    if (at >= 0) source = cont + at;
     return 0;
 }
 
-static bool is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont) {
-    const std::less<> before;
-    return !before(rec, cont) && before(rec, cont + cont->e.hdr.nrec);
-}
-
-// What is appended may be a part of the contour that grows: then it moves along.
-static int32_t append_records(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
-    mat__cont_rec_t *cont = *cont_p;
-    const int32_t n = poly->e.poly.nedge + 2;
-    const int32_t nrec = cont->e.hdr.nrec;
-    if (int64_t{nrec} + n > cont->e.hdr.nalloc) {
-        const bool own = is_part_of(poly, cont);
-        const ptrdiff_t at = own ? poly - cont : 0;
-        TRY(grow_to(cont_p, int64_t{cont->e.hdr.nalloc} + MORE_RECORDS + n));
-        cont = *cont_p;
-        if (own) poly = cont + at;
-    }
-    std::copy_n(poly, n, cont + nrec);
+int32_t append_records(const mat__cont_rec_t *poly, mat__cont_rec_t *&cont) {
+    const int32_t n = rec_count(poly);
+    if (int64_t{cont->e.hdr.nrec} + n > cont->e.hdr.nalloc)
+        TRY(grow_to(cont, int64_t{cont->e.hdr.nalloc} + MORE_RECORDS + n, poly));
+    std::copy_n(poly, n, cont + cont->e.hdr.nrec);
     cont->e.hdr.nrec += n;
     return 0;
 }
 
-static int32_t append_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
+int32_t append_poly(const mat__cont_rec_t *poly, mat__cont_rec_t *&cont) {
     const mat__limits_t box = box_of(poly);
-    TRY(append_records(poly, cont_p));
-    widen(box_of(*cont_p), box);
+    TRY(append_records(poly, cont));
+    widen(box_of(cont), box);
     return 0;
 }
 
 // Appending invalidates the inherited order and the hole index.
-static int32_t give_up_order(mat__cont_rec_t *cont) {
+int32_t give_up_order(mat__cont_rec_t *cont) {
     cont->e.hdr.flags.is_inh = 0;
     return delete_hole_index(cont);
 }
+
+// Grows once, to the capacity that appending one polygon after the other would have come to.
+int32_t append_cont(const mat__cont_rec_t *source, mat__cont_rec_t *&cont) {
+    int64_t nrec = cont->e.hdr.nrec, nalloc = cont->e.hdr.nalloc;
+    TRY(try_each_poly(source, [&](const mat__cont_rec_t *poly, int32_t) {
+        const int32_t n = rec_count(poly);
+        if (nrec + n > nalloc) nalloc += MORE_RECORDS + n;
+        nrec += n;
+        CHECK_AS(IS_CHECKED_POLY(poly), "legal");
+        return 0;
+    }));
+    if (nrec == cont->e.hdr.nrec) return 0;
+
+    TRY(give_up_order(cont));
+    const int32_t from = IS_CONT(source) ? 2 : 0, to = rec_count(source);  // A contour may be appended to itself.
+    if (nalloc > cont->e.hdr.nalloc) TRY(grow_to(cont, nalloc, source));
+    int32_t status = 0;
+    each_poly_between(source, from, to,
+                      [&](const mat__cont_rec_t *poly, int32_t) { return (status = append_poly(poly, cont)) == 0; });
+    return status;
+}
+
+}  // namespace
 
 int32_t mat__cont_add_phys_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(cont_p));
@@ -146,55 +165,18 @@ int32_t mat__cont_add_phys_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **c
     CHECK(IS_CHECKED_POLY(poly));
 
     TRY(give_up_order(cont));
-    return append_poly(poly, cont_p);
+    return append_poly(poly, *cont_p);
 }
 
-int32_t mat_cont_append_poly_keep(const mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(cont_p));
-    mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(poly) && IS_PTR(cont));
-    CHECK(IS_CONT(cont));
+int32_t mat_cont_append_poly_keep(const mat__cont_rec_t *poly, mat__cont_rec_t *&cont) {
     CHECK(IS_CHECKED_POLY(poly));
-
-    return append_poly(poly, cont_p);
+    return append_poly(poly, cont);
 }
 
-int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t **cont_p) {
-    CHECK(IS_PTR(cont_p));
-    mat__cont_rec_t *cont = *cont_p;
-    CHECK(IS_PTR(cont));
-    CHECK(IS_CONT(cont) && poly_ind < ((cont)->e.hdr.nrec) && poly_ind > 0);
-    const mat__cont_rec_t *poly = cont + poly_ind;
-    CHECK_AS(has_poly_at(cont, poly_ind), MAT_TEXT(IS_CHECKED_POLY(poly)));
-
-    cont->e.hdr.flags.is_inh = 0;  // the index stays: the edits that copy polygons here keep it true
-    return append_records(poly, cont_p);
-}
-
-// Grows once, to the capacity that appending one polygon after the other would have come to.
-static int32_t append_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p) {
-    int64_t nrec = (*cont_p)->e.hdr.nrec;
-    int64_t nalloc = (*cont_p)->e.hdr.nalloc;
-    bool legal = true;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        const int32_t n = poly->e.poly.nedge + 2;
-        if (nrec + n > nalloc) nalloc += MORE_RECORDS + n;
-        nrec += n;
-        return legal = IS_CHECKED_POLY(poly);
-    });
-    CHECK(legal);
-    if (nrec == (*cont_p)->e.hdr.nrec) return 0;
-
-    TRY(give_up_order(*cont_p));
-    const bool own = is_part_of(cont, *cont_p);
-    const ptrdiff_t at = own ? cont - *cont_p : 0;
-    const int32_t end = rec_count(cont);
-    if (nalloc > (*cont_p)->e.hdr.nalloc) TRY(grow_to(cont_p, nalloc));
-    if (own) cont = *cont_p + at;
-    int32_t status = 0;
-    each_poly_between(cont, IS_CONT(cont) ? 2 : 0, end,
-                      [&](const mat__cont_rec_t *poly, int32_t) { return (status = append_poly(poly, cont_p)) == 0; });
-    return status;
+int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t *&cont) {
+    assert(has_poly_at(cont, poly_ind));
+    cont->e.hdr.flags.is_inh = 0;  // The index stays: the edits that copy polygons here keep it true.
+    return append_records(cont + poly_ind, cont);
 }
 
 int32_t mat__cont_add_phys_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **cont_p) {
@@ -203,32 +185,26 @@ int32_t mat__cont_add_phys_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **c
 
     if (*cont_p) {
         CHECK(IS_PTR(*cont_p) && IS_CONT(*cont_p));
-        return append_cont(cont, cont_p);
+        return append_cont(cont, *cont_p);
     }
     mat_cont_holder made;
     TRY(mat__cont_create_fn(2, &made, MAT_MODULE, __LINE__));
-    TRY(append_cont(cont, &made));
+    TRY(append_cont(cont, made.cont));
     *cont_p = made.release();
     return 0;
 }
 
 // ---- Adding and subtracting as regions ----
 
-static int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, mat__cop_op_t op) {
+static int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, int16_t op) {
     CHECK(IS_PTR(poly) && IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
     CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
     if (IS_CONT(cont)) TRY(give_up_order(cont));
-    mat__cop_shape_t operands[2] = {};
-    operands[0].shape.type = operands[1].shape.type = MAT_SHAPE_CONT;
-    operands[0].shape.s.cont = cont;
-    operands[0].op = MAT_COP_OP_UNION;
-    operands[1].shape.s.cont = poly;
-    operands[1].op = op;
+    mat__cop_shape_t operands[] = {{cont_shape(cont), MAT_COP_OP_UNION}, {cont_shape(poly), op}};
     TRY(mat__cop_do(operands, 2, cont_p, nullptr));
-    TRY(mat__cont_free(cont));
-    return 0;
+    return mat__cont_free(cont);
 }
 
 int32_t mat__cont_add_poly(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
@@ -241,41 +217,25 @@ int32_t mat__cont_subtract_poly(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p)
 
 // ---- Limits and index after a change in place ----
 
-int32_t mat_cont_poly_in_list(const mat__cont_rec_t *poly, mat__cont_rec_t **polys, int32_t n, uint8_t *found) {
-    CHECK(IS_PTR(found));
-
-    *found = !polys || std::find(polys, polys + std::max(n, 0), poly) != polys + std::max(n, 0);
-    return 0;
-}
-
 int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, int32_t n) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
-
-    // Listed polygons first, so that nobody looks for each polygon in the list.
-    const std::less<> before;
+    // The listed polygons come first, so that nobody looks for each polygon in the list.
     for (int32_t i = 0; polys && i < n; ++i) {
-        const bool own = !before(polys[i], cont) && before(polys[i], cont + rec_count(cont));
-        if (own && is_poly_rec(*polys[i])) TRY(mat__poly_recalc_limits(polys[i]));
+        if (is_part_of(polys[i], cont) && is_poly_rec(*polys[i])) TRY(mat__poly_recalc_limits(polys[i]));
     }
-    int32_t status = 0;
     mat__limits_t box = MAT_NO_LIMITS;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
-        if (!polys) status = mat__poly_recalc_limits(poly);
+    TRY(try_each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
+        if (!polys) TRY(mat__poly_recalc_limits(poly));
         widen(box, box_of(poly));
-        return status == 0;
-    });
-    TRY(status);
+        return 0;
+    }));
     box_of(cont) = box;
     return 0;
 }
 
 int32_t mat_cont_refill_hole_index(mat__cont_rec_t *cont) {
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
-
     if (!IS_IND_INH(cont)) return 0;
     if (cont[2].e.poly.next_isl != -1)
-        return delete_hole_index(cont);  // holes behind the first island have no place in it
+        return delete_hole_index(cont);  // Holes behind other islands have no place in it.
     TRY(vez__2d_clear(cont->e.hdr.h_ind_id));
-    TRY(mat_cont_fill_hole_index(cont, cont->e.hdr.h_ind_id));
-    return 0;
+    return mat_cont_fill_hole_index(cont, cont->e.hdr.h_ind_id);
 }

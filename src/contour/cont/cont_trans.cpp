@@ -1,12 +1,7 @@
 // Contours moved by a transformation, and compared.
 #define MAT_MODULE "mat/mat_cont"
-#include <cstdlib>
-
 #include "contour/cont/cont_internal.h"
-#include "kernel/base/check.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/num.h"
-#include "kernel/base/records.h"
 #include "mat/cont_offset.h"
 #include "mat/dist.h"
 #include "mat/poly.h"
@@ -37,20 +32,17 @@ int32_t mat__cont_trans_edge(mat__cont_rec_t *edge, const mat__trans_t *trans, u
         return 0;
     default:
         FAIL_CHECK("((edge)->flags.type) & 0");
-        return 0;
     }
 }
 
 // Mirroring turns every polygon around. Reversed, islands run clockwise again and holes counter-clockwise.
 static int32_t restore_directions(mat__cont_rec_t *cont) {
-    int32_t status = 0;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
-        const uint32_t is_island = poly->e.poly.flags.is_island;
-        status = mat__poly_change_dir(poly);
-        poly->e.poly.flags.is_island = is_island;
-        return status == 0;
+    return try_each_poly(cont, [](mat__cont_rec_t *poly, int32_t) {
+        const bool was_island = is_island(poly);
+        const int32_t status = mat__poly_change_dir(poly);
+        poly->e.poly.flags.is_island = was_island;
+        return status;
     });
-    return status;
 }
 
 int32_t mat__cont_trans2(mat__cont_rec_t *cont, const mat__trans_t *trans, uint8_t variant) {
@@ -62,8 +54,7 @@ int32_t mat__cont_trans2(mat__cont_rec_t *cont, const mat__trans_t *trans, uint8
         TRY(mat__cont_trans_edge(cont + i, trans, variant));
     if (trans->mirror) TRY(restore_directions(cont));
     TRY(mat_cont_recalc_limits(cont, nullptr, 0));
-    TRY(mat_cont_refill_hole_index(cont));
-    return 0;
+    return mat_cont_refill_hole_index(cont);
 }
 
 int32_t mat__cont_trans(mat__cont_rec_t *cont, const mat__trans_t *trans) {
@@ -75,7 +66,7 @@ int32_t mat__cont_trans(mat__cont_rec_t *cont, const mat__trans_t *trans) {
 namespace {
 
 bool is_near(int32_t a, int32_t b, int32_t tol) {
-    return std::llabs(int64_t{a} - b) <= tol;
+    return std::abs(int64_t{a} - b) <= tol;
 }
 
 bool is_near(const mat__limits_t &a, const mat__limits_t &b, int32_t tol) {
@@ -84,29 +75,13 @@ bool is_near(const mat__limits_t &a, const mat__limits_t &b, int32_t tol) {
 }
 
 // Whether two records of one type say the same.
-int32_t compare_records(const mat__cont_rec_t &a, const mat__cont_rec_t &b, int32_t tol, bool &equal) {
-    switch (a.flags.type) {
-    case MAT_CONT_TYPE_HDR:
-    case MAT_CONT_TYPE_DEL:
-        equal = true;
-        return 0;
-    case MAT_CONT_TYPE_POLY:
-        equal = a.e.poly.flags.is_island == b.e.poly.flags.is_island;
-        return 0;
-    case MAT_CONT_TYPE_LIM:
-        equal = is_near(a.e.lim.limits, b.e.lim.limits, tol);
-        return 0;
-    case MAT_CONT_TYPE_SEG:
-        equal = within(a.e.seg.ps, b.e.seg.ps, tol) && within(a.e.seg.pe, b.e.seg.pe, tol);
-        return 0;
-    case MAT_CONT_TYPE_CURVE:
-        equal = within(a.e.curve.ps, b.e.curve.ps, tol) && within(a.e.curve.pe, b.e.curve.pe, tol) &&
-                within(a.e.curve.pc, b.e.curve.pc, tol) && a.e.curve.flags.cw == b.e.curve.flags.cw;
-        return 0;
-    default:
-        FAIL_CHECK("type != type");
-        return 0;
-    }
+bool are_equal(const mat__cont_rec_t &a, const mat__cont_rec_t &b, int32_t tol) {
+    if (is_poly_rec(a)) return is_island(&a) == is_island(&b);
+    if (a.flags.type == MAT_CONT_TYPE_LIM) return is_near(a.e.lim.limits, b.e.lim.limits, tol);
+    if (!is_edge_rec(a)) return true;
+    const mat__curve_t &arc1 = a.e.curve, &arc2 = b.e.curve;
+    return within(start_of(a), start_of(b), tol) && within(end_of(a), end_of(b), tol) &&
+           (is_seg(a) || (within(arc1.pc, arc2.pc, tol) && arc1.flags.cw == arc2.flags.cw));
 }
 
 }  // namespace
@@ -121,9 +96,8 @@ int32_t mat__cont_compare(const mat__cont_rec_t *cont1, const mat__cont_rec_t *c
     if (rec_count(cont2) != nrec) return 0;
     for (int32_t i = 0; i < nrec; ++i) {
         if (cont1[i].flags.type != cont2[i].flags.type) return 0;
-        bool equal = false;
-        TRY(compare_records(cont1[i], cont2[i], tol, equal));
-        if (!equal) return 0;
+        CHECK_AS(cont1[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type");
+        if (!are_equal(cont1[i], cont2[i], tol)) return 0;
     }
     *equal_p = 1;
     return 0;
@@ -155,31 +129,15 @@ int32_t mat__cont_check_inclusion(const mat__cont_rec_t *cont1, const mat__cont_
     CHECK(IS_PTR(equal_p));
 
     *equal_p = 0;
-    mat_cont_holder changed;
+    mat_cont_holder resized;
     uint8_t ok = 1;
-    TRY(mat__cont_dup_fn(cont2, &changed, MAT_MODULE, __LINE__));
-    if (tol != 0) TRY(mat__cont_enlarge(&changed, tol, &ok));
-    if (!ok || !changed) return 0;
+    TRY(mat__cont_dup_fn(cont2, &resized, MAT_MODULE, __LINE__));
+    if (tol != 0) TRY(mat__cont_enlarge(&resized, tol, &ok));
+    if (!ok || !resized) return 0;
 
-    const mat__shape_t shape1 = cont_shape(cont1), shape2 = cont_shape(changed);
+    const mat__shape_t shape1 = cont_shape(cont1), shape2 = cont_shape(resized);
     mat__dist_t dist = {};
     TRY(mat__dist(&shape1, &shape2, &dist, DIST_MODE_BOUNDED));
     *equal_p = dist.inclusion == (tol > 0 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_2_IN_1);
-    return 0;
-}
-
-// ---- Checking ----
-
-int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, uint8_t *need_to_be_split) {
-    CHECK(IS_PTR(need_to_be_split));
-    CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
-
-    *need_to_be_split = 0;
-    int32_t status = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        status = mat__poly_has_curves2split(poly, need_to_be_split);
-        return status == 0 && !*need_to_be_split;
-    });
-    TRY(status);
     return 0;
 }

@@ -156,7 +156,7 @@ int32_t check_poly(mat__cont_rec_t *poly, int32_t polys, mat_region &region, con
     }
     TRY(check_place(poly, polys, region, found));
     bool small = false;
-    if (limits.size > 0) TRY(mat_cont_is_small(poly, limits.size, limits.size_mode, true, &small));
+    if (limits.size > 0) TRY(mat_cont_is_small_poly(poly, limits.size, limits.size_mode, true, small));
     return small ? found.add(SMALL_POLY, box_of(poly)) : 0;
 }
 

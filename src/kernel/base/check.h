@@ -68,8 +68,9 @@ using ullong = unsigned long long;
 #define CHECK_VOID(condition) CHECK(condition, void())
 
 // A soft check: the condition's value. A failure is logged without console and signal, and the caller goes on.
-#define SOFT_CHECK(condition) \
-    ((condition) ? true : (mat_check_failed_softly(MAT_TEXT(condition), MAT_MODULE, __LINE__), false))
+#define SOFT_CHECK(condition) SOFT_CHECK_AS(condition, MAT_TEXT(condition))
+#define SOFT_CHECK_AS(condition, text) \
+    ((condition) ? true : (mat_check_failed_softly(text, MAT_MODULE, __LINE__), false))
 
 // Calls a function that returns a status; a failure is traced here and returned unchanged.
 #define TRY(call)                                             \

@@ -97,6 +97,14 @@ void each_poly(Cont *cont, Visit &&visit) {
     each_poly_between(cont, cont->flags.type == MAT_CONT_TYPE_HDR ? 2 : 0, rec_count(cont), visit);
 }
 
+// The same for a visit that returns a status: the first failure ends the walk and is its result.
+template <class Cont, class Visit>
+int32_t try_each_poly(Cont *cont, Visit &&visit) {
+    int32_t status = 0;
+    each_poly(cont, [&](Cont *poly, int32_t at) { return (status = visit(poly, at)) == 0; });
+    return status;
+}
+
 // The edges of a polygon, for a range-based loop.
 template <class Rec>
 struct mat_edges_t {
