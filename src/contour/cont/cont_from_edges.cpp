@@ -1,16 +1,16 @@
 // Contours from loose input: chained edges, and a list of points in which cut lines join the holes to the outline.
 #define MAT_MODULE "mat/mat_cont"
-#include "contour/cont/cont_internal.h"
-
 #include "contour/sweep_services.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/records.h"
+#include "mat/cont.h"
 #include "mat/cop.h"
 #include "mat/poly.h"
 
+namespace {
+
 // Adds the closed polygon of the edges, if they make one. An island is joined to what stands before it. The engine wants
 // islands, so a hole is turned and subtracted.
-static int32_t add_chain(mat__cont_rec_t *edges, int32_t n, mat_operands &operands) {
+int32_t add_chain(mat__cont_rec_t *edges, int32_t n, mat_operands &operands) {
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
     TRY(mat__poly_add_edges(&poly, edges, n));
@@ -21,7 +21,7 @@ static int32_t add_chain(mat__cont_rec_t *edges, int32_t n, mat_operands &operan
     return 0;
 }
 
-static int32_t combine(mat_operands &operands, mat__cont_rec_t **cont_p) {
+int32_t combine(mat_operands &operands, mat__cont_rec_t **cont_p) {
     if (operands.size() > 1) {
         TRY(mat__cop_do(operands.data(), operands.size(), cont_p, nullptr));
         return 0;
@@ -38,14 +38,14 @@ static int32_t combine(mat_operands &operands, mat__cont_rec_t **cont_p) {
 constexpr int64_t CHAIN_GAP = 100;  // units by which a chain may miss its own start
 
 // One past the edge that comes back to where the first one started; the end when none does.
-static int32_t chain_end(const mat__cont_rec_t *edges, int32_t first, int32_t n_edges) {
-    const mat__point_t start = edges[first].e.seg.ps;
+int32_t chain_end(const mat__cont_rec_t *edges, int32_t first, int32_t n_edges) {
     for (int32_t i = first; i < n_edges; ++i) {
-        const mat__point_t end = edges[i].e.seg.pe;
-        if (chebyshev_dist(end, start) < CHAIN_GAP) return i + 1;
+        if (chebyshev_dist(end_of(edges[i]), start_of(edges[first])) < CHAIN_GAP) return i + 1;
     }
     return n_edges;
 }
+
+}  // namespace
 
 int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(edges));
@@ -75,13 +75,15 @@ int32_t mat__cont_create_from_edges(mat__cont_rec_t *edges, int32_t n_edges, mat
 //    |   b-------6   |
 //    0---a-----------3
 
-static bool is_empty(const mat__seg_t &seg) {
+namespace {
+
+bool is_empty(const mat__seg_t &seg) {
     return same_point(seg.ps, seg.pe);
 }
 
 // Two vertical edges on one line: takes their common part out of both when they run against each other there. True
 // when something remains below and above it.
-static bool cancel(mat__seg_t &first, mat__seg_t &second) {
+bool cancel(mat__seg_t &first, mat__seg_t &second) {
     const bool down = first.pe.y < first.ps.y;
     if (is_empty(first) || is_empty(second) || down == (second.pe.y < second.ps.y)) return false;
     const auto [low1, high1] = std::minmax({first.ps.y, first.pe.y});
@@ -99,15 +101,17 @@ static bool cancel(mat__seg_t &first, mat__seg_t &second) {
 }
 
 // `upright` holds the vertical edges, those of one line side by side.
-static void cancel_cut_lines(mat__seg_t *segs, const int32_t *upright, int32_t n) {
+void cancel_cut_lines(mat__seg_t *segs, const int32_t *upright, int32_t n) {
     for (int32_t i = 0; i < n; ++i) {
         mat__seg_t &first = segs[upright[i]];
         const int32_t x = first.ps.x;
         for (int32_t j = i + 1; j < n && !is_empty(first) && segs[upright[j]].ps.x == x; ++j) {
-            if (cancel(first, segs[upright[j]])) j = i;  // first is another edge now
+            if (cancel(first, segs[upright[j]])) j = i;  // `first` is another edge now.
         }
     }
 }
+
+}  // namespace
 
 int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_rec_t **poly_p) {
     CHECK(IS_PTR(points) && IS_PTR(poly_p));
@@ -115,11 +119,11 @@ int32_t mat__cont_points2inh(const mat__point_t *points, int32_t num, mat__cont_
     const int32_t n = std::max(num, 0);
 
     const mat_array<int32_t> upright(NEW_ARRAY(int32_t, n));
-    CHECK_AS(upright, "((ullong)(vertical_segs) > 1000)", MAT_CONT_ERR_MEMORY);
+    CHECK_ALLOC_AS(upright, "((ullong)(vertical_segs) > 1000)");
     const mat_array<mat__seg_t> segs(NEW_ARRAY(mat__seg_t, n));
-    CHECK_AS(segs, "((ullong)(segs) > 1000)", MAT_CONT_ERR_MEMORY);
+    CHECK_ALLOC_AS(segs, "((ullong)(segs) > 1000)");
     const mat_array<mat__cont_rec_t> edges(NEW_ARRAY(mat__cont_rec_t, n));
-    CHECK_AS(edges, "((ullong)(new_segs) > 1000)", MAT_CONT_ERR_MEMORY);
+    CHECK_ALLOC_AS(edges, "((ullong)(new_segs) > 1000)");
 
     int32_t n_upright = 0;
     for (int32_t i = 0; i < n; ++i) {

@@ -1,8 +1,5 @@
 // Contours from shapes: every outline is a clockwise island, each edge given by its start point.
 #define MAT_MODULE "mat/mat_cont"
-#include <algorithm>
-#include <cmath>
-
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/records.h"
@@ -64,11 +61,8 @@ int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int
     }
     TRY(mat__poly_close(poly));
     if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
-    if (!shrink) {
-        *result = poly.release();
-        return 0;
-    }
-    TRY(mat__poly_shrink(poly, -10, result));
+    if (shrink) return mat__poly_shrink(poly, -10, result);
+    *result = poly.release();
     return 0;
 }
 
@@ -86,7 +80,7 @@ int32_t mat__cont_limits2poly(const mat__limits_t *limits, mat__cont_rec_t **res
 int32_t mat__cont_shape(const mat__shape_t *shape, mat__cont_rec_t **result) {
     CHECK(IS_PTR(shape) && IS_PTR(result));
 
-    switch (shape->type) {
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_LINE:
         return mat__cont_line(&shape->s.line, result);
     case MAT_SHAPE_CIRCLE:
@@ -99,9 +93,14 @@ int32_t mat__cont_shape(const mat__shape_t *shape, mat__cont_rec_t **result) {
         return mat__cont_arc(&shape->s.arc, result);
     case MAT_SHAPE_CONT:
         return mat__cont_dup_fn(shape->s.cont, result, MAT_MODULE, __LINE__);
-    default:
-        CHECK(0);
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("0");
 }
 
 int32_t mat__cont_shape2(mat__shape_t *shape) {
@@ -140,6 +139,17 @@ int32_t mat__cont_rect(const mat__rect_t *rect, mat__cont_rec_t **result) {
     return mat_poly_from_edges(edges, 4, result);
 }
 
+// ---- Lines ----
+
+// The vector along a segment that is as long as the half width of its stroke.
+static mat__dpoint_t half_width_along(const mat__seg_t &seg, int32_t r) {
+    const double dx = double(seg.pe.x) - seg.ps.x, dy = double(seg.pe.y) - seg.ps.y;
+    if (dx == 0) return {0, std::copysign(r, dy)};
+    if (dy == 0) return {std::copysign(r, dx), 0};
+    const double a = std::atan2(dy, dx);
+    return {r * std::cos(a), r * std::sin(a)};
+}
+
 //      e0 ------------------> e1       The four edges of a round-capped line and where they start:
 //     (  ps ............. pe    )      e0 straight, e1 the cap about pe, e2 straight back, e3 the cap about ps.
 //      e3 <------------------ e2
@@ -155,30 +165,20 @@ int32_t mat__cont_line(const mat__line_t *line, mat__cont_rec_t **result) {
         return 0;
     }
 
-    const mat__point_t ps = line->seg.ps;
-    const mat__point_t pe = line->seg.pe;
+    const auto [ps, pe] = line->seg;
     const int32_t r = static_cast<int32_t>(line->w.r);
     if (same_point(ps, pe)) {
         const mat__circle_t dot = {ps, r};
         return mat__cont_circle(&dot, result);
     }
-    double c, s;  // the direction of travel, r long
-    if (ps.x == pe.x) {
-        c = 0;
-        s = pe.y > ps.y ? r : -r;
-    } else if (ps.y == pe.y) {
-        c = pe.x > ps.x ? r : -r;
-        s = 0;
-    } else {
-        const double a = std::atan2(double(pe.y) - ps.y, double(pe.x) - ps.x);
-        c = r * std::cos(a);
-        s = r * std::sin(a);
-    }
+    const auto [c, s] = half_width_along(line->seg, r);
     mat__cont_rec_t edges[4] = {
         seg_from(round_point({ps.x - s, ps.y + c})), curve_from(round_point({pe.x - s, pe.y + c}), pe),
         seg_from(round_point({pe.x + s, pe.y - c})), curve_from(round_point({ps.x + s, ps.y - c}), ps)};
     return mat_poly_from_edges(edges, 4, result);
 }
+
+// ---- Rectangles with cut corners ----
 
 int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t height, int32_t radius,
                                mat__cont_rec_t **contour_p) {
