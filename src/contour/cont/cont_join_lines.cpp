@@ -7,12 +7,10 @@
 //        l1      P1       |
 //      ----------Y1-------I         The patch runs X1, E, X2, Y2, I, Y1.
 #define MAT_MODULE "mat/mat_cont"
-#include <algorithm>
-#include <cmath>
+#include <optional>
 
-#include "kernel/base/check.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/num.h"
+#include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -29,10 +27,7 @@ using side_t = double;
 constexpr side_t LEFT = 1;
 constexpr side_t RIGHT = -1;
 
-struct corner_t {
-    bool found;
-    mat__point_t at;
-};
+using corner_t = std::optional<mat__point_t>;
 
 // A line's direction, a little shorter than 1 because its length is taken half a unit longer.
 struct track_t {
@@ -46,73 +41,69 @@ mat__point_t moved_rounded(const mat__point_t &p, double dx, double dy) {
     return moved_point(p, round_i32(dx), round_i32(dy));
 }
 
-int32_t offset_side(const mat__line_t &line, side_t side, mat__seg_t *offset) {
-    return mat__vec_offset_seg(&line.seg, side * line.w.r, 0, offset);
+int32_t offset_side(const mat__line_t &line, side_t side, mat__seg_t &offset) {
+    return mat__vec_offset_seg(&line.seg, side * line.w.r, 0, &offset);
 }
 
 // Lengthens the first segment at its end and the next at its start until they meet in one point.
-int32_t find_meeting(const mat__seg_t &first, const mat__seg_t &next, double reach, mat_ip_static &kept,
-                     corner_t *corner) {
+int32_t find_meeting(const mat__seg_t &first, const mat__seg_t &next, double reach, corner_t &corner) {
+    static mat_ip_static kept;
     mat__ip_t *ip;
     TRY(kept.ready(4, &ip));
     TRY(mat__vec_find_line_inter(&first, &next, reach, ip));
-    *corner = {ip->num == 1, ip->num == 1 ? ip->pt[0] : mat__point_t{MAT_FAR, MAT_FAR}};
+    corner = ip->num == 1 ? corner_t(ip->pt[0]) : std::nullopt;
     return 0;
 }
 
 int32_t mat_cont_join_offset_corner(const mat__line_t &l1, const mat__line_t &l2, side_t side, uint32_t reach,
-                                    corner_t *corner) {
-    static mat_ip_static kept;
+                                    corner_t &corner) {
     mat__seg_t s1, s2;
-    TRY(offset_side(l1, side, &s1));
-    TRY(offset_side(l2, side, &s2));
-    return find_meeting(s1, s2, reach, kept, corner);
+    TRY(offset_side(l1, side, s1));
+    TRY(offset_side(l2, side, s2));
+    return find_meeting(s1, s2, reach, corner);
+}
+
+// Whether the centre of a line lies inside the other's stroke.
+int32_t is_covered(const mat__line_t &line, const mat__line_t &other, bool &covered) {
+    const mat__shape_t centre = shape_of(line.seg), stroke = shape_of(other);
+    mat__dist_t dist = {};
+    TRY(mat__dist(&centre, &stroke, &dist, DIST_MODE_FULL));
+    covered = dist.inclusion == MAT_DIST_INC_1_IN_2;
+    return 0;
 }
 
 // When one line's centre lies inside the other's stroke, the corner is that of a stroke narrow enough to leave it.
 int32_t mat_cont_join_narrowed_corner(const mat__line_t &l1, const mat__line_t &l2, side_t side, uint32_t reach,
-                                      corner_t *corner) {
-    mat__shape_t seg = {}, line = {};
-    seg.type = MAT_SHAPE_SEG;
-    line.type = MAT_SHAPE_LINE;
-    mat__dist_t dist = {};
+                                      corner_t &corner) {
     int64_t r1 = l1.w.r, r2 = l2.w.r;
-    seg.s.seg = l1.seg;
-    line.s.line = l2;
-    TRY(mat__dist(&seg, &line, &dist, DIST_MODE_FULL));
-    if (dist.inclusion == MAT_DIST_INC_1_IN_2) {
-        r2 = static_cast<int64_t>(track_t(l1).len) - 10;
-    } else {
-        line.s.line = l1;
-        seg.s.seg = l2.seg;
-        TRY(mat__dist(&line, &seg, &dist, DIST_MODE_FULL));
-        if (dist.inclusion == MAT_DIST_INC_2_IN_1) r1 = static_cast<int64_t>(track_t(l2).len) - 10;
-    }
-    *corner = {false, {MAT_FAR, MAT_FAR}};
+    bool is_first_covered, is_second_covered = false;
+    TRY(is_covered(l1, l2, is_first_covered));
+    if (!is_first_covered) TRY(is_covered(l2, l1, is_second_covered));
+    if (is_first_covered) r2 = static_cast<int64_t>(track_t(l1).len) - 10;
+    if (is_second_covered) r1 = static_cast<int64_t>(track_t(l2).len) - 10;
     if (r1 <= 1 || r2 <= 1) return 0;
     const mat__line_t n1 = {l1.seg, {l1.w.cap, static_cast<uint32_t>(r1) & 0x7fffffff}};
     const mat__line_t n2 = {l2.seg, {l2.w.cap, static_cast<uint32_t>(r2) & 0x7fffffff}};
     return mat_cont_join_offset_corner(n1, n2, side, reach, corner);
 }
 
-int32_t find_corner(const mat__line_t &l1, const mat__line_t &l2, side_t side, uint32_t reach, corner_t *corner) {
+int32_t find_corner(const mat__line_t &l1, const mat__line_t &l2, side_t side, uint32_t reach, corner_t &corner) {
     TRY(mat_cont_join_offset_corner(l1, l2, side, reach, corner));
-    if (!corner->found) TRY(mat_cont_join_narrowed_corner(l1, l2, side, reach, corner));
-    return 0;
+    return corner ? 0 : mat_cont_join_narrowed_corner(l1, l2, side, reach, corner);
 }
 
 // A line shorter than its own width gives way to a quad between the starts of both lines, or between their ends.
-int32_t mat_cont_join_quad(const mat__line_t &l1, const mat__line_t &l2, bool at_ends, mat__line_t *new_l1,
-                           mat__line_t *new_l2, mat__cont_rec_t **cont_p) {
+int32_t mat_cont_join_quad(const mat__line_t &l1, const mat__line_t &l2, bool at_ends, mat__line_t &given_way,
+                           mat__cont_rec_t **cont_p) {
     mat__seg_t left1, left2, right2, right1;
-    TRY(offset_side(l1, LEFT, &left1));
-    TRY(offset_side(l2, LEFT, &left2));
-    TRY(offset_side(l2, RIGHT, &right2));
-    TRY(offset_side(l1, RIGHT, &right1));
+    TRY(offset_side(l1, LEFT, left1));
+    TRY(offset_side(l2, LEFT, left2));
+    TRY(offset_side(l2, RIGHT, right2));
+    TRY(offset_side(l1, RIGHT, right1));
     const auto end = [&](const mat__seg_t &seg) { return at_ends ? seg.pe : seg.ps; };
-    const mat__point_t corners[5] = {end(left1), end(left2), end(right2), end(right1), end(left1)};
+    const mat__point_t corners[] = {end(left1), end(left2), end(right2), end(right1), end(left1)};
     TRY(mat__cont_points2inh(corners, 5, cont_p));
-    *(at_ends ? new_l2 : new_l1) = NO_LINE;
+    given_way = NO_LINE;
     return 0;
 }
 
@@ -121,16 +112,13 @@ struct trimmed_t {
 };
 
 // Trims a line at the corner; positions are measured along it from its start.
-int32_t mat_cont_join_line_end(const mat__line_t &line, double tan_fi, const mat__point_t &ext_int,
-                               const mat__point_t &int_int, bool is_first, trimmed_t *trimmed) {
+trimmed_t mat_cont_join_line_end(const mat__line_t &line, double tan_fi, const mat__point_t &ext_int,
+                                 const mat__point_t &int_int, bool is_first) {
     const mat__point_t ps = line.seg.ps;
     const track_t track(line);
-    const double ux = track.dx / track.len;
-    const double uy = track.dy / track.len;
-    const double r = line.w.r;
+    const double ux = track.dx / track.len, uy = track.dy / track.len, r = line.w.r;
     const auto along = [&](const mat__point_t &p) { return (double(p.x) - ps.x) * ux + (double(p.y) - ps.y) * uy; };
-    const double at_ext = along(ext_int);
-    const double at_int = along(int_int);
+    const double at_ext = along(ext_int), at_int = along(int_int);
 
     double setback = tan_fi > 0 ? r : -r;
     if (line.w.cap == MAT_CAP_ROUND) setback = round_i32(r / tan_fi);
@@ -140,13 +128,10 @@ int32_t mat_cont_join_line_end(const mat__line_t &line, double tan_fi, const mat
     const double side = is_first ? std::min({cut, at_ext, at_int}) : std::max({cut, at_ext, at_int});
 
     const auto point_at = [&](double t) { return moved_rounded(ps, t * ux, t * uy); };
-    trimmed->end = point_at(cut);
-    const bool at_int_side = side == at_int;
-    const mat__point_t ext_from = at_int_side ? trimmed->end : point_at(side);
-    const mat__point_t int_from = at_int_side ? point_at(at_int) : trimmed->end;
-    trimmed->ext_pt = moved_rounded(ext_from, r * -uy, r * ux);
-    trimmed->int_pt = moved_rounded(int_from, r * uy, r * -ux);
-    return 0;
+    const mat__point_t end = point_at(cut);
+    const mat__point_t ext_from = side == at_int ? end : point_at(side);
+    const mat__point_t int_from = side == at_int ? point_at(at_int) : end;
+    return {end, moved_rounded(ext_from, r * -uy, r * ux), moved_rounded(int_from, r * uy, r * -ux)};
 }
 
 }  // namespace
@@ -169,30 +154,28 @@ int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l2, uint3
     const double gap_x = std::fabs(double(first.seg.pe.x) - second.seg.ps.x);
     const double gap_y = std::fabs(double(first.seg.pe.y) - second.seg.ps.y);
     if (gap_x > 1 || gap_y > 1) {
-        static mat_ip_static kept;
         corner_t joint;
-        TRY(find_meeting(first.seg, second.seg, gap_x + gap_y, kept, &joint));
-        if (joint.found) {
-            const mat__line_t to_joint = {{first.seg.ps, joint.at}, first.w};
-            const mat__line_t from_joint = {{joint.at, second.seg.pe}, second.w};
+        TRY(find_meeting(first.seg, second.seg, gap_x + gap_y, joint));
+        if (joint) {
+            const mat__line_t to_joint = {{first.seg.ps, *joint}, first.w};
+            const mat__line_t from_joint = {{*joint, second.seg.pe}, second.w};
             return mat__cont_join_lines(&to_joint, &from_joint, reach, new_l1, new_l2, cont_p);
         }
         new_l1->w.r = new_l2->w.r = 1;
         return 0;
     }
 
-    if (2.0 * first.w.r > t1.len) return mat_cont_join_quad(first, second, false, new_l1, new_l2, cont_p);
-    if (2.0 * second.w.r > t2.len) return mat_cont_join_quad(first, second, true, new_l1, new_l2, cont_p);
+    if (2.0 * first.w.r > t1.len) return mat_cont_join_quad(first, second, false, *new_l1, cont_p);
+    if (2.0 * second.w.r > t2.len) return mat_cont_join_quad(first, second, true, *new_l2, cont_p);
 
     corner_t ext, in;
-    TRY(find_corner(first, second, LEFT, reach, &ext));
-    if (ext.found) TRY(find_corner(first, second, RIGHT, reach, &in));
-    if (!ext.found || !in.found) return mat_cont_join_quad(first, second, true, new_l1, new_l2, cont_p);
+    TRY(find_corner(first, second, LEFT, reach, ext));
+    if (ext) TRY(find_corner(first, second, RIGHT, reach, in));
+    if (!ext || !in) return mat_cont_join_quad(first, second, true, *new_l2, cont_p);
 
-    trimmed_t end1, start2;
-    TRY(mat_cont_join_line_end(first, tan_fi, ext.at, in.at, true, &end1));
-    TRY(mat_cont_join_line_end(second, tan_fi, ext.at, in.at, false, &start2));
-    const mat__point_t patch[7] = {end1.ext_pt, ext.at, start2.ext_pt, start2.int_pt, in.at, end1.int_pt, end1.ext_pt};
+    const trimmed_t end1 = mat_cont_join_line_end(first, tan_fi, *ext, *in, true);
+    const trimmed_t start2 = mat_cont_join_line_end(second, tan_fi, *ext, *in, false);
+    const mat__point_t patch[] = {end1.ext_pt, *ext, start2.ext_pt, start2.int_pt, *in, end1.int_pt, end1.ext_pt};
     TRY(mat__cont_points2inh(patch, 7, cont_p));
     new_l1->seg.pe = end1.end;
     new_l2->seg.ps = start2.end;
