@@ -5,13 +5,13 @@
 //     |        |
 //     2--------3
 #define MAT_MODULE "mat/mat_cont"
-#include <utility>
+#include <array>
+#include <optional>
 
+#include "contour/cont/cont_internal.h"
 #include "kernel/base/arc.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/shapes.h"
-#include "mat/cont.h"
-#include "mat/dist.h"
 #include "mat/poly.h"
 
 namespace {
@@ -30,11 +30,11 @@ struct measures_t {
     bool is_tiny() const { return w <= 0 || h <= 0 || w * h < MIN_AREA; }
 };
 
-int32_t measure(const mat__cont_rec_t *cont, measures_t *m) {
-    TRY(mat__cont_get_cont_limits(cont, &m->box));
-    TRY(mat__cont_calc_area(cont, &m->area));
-    m->w = static_cast<double>(m->box.x_max) - m->box.x_min;
-    m->h = static_cast<double>(m->box.y_max) - m->box.y_min;
+int32_t measure(const mat__cont_rec_t *cont, measures_t &m) {
+    TRY(mat__cont_get_cont_limits(cont, &m.box));
+    TRY(mat__cont_calc_area(cont, &m.area));
+    m.w = static_cast<double>(width_of(m.box));
+    m.h = static_cast<double>(height_of(m.box));
     return 0;
 }
 
@@ -48,9 +48,9 @@ struct envelope_t {
     double diff = 2147483647.0;
 };
 
-int32_t fit_envelope(const mat__cont_rec_t *cont, bool is_stadium, envelope_t *fit) {
+int32_t mat_cont_envelope_fit(const mat__cont_rec_t *cont, bool is_stadium, envelope_t &fit) {
     measures_t m;
-    TRY(measure(cont, &m));
+    TRY(measure(cont, m));
     if (m.is_tiny()) return 0;
 
     const int32_t r = round_i32((m.w > m.h ? m.h : m.w) / 2);
@@ -60,10 +60,10 @@ int32_t fit_envelope(const mat__cont_rec_t *cont, bool is_stadium, envelope_t *f
                                        : mat__point_t{start.x, sat_i32(int64_t{m.box.y_max} - r)};
     const double l = std::fabs(m.w - m.h), radius = r;
     const double perim = is_stadium ? 2 * (MAT_PI * radius + l) : 2 * (m.w + m.h);
-    const double envelop_surf = is_stadium ? 2 * l * radius + MAT_PI * radius * radius : m.w * m.h;
+    const double area = is_stadium ? 2 * l * radius + MAT_PI * radius * radius : m.w * m.h;
     CHECK(perim > 1.0);
-    CHECK(envelop_surf > 1.0);
-    *fit = {{start, end}, r, round_i32((envelop_surf - m.area) / perim), 1 - m.area / envelop_surf};
+    CHECK_AS(area > 1.0, "envelop_surf > 1.0");
+    fit = {{start, end}, r, round_i32((area - m.area) / perim), 1 - m.area / area};
     return 0;
 }
 
@@ -79,7 +79,7 @@ int32_t mat__cont_is_rect(const mat__cont_rec_t *cont, double *diff_p, int32_t *
     *avr_dist_p = MAT_FAR;
     *diff_p = 1000.0;
     envelope_t fit;
-    TRY(fit_envelope(cont, false, &fit));
+    TRY(mat_cont_envelope_fit(cont, false, fit));
     *diff_p = fit.diff;
     *avr_dist_p = fit.avr_dist;
     if (std::fabs(fit.diff) >= 1.0 || fit.avr_dist == MAT_FAR) return 0;
@@ -104,7 +104,7 @@ int32_t mat__cont_is_oval(const mat__cont_rec_t *cont, double *diff_p, int32_t *
     *diff_p = 1000.0;
     *r_p = 0;
     envelope_t fit;
-    TRY(fit_envelope(cont, true, &fit));
+    TRY(mat_cont_envelope_fit(cont, true, fit));
     *seg_p = fit.skeleton;
     *avr_dist_p = fit.avr_dist;
     *diff_p = fit.diff;
@@ -116,27 +116,29 @@ namespace {
 
 // Whether the outline of a contour runs near the circle in its box, and its holes take too little of the box to matter.
 // Areas alone don't tell a disc from a square that is turned a little, or from a larger pad with a hole.
-int32_t is_near_circle(const mat__cont_rec_t *cont, double tol, bool *near) {
-    mat__limits_t box;
-    TRY(mat__cont_get_cont_limits(cont, &box));
+int32_t is_near_circle(const mat__cont_rec_t *cont, double tol, bool &is_near) {
+    const mat__limits_t &box = box_of(cont);
     const double w = static_cast<double>(width_of(box)), h = static_cast<double>(height_of(box)), r = (w + h) / 4;
     const mat__dpoint_t pc = {box.x_min + w / 2, box.y_min + h / 2};
     const auto is_on = [&](const mat__point_t &p) {
         return std::fabs(point_dist(to_dpoint(p), pc) - r) < MAX_UNEVENNESS * tol * r + 1;  // a unit, for p is rounded
     };
     double holes = 0;
-    int32_t status = 0;
-    *near = true;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        double area = 0;
-        if (!is_island(poly)) status = mat__poly_calc_area(poly, &area);
+    is_near = true;
+    TRY(try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        if (!is_near) return 0;
+        if (is_island(poly)) {
+            is_near = std::ranges::all_of(
+                edges_of(poly), [&](const auto &edge) { return is_on(start_of(edge)) && is_on(middle_of(edge)); });
+            return 0;
+        }
+        double area;
+        TRY(mat__poly_calc_area(poly, &area));
         holes += std::fabs(area);
-        for (const mat__cont_rec_t &edge : edges_of(poly))
-            *near &= !is_island(poly) || (is_on(edge.e.seg.ps) && is_on(middle_of(edge)));
-        return status == 0 && *near;
-    });
-    *near &= holes < tol * w * h;
-    return status;
+        return 0;
+    }));
+    is_near &= holes < tol * w * h;
+    return 0;
 }
 
 }  // namespace
@@ -160,7 +162,7 @@ int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8
     bool is_circle = std::fabs(ratio - MAT_PI / 4) < tol &&
                      std::fabs(std::trunc(avr_dist - DISC_TO_BOX * r)) < tol * r &&
                      std::fabs(static_cast<double>(rect.w) - rect.h) < MAX_UNEVENNESS * tol * r;
-    if (is_circle) TRY(is_near_circle(cont, tol, &is_circle));
+    if (is_circle) TRY(is_near_circle(cont, tol, is_circle));
     *result = is_circle;
     return 0;
 }
@@ -169,18 +171,17 @@ int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8
 
 namespace {
 
-// How far the contour lies from a rounded rectangle 2t larger on all sides, less these 2t. `d` comes with the distance that
-// bounds the search.
-int32_t outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t r0, int64_t t, mat__dist_t *d,
-                       int64_t *outer) {
+// How far the contour lies from a rounded rectangle 2t larger on all sides, less these 2t. `dist` comes with the distance
+// that bounds the search.
+int32_t find_outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t r0, int64_t t, mat__dist_t &dist,
+                            int64_t &outer) {
     const mat__point_t centre = centre_of(m.box);
-    mat_cont_holder made;
+    mat_cont_holder container;
     TRY(mat__cont_rect_rounded(&centre, trunc_i32(m.w + 4.0 * t), trunc_i32(m.h + 4.0 * t), sat_i32(r0 + 2 * t),
-                               &made));
-    const mat__shape_t container = cont_shape(made), shape = cont_shape(cont);
-    CHECK(container.s.cont != ((void *)0));
-    TRY(mat__dist(&container, &shape, d, DIST_MODE_BOUNDED));
-    *outer = d->inclusion == MAT_DIST_INC_2_IN_1 ? std::abs(d->dist + 2 * t) : 2 * t;
+                               &container));
+    CHECK_AS(container.cont, "container.s.cont != ((void *)0)");
+    TRY(mat_cont_dist(container, cont, DIST_MODE_BOUNDED, dist));
+    outer = dist.inclusion == MAT_DIST_INC_2_IN_1 ? std::abs(dist.dist + 2 * t) : 2 * t;
     return 0;
 }
 
@@ -197,7 +198,7 @@ int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, 
     *avr_dist_p = MAT_FAR;
     *r_p = *w_p = *h_p = 0;
     measures_t m;
-    TRY(measure(cont, &m));
+    TRY(measure(cont, m));
     *w_p = trunc_i32(m.w);
     *h_p = trunc_i32(m.h);
     if (m.is_tiny()) return 0;
@@ -217,18 +218,18 @@ int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, 
     }
     const mat__shape_t shape = cont_shape(cont);
     const mat__shape_t inner_shape = shape_of(inner);
-    mat__dist_t d = {};
-    TRY(mat__dist(&shape, &inner_shape, &d, DIST_MODE_BOUNDED));
-    const int64_t di = d.inclusion == MAT_DIST_INC_2_IN_1 ? rr + d.dist : 2 * t;
+    mat__dist_t dist = {};
+    TRY(mat__dist(&shape, &inner_shape, &dist, DIST_MODE_BOUNDED));
+    const int64_t from_inner = dist.inclusion == MAT_DIST_INC_2_IN_1 ? rr + dist.dist : 2 * t;
 
-    int64_t outer = 0;
-    TRY(outer_distance(cont, m, r0, t, &d, &outer));
-    *avr_dist_p = sat_i32(d.inclusion == MAT_DIST_INC_2_IN_1 ? std::max(outer, std::abs(di)) : 2 * t);
+    int64_t from_outer;
+    TRY(find_outer_distance(cont, m, r0, t, dist, from_outer));
+    *avr_dist_p = sat_i32(dist.inclusion == MAT_DIST_INC_2_IN_1 ? std::max(from_outer, std::abs(from_inner)) : 2 * t);
     *r_p = r0;
-    if (outer <= t && di <= t) return 0;
-    const int64_t middle = (outer + di) / 2;
+    if (from_outer <= t && from_inner <= t) return 0;
+    const int64_t middle = (from_outer + from_inner) / 2;
     if (middle >= t) return 0;
-    const int64_t by = middle - di;
+    const int64_t by = middle - from_inner;
     *r_p = sat_i32(r0 + by);
     *w_p = sat_i32(*w_p + 2 * by);
     *h_p = sat_i32(*h_p + 2 * by);
@@ -244,59 +245,54 @@ struct corner_t {
     int32_t dist;   // from the contour
     double dx, dy;  // from its closest point, without sign
 };
+using corners_t = std::array<corner_t, 4>;
 
-int32_t measure_corners(const mat__cont_rec_t *cont, const mat__limits_t &box, corner_t (&corners)[4]) {
-    const int64_t w = width_of(box), h = height_of(box);
-    const mat__point_t points[4] = {
-        {box.x_max, box.y_max}, {box.x_min, box.y_max}, {box.x_min, box.y_min}, {box.x_max, box.y_min}};
-    const mat__shape_t shape = cont_shape(cont);
-    for (int32_t k = 0; k < 4; ++k) {
-        const mat__shape_t corner = shape_of(points[k]);
-        mat__dist_t d = {};
-        d.dist = sat_i32(std::min(w, h) / 2);
-        TRY(mat__dist(&shape, &corner, &d, DIST_MODE_BOUNDED));
-        corners[k] = {d.dist, std::fabs(static_cast<double>(d.ps.x) - points[k].x),
-                      std::fabs(static_cast<double>(d.ps.y) - points[k].y)};
-    }
-    return 0;
-}
-
-// Whether the cut corners are cut alike; then each gets its flag.
-bool flag_corners(const corner_t (&corners)[4], int64_t t, int32_t n, double average, int32_t (&cut)[4]) {
-    for (const corner_t &corner : corners) {
-        if (n > 0 && corner.dist >= t && std::abs(int64_t{corner.dist} - trunc_i32(average)) > t) return false;
-    }
-    for (int32_t k = 0; k < 4; ++k)
-        cut[k] = corners[k].dist >= t;
-    return true;
-}
-
+// Which corners are cut, and their averages. Without `are_alike` the contour is no such rectangle.
 struct cuts_t {
-    int32_t cut[4] = {};
-    int32_t n = 0;
-    int32_t depth = 0, dx = 0, dy = 0;  // averages: how far the corners are from the contour, and the legs of chamfers
-    bool ok = false;
+    int32_t is_cut[4] = {};
+    int32_t count = 0;
+    int32_t depth = 0;       // how far the corners are from the contour
+    int32_t dx = 0, dy = 0;  // the legs of chamfers
+    bool are_alike = false;
+
+    void compare(const corners_t &corners, int64_t t, double average) {
+        are_alike = count == 0 || std::ranges::all_of(corners, [&](const corner_t &corner) {
+                        return corner.dist < t || std::abs(int64_t{corner.dist} - trunc_i32(average)) <= t;
+                    });
+        for (size_t k = 0; are_alike && k < corners.size(); ++k)
+            is_cut[k] = corners[k].dist >= t;
+    }
 };
 
+int32_t measure_corners(const mat__cont_rec_t *cont, const mat__limits_t &box, corners_t &corners) {
+    const mat__point_t points[] = {
+        {box.x_max, box.y_max}, {box.x_min, box.y_max}, {box.x_min, box.y_min}, {box.x_max, box.y_min}};
+    const mat__shape_t shape = cont_shape(cont);
+    for (size_t k = 0; k < corners.size(); ++k) {
+        const mat__shape_t corner = shape_of(points[k]);
+        mat__dist_t dist = {};
+        dist.dist = sat_i32(smaller_side(box) / 2);
+        TRY(mat__dist(&shape, &corner, &dist, DIST_MODE_BOUNDED));
+        corners[k] = {dist.dist, std::fabs(static_cast<double>(dist.ps.x) - points[k].x),
+                      std::fabs(static_cast<double>(dist.ps.y) - points[k].y)};
+    }
+    return 0;
+}
+
 // How deep the corners are cut, each alike on both sides of its diagonal.
-int32_t mat_cont_corner_depths(const mat__cont_rec_t *cont, int64_t t, const mat__limits_t &box, cuts_t *found) {
-    corner_t corners[4];
-    TRY(measure_corners(cont, box, corners));
+void mat_cont_corner_depths(const corners_t &corners, int64_t t, cuts_t &cuts) {
     double sum = 0;
-    int32_t n = 0;
     for (const auto &[dist, dx, dy] : corners) {
         if (dist <= t) continue;
-        if (static_cast<double>(t) > 10 * std::min(dx, dy)) return 0;  // the closest point lies along an edge
+        if (static_cast<double>(t) > 10 * std::min(dx, dy)) return;  // The closest point lies along an edge.
         const double slope = dy / dx, steepness = slope < 1 ? 1 / slope : slope;
-        if (steepness - 1 > 2.0 * static_cast<double>(t) / dist) return 0;
+        if (steepness - 1 > 2.0 * static_cast<double>(t) / dist) return;
         sum += dist;
-        ++n;
+        ++cuts.count;
     }
-    const double average = n > 0 ? sum / n : 0;
-    found->ok = flag_corners(corners, t, n, average, found->cut);
-    found->n = n;
-    found->depth = round_i32(average);
-    return 0;
+    const double average = cuts.count > 0 ? sum / cuts.count : 0;
+    cuts.compare(corners, t, average);
+    cuts.depth = round_i32(average);
 }
 
 //           /|       The closest point p of the chamfer lies square to it: the legs follow from
@@ -304,11 +300,8 @@ int32_t mat_cont_corner_depths(const mat__cont_rec_t *cont, int64_t t, const mat
 //         p  |
 //        /   |
 //       +----+  dx
-int32_t mat_cont_corner_cuts(const mat__cont_rec_t *cont, int64_t t, const mat__limits_t &box, cuts_t *found) {
-    corner_t corners[4];
-    TRY(measure_corners(cont, box, corners));
+void mat_cont_corner_cuts(const corners_t &corners, int64_t t, cuts_t &cuts) {
     double depth = 0, leg_x = 0, leg_y = 0;
-    int32_t n = 0;
     for (const auto &[dist, dx, dy] : corners) {
         if (dist < t || dx == 0) continue;
         const double alpha = std::atan2(dy, dx), sin_alpha = std::sin(alpha), cos_alpha = std::cos(alpha);
@@ -316,30 +309,61 @@ int32_t mat_cont_corner_cuts(const mat__cont_rec_t *cont, int64_t t, const mat__
         depth += dist;
         leg_x += dist / cos_alpha;
         leg_y += dist / sin_alpha;
-        ++n;
+        ++cuts.count;
     }
-    if (n > 0) {
-        depth /= n;
-        leg_x /= n;
-        leg_y /= n;
-    }
-    found->ok = flag_corners(corners, t, n, depth, found->cut);
-    found->n = n;
-    found->dx = round_i32(leg_x);
-    found->dy = round_i32(leg_y);
+    const int32_t n = std::max(cuts.count, 1);
+    cuts.compare(corners, t, depth / n);
+    cuts.dx = round_i32(leg_x / n);
+    cuts.dy = round_i32(leg_y / n);
+}
+
+// Both fits begin with this. `fits` is set where there are alike corners and a box to fit a model to.
+int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_cont_corner_depths) find_cuts,
+                         measures_t &m, cuts_t &cuts, bool &fits) {
+    corners_t corners;
+    TRY(measure(cont, m));
+    TRY(measure_corners(cont, m.box, corners));
+    find_cuts(corners, t, cuts);
+    fits = cuts.are_alike && !m.is_tiny();
     return 0;
 }
 
-// Both fits begin with this. *fits is set where there are alike corners and a box to fit a model to.
-int32_t measure_cut_rect(const mat__cont_rec_t *cont, int64_t t, decltype(mat_cont_corner_depths) find_cuts,
-                         measures_t *m, cuts_t *cuts, int32_t *w_p, int32_t *h_p, bool *fits) {
-    TRY(measure(cont, m));
-    TRY(find_cuts(cont, t, m->box, cuts));
-    if (!cuts->ok) return 0;
-    *w_p = trunc_i32(m->w);
-    *h_p = trunc_i32(m->h);
-    *fits = !m->is_tiny();
-    return 0;
+// The corners of a model, round or chamfered, whichever comes nearer to the contour's area.
+struct corner_model_t {
+    bool is_round;
+    int32_t size;      // the radius, or the leg of a chamfer
+    int32_t avr_dist;  // between the model and the contour
+};
+
+std::optional<corner_model_t> fit_corners(const measures_t &m, const cuts_t &cuts, int32_t tolerance) {
+    const double min_side = std::min(m.w, m.h);
+    double depth = cuts.depth, leg = depth * ROOT_2;
+    const int32_t overlap = tolerance / -10;
+    if (m.w - 2 * leg < overlap || m.h - 2 * leg < overlap) return {};
+    if (leg > m.w / 2 || leg > m.h / 2) {
+        leg = min_side / 2;
+        depth = trunc_i32(leg * HALF_ROOT_2);
+    }
+    const double radius = depth / ROUND_DEPTH;
+    int32_t r = round_i32(radius);
+    double round_area = 2 * m.w * m.h;  // far off, for a radius that doesn't fit
+    if (tolerance + min_side / 2 >= r) {
+        if (r > min_side / 2) {
+            r = trunc_i32(min_side / 2);
+            depth = trunc_i32(r * ROUND_DEPTH);
+        }
+        round_area = m.w * m.h - cuts.count * (radius * radius * CORNER_LOSS * 0.25);
+    }
+    const double chamfer_area = m.w * m.h - cuts.count * (depth * depth);
+    const double round_diff = std::fabs(m.area - round_area), chamfer_diff = std::fabs(m.area - chamfer_area);
+    if (round_diff > chamfer_diff) {
+        const double perim = 2 * (m.w - 2 * leg) + 2 * (m.h - 2 * leg) + 8 * depth;
+        if (perim == 0) return {};
+        return corner_model_t{false, trunc_i32(depth / HALF_ROOT_2), trunc_i32(chamfer_diff / perim)};
+    }
+    const double perim = 2 * (m.w - 2.0 * r) + 2 * (m.h - 2.0 * r) + 2 * MAT_PI * r;
+    if (perim == 0) return {};
+    return corner_model_t{r > 0, r, trunc_i32(round_diff / perim)};
 }
 
 }  // namespace
@@ -360,40 +384,17 @@ int32_t mat__cont_is_round_rect_gen(const mat__cont_rec_t *cont, int32_t toleran
     *r_p = *w_p = *h_p = 0;
     measures_t m;
     cuts_t cuts;
-    bool fits = false;
-    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_depths, &m, &cuts, w_p, h_p, &fits));
-    if (!fits) return 0;
-
-    const double min_side = std::min(m.w, m.h);
-    double c = cuts.depth, leg = c * ROOT_2;
-    const int32_t overlap = tolerance / -10;
-    if (m.w - 2 * leg < overlap || m.h - 2 * leg < overlap) return 0;
-    if (leg > m.w / 2 || leg > m.h / 2) {
-        leg = min_side / 2;
-        c = trunc_i32(leg * HALF_ROOT_2);
-    }
-
-    // As round corners, where their radius fits, and as chamfers: what comes nearer to the contour's area.
-    const double rho = c / ROUND_DEPTH;
-    int32_t r1 = round_i32(rho);
-    double round_area = 2 * m.w * m.h;
-    if (tolerance + min_side / 2 >= r1) {
-        if (r1 > min_side / 2) {
-            r1 = trunc_i32(min_side / 2);
-            c = trunc_i32(r1 * ROUND_DEPTH);
-        }
-        round_area = m.w * m.h - cuts.n * (rho * rho * CORNER_LOSS * 0.25);
-    }
-    const double chamfer_area = m.w * m.h - cuts.n * (c * c);
-    const double round_diff = std::fabs(m.area - round_area), chamfer_diff = std::fabs(m.area - chamfer_area);
-    const bool is_chamfer = round_diff > chamfer_diff;
-    const double perim = is_chamfer ? 2 * (m.w - 2 * leg) + 2 * (m.h - 2 * leg) + 8 * c
-                                    : 2 * (m.w - 2.0 * r1) + 2 * (m.h - 2.0 * r1) + 2 * MAT_PI * r1;
-    if (perim == 0) return 0;
-    *round_p = !is_chamfer && r1 > 0;
-    *r_p = is_chamfer ? trunc_i32(c / HALF_ROOT_2) : r1;
-    *avr_dist_p = trunc_i32((is_chamfer ? chamfer_diff : round_diff) / perim);
-    std::copy_n(cuts.cut, 4, corners_p);
+    bool fits;
+    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_depths, m, cuts, fits));
+    if (!cuts.are_alike) return 0;
+    *w_p = trunc_i32(m.w);
+    *h_p = trunc_i32(m.h);
+    const std::optional<corner_model_t> model = fits ? fit_corners(m, cuts, tolerance) : std::nullopt;
+    if (!model) return 0;
+    *round_p = model->is_round;
+    *r_p = model->size;
+    *avr_dist_p = model->avr_dist;
+    std::copy_n(cuts.is_cut, 4, corners_p);
     return 0;
 }
 
@@ -413,20 +414,22 @@ int32_t mat__cont_is_asymmetric_chamfered_rect_gen(const mat__cont_rec_t *cont, 
     *w_p = *h_p = 0;
     measures_t m;
     cuts_t cuts;
-    bool fits = false;
-    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_cuts, &m, &cuts, w_p, h_p, &fits));
-    if (!fits) return 0;
-
+    bool fits;
+    TRY(measure_cut_rect(cont, tolerance, mat_cont_corner_cuts, m, cuts, fits));
+    if (!cuts.are_alike) return 0;
+    *w_p = trunc_i32(m.w);
+    *h_p = trunc_i32(m.h);
     const double overlap = static_cast<double>(int64_t{tolerance} / -10);
-    if (m.w - 2.0 * cuts.dx < overlap || m.h - 2.0 * cuts.dy < overlap) return 0;
+    if (!fits || m.w - 2.0 * cuts.dx < overlap || m.h - 2.0 * cuts.dy < overlap) return 0;
+
     const int32_t dx = std::min(cuts.dx, trunc_i32(m.w / 2)), dy = std::min(cuts.dy, trunc_i32(m.h / 2));
     const double cx = dx, cy = dy;
-    const double model_area = m.w * m.h - cuts.n * (cx * cy / 2);
-    const double perim = 2 * m.w + 2 * m.h + cuts.n * (std::sqrt(cx * cx + cy * cy) - cx - cy);
+    const double model_area = m.w * m.h - cuts.count * (cx * cy / 2);
+    const double perim = 2 * m.w + 2 * m.h + cuts.count * (std::sqrt(cx * cx + cy * cy) - cx - cy);
     if (perim <= 0) return 0;
     *avr_dist_p = trunc_i32(std::fabs(m.area - model_area) / perim);
     *dx_p = dx;
     *dy_p = dy;
-    std::copy_n(cuts.cut, 4, corners_p);
+    std::copy_n(cuts.is_cut, 4, corners_p);
     return 0;
 }
