@@ -4,19 +4,17 @@
 #include "contour/cont/cont_prepared.h"
 #include "contour/poly/poly_internal.h"
 #include "contour/poly/poly_repair.h"
-#include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
-#include "mat/cont.h"
 
 // ---- Marks ----
 
 int32_t mat_cont_violation_add(mat__cont_violation_list_t *list, uint32_t kind, const mat__shape_t *mark) {
     if (int64_t{list->count} + 1 >= list->capacity) {
         const int32_t capacity = grown(list->count + 1, list->capacity, 1);
-        mat__cont_violation_t *_new_buf = RESIZE_ARRAY(list->marks, capacity);
-        CHECK(IS_PTR(_new_buf), 1001);
-        list->marks = _new_buf;
+        mat__cont_violation_t *marks = RESIZE_ARRAY(list->marks, capacity);
+        CHECK_AS(marks, "((ullong)(_new_buf) > 1000)", 1001);
+        list->marks = marks;
         list->capacity = capacity;
     }
     list->marks[list->count++] = {kind, *mark};
@@ -50,11 +48,11 @@ struct violations_t : mat__cont_violation_list_t, mat_no_copy {
 // ---- Crossings ----
 
 // Where edges of different polygons meet, each edge with those of the polygons before its own.
-int32_t cross_points(const mat__cont_rec_t *cont, bool first_only, mat__ip_t *ip) {
+int32_t mat_cont_cross_poly_points(const mat__cont_rec_t *cont, bool first_only, mat__ip_t &points) {
     mat_box_tree edges;
     edges.build_of_edges({cont}, [](const mat_box_tree::item_t &) { return true; });
     mat_vector<const mat__cont_rec_t *> before;
-    return mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) {
+    return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             const mat__limits_t box = grown_box(close_box(edge), ARC_SLACK);
             before.clear();
@@ -62,10 +60,10 @@ int32_t cross_points(const mat__cont_rec_t *cont, bool first_only, mat__ip_t *ip
                          [&](const mat_box_tree::item_t &item) {
                              if (item.rec < poly) before.push_back(item.rec);
                          });
-            std::sort(before.begin(), before.end());
+            std::ranges::sort(before);
             for (const mat__cont_rec_t *other : before) {
-                if (first_only && ip->num > 0) return 0;
-                TRY(mat__int_edge2edge(&edge, other, ip, 1, 1));
+                if (first_only && points.num > 0) return 0;
+                TRY(mat__int_edge2edge(&edge, other, &points, 1, 1));
             }
         }
         return 0;
@@ -74,16 +72,16 @@ int32_t cross_points(const mat__cont_rec_t *cont, bool first_only, mat__ip_t *ip
 
 int32_t add_crossings(const mat__cont_rec_t *cont, bool first_only, violations_t &found) {
     mat_ip_static set;
-    mat__ip_t *ip = nullptr;
+    mat__ip_t *ip;
     TRY(set.ready(2, &ip));
-    TRY(cross_points(cont, first_only, ip));
+    TRY(mat_cont_cross_poly_points(cont, first_only, *ip));
     const int32_t n = first_only ? std::min(ip->num, 1) : ip->num;
     for (int32_t i = 0; i < n; ++i)
         TRY(found.add(CROSSING, ip->pt[i]));
     return 0;
 }
 
-int32_t add_self_crossings(mat__cont_rec_t *poly, bool first_only, violations_t &found) {
+int32_t mat_cont_validate_poly_si(mat__cont_rec_t *poly, bool first_only, violations_t &found) {
     mat__point_t *points = nullptr;
     int32_t n = 0;
     const int32_t status = mat__poly_si(poly, first_only, &points, &n);
@@ -98,41 +96,38 @@ int32_t add_self_crossings(mat__cont_rec_t *poly, bool first_only, violations_t 
 // ---- Single polygons ----
 
 // Moves a point into the polygon by one unit, where that can be.
-int32_t nudge_inside(mat_poly_bands &poly, mat__point_t *point, int32_t *inside) {
+int32_t mat_cont_nudge_inside(mat_poly_bands &poly, mat__point_t &point, int32_t &is_inside) {
     constexpr int32_t STEPS[][2] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
     for (const auto &[dx, dy] : STEPS) {
-        const mat__point_t moved = moved_point(*point, dx, dy);
-        TRY(poly.holds(moved, inside));
-        if (!*inside) continue;
-        *point = moved;
+        const mat__point_t moved = moved_point(point, dx, dy);
+        TRY(poly.holds(moved, &is_inside));
+        if (!is_inside) continue;
+        point = moved;
         return 0;
     }
-    return poly.holds(*point, inside);
+    return poly.holds(point, &is_inside);
 }
 
-int32_t inner_point(const mat__cont_rec_t *poly, mat__point_t *point) {
+int32_t mat_cont_poly_inner_point(const mat__cont_rec_t *poly, mat__point_t &point) {
     mat_poly_bands bands(poly);
-    int32_t inside = 0;
-    *point = poly[2].e.seg.ps;
-    TRY(nudge_inside(bands, point, &inside));
-    if (inside) return 0;
-    *point = poly[2].e.seg.pe;
-    return nudge_inside(bands, point, &inside);
+    int32_t is_inside;
+    point = start_of(poly[2]);
+    TRY(mat_cont_nudge_inside(bands, point, is_inside));
+    if (is_inside) return 0;
+    point = end_of(poly[2]);
+    return mat_cont_nudge_inside(bands, point, is_inside);
 }
 
 // An island lies inside the contour when an odd number of polygons hold it, itself among them; a hole when it is even.
 int32_t check_place(const mat__cont_rec_t *poly, int32_t polys, mat_region &region, violations_t &found) {
-    const mat__limits_t &box = box_of(poly);
-    const bool is_island = poly->e.poly.flags.is_island;
-    if (polys == 1) return is_island ? 0 : found.add(HOLE_OUTSIDE, box);
+    const kind_t misplaced = is_island(poly) ? ISLAND_OUTSIDE : HOLE_OUTSIDE;
+    if (polys == 1) return is_island(poly) ? 0 : found.add(misplaced, box_of(poly));
 
     mat__point_t point;
-    int32_t inside = 0;
-    TRY(inner_point(poly, &point));
-    TRY(region.holds(point, &inside));
-    if (is_island && !inside) return found.add(ISLAND_OUTSIDE, box);
-    if (!is_island && inside) return found.add(HOLE_OUTSIDE, box);
-    return 0;
+    int32_t is_inside;
+    TRY(mat_cont_poly_inner_point(poly, point));
+    TRY(region.holds(point, &is_inside));
+    return is_island(poly) == (is_inside != 0) ? 0 : found.add(misplaced, box_of(poly));
 }
 
 struct limits_t {
@@ -144,7 +139,7 @@ struct limits_t {
 int32_t check_poly(mat__cont_rec_t *poly, int32_t polys, mat_region &region, const limits_t &limits,
                    violations_t &found) {
     const auto is_enough = [&] { return limits.first_only && found.count > 0; };
-    TRY(add_self_crossings(poly, limits.first_only, found));
+    TRY(mat_cont_validate_poly_si(poly, limits.first_only, found));
     if (is_enough()) return 0;
     if (limits.spike_len > 0) {
         TRY(mat_poly_validate_spikes(poly, limits.first_only, limits.spike_len, limits.spike_len / 100, &found));
@@ -155,22 +150,19 @@ int32_t check_poly(mat__cont_rec_t *poly, int32_t polys, mat_region &region, con
         if (is_enough()) return 0;
     }
     TRY(check_place(poly, polys, region, found));
-    bool small = false;
-    if (limits.size > 0) TRY(mat_cont_is_small_poly(poly, limits.size, limits.size_mode, true, small));
-    return small ? found.add(SMALL_POLY, box_of(poly)) : 0;
+    bool is_small = false;
+    if (limits.size > 0) TRY(mat_cont_is_small_poly(poly, limits.size, limits.size_mode, true, is_small));
+    return is_small ? found.add(SMALL_POLY, box_of(poly)) : 0;
 }
 
 int32_t validate(mat__cont_rec_t *cont, const limits_t &limits, violations_t &found) {
-    int32_t polys = 0;
-    TRY(mat__cont_count_poly(cont, &polys));
+    const int32_t polys = mat_cont_counts(cont).polys();
     if (polys > 1) TRY(add_crossings(cont, limits.first_only, found));
     mat_region region(cont);
-    int32_t status = 0;
-    each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
-        if (limits.first_only && found.count > 0) return false;
-        return (status = check_poly(poly, polys, region, limits, found)) == 0;
+    return try_each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
+        const bool is_enough = limits.first_only && found.count > 0;
+        return is_enough ? 0 : check_poly(poly, polys, region, limits, found);
     });
-    return status;
 }
 
 }  // namespace
@@ -192,38 +184,16 @@ int32_t mat__cont_validate_control(mat__cont_rec_t *cont, uint32_t first_only, u
     *violation_mark = nullptr;
     if (found.count == 0) return 0;
 
-    mat_array<uint32_t> v_t(NEW_ARRAY(uint32_t, found.count));
-    CHECK_AS(v_t, "((ullong)(v_t) > 1000)", MAT_CONT_ERR_MEMORY);
-    mat_array<mat__shape_t> v_m(NEW_ARRAY(mat__shape_t, found.count));
-    CHECK_AS(v_m, "((ullong)(v_m) > 1000)", MAT_CONT_ERR_MEMORY);
+    mat_array<uint32_t> kinds(NEW_ARRAY(uint32_t, found.count));
+    CHECK_ALLOC_AS(kinds, "((ullong)(v_t) > 1000)");
+    mat_array<mat__shape_t> marks(NEW_ARRAY(mat__shape_t, found.count));
+    CHECK_ALLOC_AS(marks, "((ullong)(v_m) > 1000)");
     for (int32_t i = 0; i < found.count; ++i) {
-        v_t[i] = found.marks[i].kind;
-        v_m[i] = found.marks[i].mark;
+        kinds[i] = found.marks[i].kind;
+        marks[i] = found.marks[i].mark;
     }
     *num_violations = static_cast<uint32_t>(found.count);
-    *violation_type = v_t.release();
-    *violation_mark = v_m.release();
-    return 0;
-}
-
-// ---- Hull ----
-
-int32_t mat__cont_points2conv_hull(const mat__point_t *points, int32_t npoints, mat__point_t **ch_points_p,
-                                   int32_t *num_ch_points_p) {
-    CHECK(IS_PTR(points));
-    CHECK(IS_PTR(ch_points_p) && IS_PTR(num_ch_points_p));
-    CHECK(npoints > 0);
-
-    const mat_array<const mat__point_t *> ch_points(NEW_ARRAY(const mat__point_t *, int64_t{npoints} + 1));
-    CHECK_AS(ch_points, "((ullong)(ch_points) > 1000)", MAT_CONT_ERR_MEMORY);
-    for (int32_t i = 0; i < npoints; ++i)
-        ch_points[i] = points + i;
-    const int32_t n = mat_cont_conv_hull(ch_points.get(), npoints);
-    mat__point_t *hull = NEW_ARRAY(mat__point_t, n);
-    CHECK_AS(IS_PTR(hull), "((ullong)(*ch_points_p) > 1000)", MAT_CONT_ERR_MEMORY);
-    for (int32_t i = 0; i < n; ++i)
-        hull[i] = *ch_points[i];
-    *ch_points_p = hull;
-    *num_ch_points_p = n;
+    *violation_type = kinds.release();
+    *violation_mark = marks.release();
     return 0;
 }
