@@ -1,13 +1,12 @@
 // The smallest rectangle that covers a polygon, at any angle: the box of the turned polygon is measured at twelve angles, and
 // the best of them is refined until the box is filled no better.
 #define MAT_MODULE "mat/mat_cont"
+#include <optional>
 #include <utility>
 
+#include "contour/cont/cont_internal.h"
 #include "kernel/base/check.h"
-#include "kernel/base/num.h"
-#include "kernel/base/records.h"
 #include "kernel/trans/trans_arc.h"
-#include "mat/cont.h"
 
 namespace {
 
@@ -26,61 +25,52 @@ dir_t turned(const dir_t &a, const dir_t &by) {
 }
 
 // The box of a contour that is rotated clockwise, without making the rotated one.
-int32_t rotated_box(const mat__cont_rec_t *cont, const mat__point_t &pc, const dir_t &fi, mat__limits_t *box) {
-    *box = MAT_NO_LIMITS;
-    const auto add = [&](const mat__cont_rec_t &edge) {
-        if (is_arc(edge)) {
-            mat__curve_t curve;
-            mat__limits_t limits;
-            TRY(mat_trans_rotate_curve(&edge.e.curve, &pc, fi.sin, fi.cos, &curve));
-            TRY(mat__trans_curve_limits(&curve, &limits));
-            widen(*box, limits);
-            return 0;
-        }
-        mat__seg_t seg;
-        TRY(mat__trans_rotate_seg(&edge.e.seg, &pc, fi.sin, fi.cos, &seg));
-        widen(*box, seg.ps);
-        widen(*box, seg.pe);
-        return 0;
-    };
-    int32_t status = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+int32_t mat_cont_rotated_box(const mat__cont_rec_t *cont, const mat__point_t &pc, const dir_t &fi, mat__limits_t &box) {
+    box = MAT_NO_LIMITS;
+    return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
-            if ((status = add(edge))) return false;
+            if (is_arc(edge)) {
+                mat__curve_t curve;
+                mat__limits_t limits;
+                TRY(mat_trans_rotate_curve(&edge.e.curve, &pc, fi.sin, fi.cos, &curve));
+                TRY(mat__trans_curve_limits(&curve, &limits));
+                widen(box, limits);
+            } else {
+                mat__seg_t seg;
+                TRY(mat__trans_rotate_seg(&edge.e.seg, &pc, fi.sin, fi.cos, &seg));
+                widen(box, seg.ps);
+                widen(box, seg.pe);
+            }
         }
-        return true;
+        return 0;
     });
-    return status;
 }
 
-// The line across a box along its longer side; false when the box is hardly more than a point.
-bool limits_axis(const mat__limits_t &box, mat__seg_t *axis) {
+// The line across a box along its longer side. A box that is hardly more than a point has none.
+std::optional<mat__seg_t> mat_cont_limits_axis(const mat__limits_t &box) {
     const int64_t w = width_of(box), h = height_of(box);
-    if (w < 2 && h < 2) return false;
+    if (w < 2 && h < 2) return {};
     const mat__point_t middle = centre_of(box);
-    *axis = w < h ? mat__seg_t{{middle.x, box.y_min}, {middle.x, box.y_max}}
-                  : mat__seg_t{{box.x_min, middle.y}, {box.x_max, middle.y}};
-    return true;
+    return w < h ? mat__seg_t{{middle.x, box.y_min}, {middle.x, box.y_max}}
+                 : mat__seg_t{{box.x_min, middle.y}, {box.x_max, middle.y}};
 }
 
 // The axis of the smallest of the boxes at twelve angles.
-int32_t coarse_dir(const mat__cont_rec_t *cont, mat__seg_t *best, bool *found) {
+int32_t find_coarse_axis(const mat__cont_rec_t *cont, std::optional<mat__seg_t> &best) {
     const mat__limits_t box = box_of(cont);
-    *found = limits_axis(box, best);
-    if (!*found) return 0;
+    best = mat_cont_limits_axis(box);
+    if (!best) return 0;
     const mat__point_t centre = centre_of(box);
-    double best_value = area_of(box);
-    double fi = 0;
+    double smallest = area_of(box), fi = 0;
     for (int32_t i = 0; i < COARSE_STEPS; ++i) {
         fi += COARSE_STEP;
         const dir_t dir = {std::sin(fi), std::cos(fi)};
         mat__limits_t rotated;
-        mat__seg_t axis;
-        TRY(rotated_box(cont, centre, dir, &rotated));
-        const double area = area_of(rotated);
-        if (!limits_axis(rotated, &axis) || area >= best_value) continue;
-        TRY(mat__trans_rotate_seg(&axis, &centre, -dir.sin, dir.cos, best));
-        best_value = area;
+        TRY(mat_cont_rotated_box(cont, centre, dir, rotated));
+        const std::optional<mat__seg_t> axis = mat_cont_limits_axis(rotated);
+        if (!axis || area_of(rotated) >= smallest) continue;
+        TRY(mat__trans_rotate_seg(&*axis, &centre, -dir.sin, dir.cos, &*best));
+        smallest = area_of(rotated);
     }
     return 0;
 }
@@ -97,67 +87,63 @@ public:
     refinement_t(const mat__cont_rec_t *cont_, const mat__point_t &pivot_, double area_)
         : cont(cont_), pivot(pivot_), area(area_) {}
 
-    int32_t refine(const dir_t &start, double delta, probe_t *best);
-    bool is_flat = false;  // a box without area was met
+    int32_t mat_cont_refine_rect_dir(const dir_t &start, double delta, probe_t &best);
+    bool is_flat = false;  // A box without area was met.
 
 private:
     const mat__cont_rec_t *cont;
     const mat__point_t pivot;
     const double area;
 
-    int32_t measure(const dir_t &dir, probe_t *probe);
+    int32_t measure(const dir_t &dir, probe_t &probe);
 };
 
-int32_t refinement_t::measure(const dir_t &dir, probe_t *probe) {
+int32_t refinement_t::measure(const dir_t &dir, probe_t &probe) {
     mat__limits_t box;
-    TRY(rotated_box(cont, pivot, dir, &box));
+    TRY(mat_cont_rotated_box(cont, pivot, dir, box));
     is_flat = area_of(box) == 0;
-    if (!is_flat) *probe = {dir, area / area_of(box), std::fabs(1 - area / area_of(box))};
+    if (!is_flat) probe = {dir, area / area_of(box), std::fabs(1 - area / area_of(box))};
     return 0;
 }
 
 // Three directions, a step between them, close in on the best filled box. The step is halved each time.
 //
 //     lower  centre  upper        the best of them becomes the centre, or the centre moves toward its better neighbour
-int32_t refinement_t::refine(const dir_t &start, double delta, probe_t *best) {
+int32_t refinement_t::mat_cont_refine_rect_dir(const dir_t &start, double delta, probe_t &best) {
     dir_t step = {std::sin(delta), std::cos(delta)};
     const auto back = [&] { return dir_t{-step.sin, step.cos}; };
     probe_t centre, upper, lower;
-    TRY(measure(start, &centre));
+    TRY(measure(start, centre));
     if (is_flat) return 0;
-    *best = centre;
+    best = centre;
     if (centre.unfilled < TOLERANCE) return 0;
-    TRY(measure(turned(start, step), &upper));
+    TRY(measure(turned(start, step), upper));
     if (is_flat) return 0;
-    TRY(measure(turned(start, back()), &lower));
+    TRY(measure(turned(start, back()), lower));
     if (is_flat) return 0;
 
-    double best_value = 0;
+    double least = 0;
     for (int32_t round = 0; round < MAX_ROUNDS; ++round) {
-        best_value = std::min(std::min(centre.unfilled, upper.unfilled), lower.unfilled);
+        least = std::min({centre.unfilled, upper.unfilled, lower.unfilled});
         const double rise_up = std::fabs(upper.unfilled - centre.unfilled);
         const double rise_down = std::fabs(lower.unfilled - centre.unfilled);
-        if (best_value < TOLERANCE || (rise_up < TOLERANCE && rise_down < TOLERANCE)) break;
+        if (least < TOLERANCE || (rise_up < TOLERANCE && rise_down < TOLERANCE)) break;
         step = {std::sqrt((1 - step.cos) / 2), std::sqrt((1 + step.cos) / 2)};
 
-        const bool centre_is_best = std::fabs(best_value - centre.unfilled) < TOLERANCE / 2;
-        const bool upper_is_best = std::fabs(best_value - upper.unfilled) < TOLERANCE / 2;
+        const bool centre_is_best = std::fabs(least - centre.unfilled) < TOLERANCE / 2;
+        const bool upper_is_best = std::fabs(least - upper.unfilled) < TOLERANCE / 2;
         const bool upward = centre_is_best ? lower.unfilled > upper.unfilled : upper_is_best;
         const dir_t &from = centre_is_best ? centre.dir : upward ? upper.dir : lower.dir;
         probe_t next;
-        TRY(measure(turned(from, upward ? step : back()), &next));
+        TRY(measure(turned(from, upward ? step : back()), next));
         if (is_flat) break;
         (upward ? lower : upper) = centre;
-        if (centre_is_best) {
-            centre = next;
-        } else {
-            centre = std::exchange(upward ? upper : lower, next);
-        }
+        centre = centre_is_best ? next : std::exchange(upward ? upper : lower, next);
     }
     is_flat = false;
-    const double enough = best_value + TOLERANCE / 4;
-    *best = lower.unfilled <= enough ? lower : upper.unfilled <= enough ? upper : centre;
-    best->filled = 1 - best->unfilled;
+    const double enough = least + TOLERANCE / 4;
+    best = lower.unfilled <= enough ? lower : upper.unfilled <= enough ? upper : centre;
+    best.filled = 1 - best.unfilled;
     return 0;
 }
 
@@ -170,24 +156,23 @@ int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans_t *tran
 
     *cor_p = 0;
     *trans = {};
-    int32_t polys = 0;
-    double area = 0;
-    mat__seg_t axis;
-    bool found = false;
+    int32_t polys;
+    double area;
+    std::optional<mat__seg_t> axis;
     TRY(mat__cont_count_poly(cont, &polys));
     if (polys != 1) return 0;
-    TRY(coarse_dir(cont, &axis, &found));
-    if (!found) return 0;
+    TRY(find_coarse_axis(cont, axis));
+    if (!axis) return 0;
     TRY(mat__cont_calc_area(cont, &area));
 
-    const double len = point_dist(axis.ps, axis.pe);
+    const auto [ps, pe] = *axis;
+    const double len = point_dist(ps, pe);
     CHECK(len > 0);
-    const mat__point_t pivot = int_midpoint(axis.ps, axis.pe);
-    const dir_t start = {(static_cast<double>(axis.pe.y) - axis.ps.y) / len,
-                         (static_cast<double>(axis.pe.x) - axis.ps.x) / len};
+    const mat__point_t pivot = int_midpoint(ps, pe);
+    const dir_t start = {(static_cast<double>(pe.y) - ps.y) / len, (static_cast<double>(pe.x) - ps.x) / len};
     refinement_t refinement(cont, pivot, area);
     probe_t best;
-    TRY(refinement.refine(start, FINE_STEP * MAT_PI / 180, &best));
+    TRY(refinement.mat_cont_refine_rect_dir(start, FINE_STEP * MAT_PI / 180, best));
     if (refinement.is_flat) return 0;
     const double fi = std::atan2(best.dir.sin, best.dir.cos);
     trans->origin = pivot;

@@ -1,8 +1,8 @@
 // A large rectangle inside a contour.
 //
-//     seed_point   a point inside: the middle of the box, or of the widest stretch across it
-//     inner_rect   the box around it that the contour leaves free along a cross and two diagonals
-//     fit_side     each side is drawn in until it is free, or pushed out as far as it goes
+//     mat_cont_seed_point   finds a point inside: the middle of the box, or of the widest stretch across it
+//     cut_by_*              leave the box around it that the contour leaves free along a cross and two diagonals
+//     fit_sides             draws each side in until it is free, or pushes it out as far as it goes
 //
 // A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or over a
 // hole, a careful fit begins anew beside the holes. Where that ends outside as well, a square at the seed point grows.
@@ -50,15 +50,14 @@ struct stretch_t {
     }
 };
 
-int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &box, mat__point_t *seed,
-                            int32_t *inside) {
-    const mat__point_t c = centre_of(box);
-    *seed = c;
-    TRY(mat__query_point_in_cont(cont, &c, inside));
-    if (*inside) return 0;
+int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &box, mat__point_t &seed,
+                            int32_t &is_inside) {
+    const mat__point_t c = seed = centre_of(box);
+    TRY(mat__query_point_in_cont(cont, &c, &is_inside));
+    if (is_inside) return 0;
 
     static mat_ip_static scratch;
-    mat__ip_t *ip = nullptr;
+    mat__ip_t *ip;
     TRY(scratch.ready(4, &ip));
     stretch_t widest;
     int32_t start_side = 0;
@@ -66,13 +65,13 @@ int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &bo
     TRY(mat__int_seg2cont(&level, cont, 0, 0, -1, ip, &start_side));
     if (ip->num < 2) return 0;
     CHECK_AS(widest.take_wider(*ip, &mat__point_t::x), "max_i >= 0");
-    *seed = {widest.middle, c.y};
+    seed = {widest.middle, c.y};
 
     const mat__seg_t upright = seg_between(c.x, box.y_min - BEYOND, c.x, box.y_max + BEYOND);
     TRY(mat__int_seg2cont(&upright, cont, 0, 0, -1, ip, &start_side));
     if (ip->num < 2) return 0;
-    if (widest.take_wider(*ip, &mat__point_t::y)) *seed = {c.x, widest.middle};
-    return mat__query_point_in_cont(cont, seed, inside);
+    if (widest.take_wider(*ip, &mat__point_t::y)) seed = {c.x, widest.middle};
+    return mat__query_point_in_cont(cont, &seed, &is_inside);
 }
 
 // ---- The rectangle ----
@@ -81,54 +80,60 @@ constexpr int64_t MARGIN = 10;       // lines to be crossed end so far outside, 
 constexpr int32_t TOLERANCE = 1000;  // a side may stay so far from where it could be
 constexpr int32_t GAP = 2;           // the rectangle keeps away from crossings
 
-int32_t crossings(const mat__seg_t &seg, const mat__cont_rec_t *cont, mat__ip_t *ip) {
-    const mat__shape_t region = cont_shape(cont);
-    const mat__shape_t line = shape_of(seg);
-    TRY(mat__int(&line, &region, ip, 0));
-    return 0;
-}
+class rect_fitter_t {
+public:
+    rect_fitter_t(const mat__cont_rec_t *cont_, const mat__point_t &seed_, mat__ip_t &ip_)
+        : cont(cont_), limits(box_of(cont_)), seed(seed_), ip(ip_), rect(limits) {}
 
-struct rect_fitter_t {
+    int32_t fit(bool &is_found);
+    const mat__limits_t &result() const { return rect; }
+
+private:
     const mat__cont_rec_t *cont;
     const mat__limits_t limits;  // of the contour
     const mat__point_t seed;
+    mat__ip_t &ip;
     mat__limits_t rect;
     bool is_careful = false;
-
-    int32_t cut_by_cross(mat__ip_t *ip);
-    int32_t cut_by_diagonals(mat__ip_t *ip);
-    void cut_by_holes();
 
     // A side is identified by its coordinate in `rect`.
     using side_t = int32_t mat__limits_t::*;
     static constexpr side_t SIDES[] = {&mat__limits_t::x_max, &mat__limits_t::x_min, &mat__limits_t::y_max,
                                        &mat__limits_t::y_min};
-    int32_t fit_sides(mat__ip_t *ip);
-    int32_t grow_from_seed(bool *found);
-    int32_t is_inside(bool *inside) const;
-
-private:
-    int32_t draw_in(side_t side, mat__ip_t *ip, bool *moved);
-    double crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const;
-    int32_t push_out(side_t side);
-    int32_t relate(mat__dist_t *d) const;
     static bool is_upper(side_t side) { return side == &mat__limits_t::x_max || side == &mat__limits_t::y_max; }
     static bool is_upright(side_t side) { return side == &mat__limits_t::x_min || side == &mat__limits_t::x_max; }
+
+    int32_t cross(const mat__seg_t &seg);
+    int32_t cut_by_cross();
+    int32_t cut_by_diagonals();
+    void cut_by_holes();
+    int32_t fit_sides();
+    int32_t grow_from_seed(bool &is_found);
+    int32_t relate(mat__dist_t &dist) const;
+    int32_t is_inside(bool &inside) const;
+    double crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const;
+    int32_t mat_cont_shrink_rect_side(side_t side, bool &has_moved);
+    int32_t mat_cont_grow_rect_side(side_t side);
 };
 
-int32_t rect_fitter_t::cut_by_cross(mat__ip_t *ip) {
-    rect = limits;
-    TRY(crossings(seg_between(seed.x, limits.y_min - MARGIN, seed.x, limits.y_max + MARGIN), cont, ip));
-    CHECK_AS(ip->num >= 2, "ip.num >= 2");
-    for (int32_t i = 0; i < ip->num; ++i) {
-        const int32_t y = ip->pt[i].y;
+int32_t rect_fitter_t::cross(const mat__seg_t &seg) {
+    const mat__shape_t region = cont_shape(cont), line = shape_of(seg);
+    TRY(mat__int(&line, &region, &ip, 0));
+    return 0;
+}
+
+int32_t rect_fitter_t::cut_by_cross() {
+    TRY(cross(seg_between(seed.x, limits.y_min - MARGIN, seed.x, limits.y_max + MARGIN)));
+    CHECK(ip.num >= 2);
+    for (int32_t i = 0; i < ip.num; ++i) {
+        const int32_t y = ip.pt[i].y;
         if (y < seed.y) rect.y_min = std::max(rect.y_min, y);
         if (y > seed.y) rect.y_max = std::min(rect.y_max, y);
     }
-    TRY(crossings(seg_between(limits.x_min - MARGIN, seed.y, limits.x_max + MARGIN, seed.y), cont, ip));
-    CHECK_AS(ip->num >= 2, "ip.num >= 2");
-    for (int32_t i = 0; i < ip->num; ++i) {
-        const int32_t x = ip->pt[i].x;
+    TRY(cross(seg_between(limits.x_min - MARGIN, seed.y, limits.x_max + MARGIN, seed.y)));
+    CHECK(ip.num >= 2);
+    for (int32_t i = 0; i < ip.num; ++i) {
+        const int32_t x = ip.pt[i].x;
         if (x < seed.x) rect.x_min = std::max(rect.x_min, x);
         if (x > seed.x) rect.x_max = std::min(rect.x_max, x);
     }
@@ -136,20 +141,20 @@ int32_t rect_fitter_t::cut_by_cross(mat__ip_t *ip) {
     return 0;
 }
 
-int32_t rect_fitter_t::cut_by_diagonals(mat__ip_t *ip) {
+int32_t rect_fitter_t::cut_by_diagonals() {
     const mat__point_t m = centre_of(rect);
     const int64_t w = width_of(rect) + MARGIN, h = height_of(rect) + MARGIN;
     const mat__seg_t diagonals[] = {seg_between(m.x - w, m.y - h, m.x + w, m.y + h),
                                     seg_between(m.x - w, m.y + h, m.x + w, m.y - h)};
-    TRY(mat__int_seg2seg(&diagonals[0], &diagonals[1], ip, 0));
-    if (ip->num != 1) return 0;
-    int32_t inside = 0;
-    TRY(mat__query_point_in_cont(cont, &ip->pt[0], &inside));
-    if (!inside) return 0;
+    TRY(mat__int_seg2seg(&diagonals[0], &diagonals[1], &ip, 0));
+    if (ip.num != 1) return 0;
+    int32_t meet_inside;
+    TRY(mat__query_point_in_cont(cont, &ip.pt[0], &meet_inside));
+    if (!meet_inside) return 0;
     for (const mat__seg_t &diagonal : diagonals) {
-        TRY(crossings(diagonal, cont, ip));
-        for (int32_t i = 0; i < ip->num; ++i) {
-            const auto [x, y] = ip->pt[i];
+        TRY(cross(diagonal));
+        for (int32_t i = 0; i < ip.num; ++i) {
+            const auto [x, y] = ip.pt[i];
             if (x < int64_t{m.x} - GAP) rect.x_min = std::max(rect.x_min, x);
             if (x > int64_t{m.x} + GAP) rect.x_max = std::min(rect.x_max, x);
             if (y < int64_t{m.y} - GAP) rect.y_min = std::max(rect.y_min, y);
@@ -177,44 +182,43 @@ void rect_fitter_t::cut_by_holes() {
     });
 }
 
-int32_t rect_fitter_t::fit_sides(mat__ip_t *ip) {
+int32_t rect_fitter_t::fit_sides() {
     for (const side_t side : SIDES) {
-        bool moved = false;
-        TRY(draw_in(side, ip, &moved));
-        if (!moved) TRY(push_out(side));
+        bool has_moved;
+        TRY(mat_cont_shrink_rect_side(side, has_moved));
+        if (!has_moved) TRY(mat_cont_grow_rect_side(side));
     }
     return 0;
 }
 
-int32_t rect_fitter_t::relate(mat__dist_t *d) const {
+int32_t rect_fitter_t::relate(mat__dist_t &dist) const {
     const mat__shape_t region = cont_shape(cont);
     mat__shape_t shape;
     TRY(mat__trans_limits2rect(&rect, &shape));
-    TRY(mat__dist(&shape, &region, d, DIST_MODE_FULL));
+    TRY(mat__dist(&shape, &region, &dist, DIST_MODE_FULL));
     return 0;
 }
 
-int32_t rect_fitter_t::is_inside(bool *inside) const {
-    mat__dist_t d = {};
-    TRY(relate(&d));
-    *inside = d.inclusion == MAT_DIST_INC_1_IN_2;
+int32_t rect_fitter_t::is_inside(bool &inside) const {
+    mat__dist_t dist = {};
+    TRY(relate(dist));
+    inside = dist.inclusion == MAT_DIST_INC_1_IN_2;
     return 0;
 }
 
 // Halves a square until it lies inside, around the seed or with a corner beside it, and pushes its sides out. The seed may
 // lie on an edge.
-int32_t rect_fitter_t::grow_from_seed(bool *found) {
+int32_t rect_fitter_t::grow_from_seed(bool &is_found) {
     constexpr int32_t PLACES[][2] = {{0, 0}, {-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
-    *found = false;
-    for (int64_t reach = smaller_side(limits) / 2; reach >= GAP && !*found; reach /= 2) {
+    for (int64_t reach = smaller_side(limits) / 2; reach >= GAP && !is_found; reach /= 2) {
         for (const auto &[dx, dy] : PLACES) {
             rect = box_around(moved_point(seed, dx * (reach + GAP), dy * (reach + GAP)), reach);
-            TRY(is_inside(found));
-            if (*found) break;
+            TRY(is_inside(is_found));
+            if (is_found) break;
         }
     }
     for (const side_t side : SIDES) {
-        if (*found) TRY(push_out(side));
+        if (is_found) TRY(mat_cont_grow_rect_side(side));
     }
     return 0;
 }
@@ -294,7 +298,8 @@ double rect_fitter_t::crossed_until(const mat__seg_t &probe, bool moves_along_x,
 }
 
 // A probe along the side goes toward the seed until it crosses nothing; the side follows it.
-int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
+int32_t rect_fitter_t::mat_cont_shrink_rect_side(side_t side, bool &has_moved) {
+    has_moved = false;
     int64_t at = rect.*side + (is_upper(side) ? -MARGIN : MARGIN);
     const int64_t distance = (is_upright(side) ? seed.x : seed.y) - at;
     const int64_t steps = std::max<int64_t>(1, std::abs(distance) / TOLERANCE);
@@ -303,22 +308,22 @@ int32_t rect_fitter_t::draw_in(side_t side, mat__ip_t *ip, bool *moved) {
         const mat__seg_t probe = is_upright(side) ? seg_between(at, rect.y_min + MARGIN, at, rect.y_max - MARGIN)
                                                   : seg_between(rect.x_min + MARGIN, at, rect.x_max - MARGIN, at);
         int32_t start_side = 0;
-        TRY(mat__int_seg2cont(&probe, cont, 0, 0, -1, ip, &start_side));
-        if (ip->num == 0) break;
-        *moved = true;
+        TRY(mat__int_seg2cont(&probe, cont, 0, 0, -1, &ip, &start_side));
+        if (ip.num == 0) break;
+        has_moved = true;
         const double sure = crossed_until(probe, is_upright(side), step > 0) - static_cast<double>(at);
         const int64_t n = std::min(steps - i, 1 + static_cast<int64_t>(sure / static_cast<double>(step)));
         at += n * step;
         i += n;
     }
-    if (!*moved) return 0;
+    if (!has_moved) return 0;
     const int64_t low = is_upright(side) ? rect.x_min : rect.y_min, high = is_upright(side) ? rect.x_max : rect.y_max;
     rect.*side = sat_i32(std::clamp(at, low, high));  // the seed may lie beyond the other side
     return 0;
 }
 
 // Halves the way to the contour's box until the farthest free place is known.
-int32_t rect_fitter_t::push_out(side_t side) {
+int32_t rect_fitter_t::mat_cont_grow_rect_side(side_t side) {
     const int32_t from = rect.*side;
     const int64_t sign = is_upper(side) ? 1 : -1;
     int64_t min_dist = 0, max_dist = (int64_t{limits.*side} - from) * sign;
@@ -329,38 +334,43 @@ int32_t rect_fitter_t::push_out(side_t side) {
         if (max_dist - min_dist <= TOLERANCE && !meets) break;
         const int64_t middle = (min_dist + max_dist) / 2;
         rect.*side = sat_i32(from + sign * middle);
-        mat__dist_t d = {};
-        TRY(relate(&d));
-        meets = d.intersect || (is_careful && d.inclusion != MAT_DIST_INC_1_IN_2);
+        mat__dist_t dist = {};
+        TRY(relate(dist));
+        meets = dist.intersect || (is_careful && dist.inclusion != MAT_DIST_INC_1_IN_2);
         (meets ? max_dist : min_dist) = middle;
     }
     if (is_careful) rect.*side = sat_i32(from + sign * min_dist);
     return 0;
 }
 
-int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__limits_t &limits, const mat__point_t &seed,
-                            mat__limits_t *rect, bool *found) {
+int32_t rect_fitter_t::fit(bool &is_found) {
+    is_found = false;
+    TRY(cut_by_cross());
+    if (has_no_area(rect)) return 0;
+    TRY(cut_by_diagonals());
+    rect = grown_box(rect, -GAP);
+    if (has_no_area(rect)) return 0;
+    const mat__limits_t start = rect = centred(rect);
+    TRY(fit_sides());
+    TRY(is_inside(is_found));
+    if (is_found) return 0;
+
+    rect = start;
+    is_careful = true;
+    cut_by_holes();
+    TRY(fit_sides());
+    TRY(is_inside(is_found));
+    return is_found ? 0 : grow_from_seed(is_found);
+}
+
+int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__point_t &seed, mat__limits_t &inner) {
     static mat_ip_static scratch;
-    mat__ip_t *ip = nullptr;
+    mat__ip_t *ip;
     TRY(scratch.ready(10, &ip));
-    rect_fitter_t fitter = {cont, limits, seed, limits};
-    TRY(fitter.cut_by_cross(ip));
-    if (has_no_area(fitter.rect)) return 0;
-    TRY(fitter.cut_by_diagonals(ip));
-    fitter.rect = grown_box(fitter.rect, -GAP);
-    if (has_no_area(fitter.rect)) return 0;
-    const mat__limits_t start = fitter.rect = centred(fitter.rect);
-    TRY(fitter.fit_sides(ip));
-    TRY(fitter.is_inside(found));
-    if (!*found) {
-        fitter.rect = start;
-        fitter.is_careful = true;
-        fitter.cut_by_holes();
-        TRY(fitter.fit_sides(ip));
-        TRY(fitter.is_inside(found));
-    }
-    if (!*found) TRY(fitter.grow_from_seed(found));
-    *rect = fitter.rect;
+    rect_fitter_t fitter(cont, seed, *ip);
+    bool is_found;
+    TRY(fitter.fit(is_found));
+    if (is_found) inner = fitter.result();
     return 0;
 }
 
@@ -370,14 +380,11 @@ int32_t mat__cont_get_inner_limits(mat__cont_rec_t *cont, mat__limits_t *inner_l
     CHECK(IS_PTR(cont) && IS_PTR(inner_limits));
 
     *inner_limits = MAT_NO_LIMITS;
-    mat__limits_t limits, rect;
+    mat__limits_t limits;
     mat__point_t seed;
-    int32_t inside = 0;
+    int32_t is_inside;
     TRY(mat__cont_get_cont_limits(cont, &limits));
-    TRY(mat_cont_seed_point(cont, limits, &seed, &inside));
-    if (!inside) return MAT_CONT_ERR_ARGUMENT;
-    bool found = false;
-    TRY(mat_cont_inner_rect(cont, limits, seed, &rect, &found));
-    if (found) *inner_limits = rect;
-    return 0;
+    TRY(mat_cont_seed_point(cont, limits, seed, is_inside));
+    if (!is_inside) return MAT_CONT_ERR_ARGUMENT;
+    return mat_cont_inner_rect(cont, seed, *inner_limits);
 }
