@@ -1,10 +1,9 @@
 // Boxes for the parts of a pin that stand out of a component's body.
 #define MAT_MODULE "mat/mat_cont"
+#include "contour/cont/cont_internal.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/records.h"
 #include "mat/cont_offset.h"
 #include "mat/cop.h"
-#include "mat/dist.h"
 #include "mat/query.h"
 #include "mat/trans.h"
 
@@ -12,24 +11,6 @@ namespace {
 
 constexpr int32_t NEAR = 100;  // units: a pin that stays farther from the body is all visible
 constexpr int64_t PROBE = 10;  // a point so far beyond the pin's side shows whether the body lies there
-
-// The only polygon of a contour, or null.
-const mat__cont_rec_t *only_poly(const mat__cont_rec_t *cont) {
-    const mat__cont_rec_t *only = nullptr;
-    int32_t n = 0;
-    if (cont)
-        each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-            only = poly;
-            ++n;
-        });
-    return n == 1 ? only : nullptr;
-}
-
-int32_t measure(mat__cont_rec_t *poly1, mat__cont_rec_t *poly2, mat__dist_t *d) {
-    const mat__shape_t shape1 = cont_shape(poly1), shape2 = cont_shape(poly2);
-    TRY(mat__dist(&shape1, &shape2, d, DIST_MODE_FULL));
-    return 0;
-}
 
 // Whether a large rectangle inside reaches nearly to the box on each side.
 bool mat_cont_is_rect_like(mat__cont_rec_t *cont, uint32_t size) {
@@ -41,7 +22,7 @@ bool mat_cont_is_rect_like(mat__cont_rec_t *cont, uint32_t size) {
 }
 
 int32_t enlarged(const mat__cont_rec_t *poly, int64_t dist, mat_cont_holder &made) {
-    uint8_t ok = 0;
+    uint8_t ok;
     TRY(mat__cont_dup_fn(poly, &made, MAT_MODULE, __LINE__));
     TRY(mat__cont_enlarge(&made, sat_i32(dist), &ok));
     return 0;
@@ -56,27 +37,28 @@ int32_t without_box(mat__cont_rec_t *cont, const mat__limits_t &box, mat_cont_ho
 
 // ---- A pin at the edge of the body ----
 
+// The pin's side on which the body lies.
 enum facing_t {
     BOTTOM,
     TOP,
     LEFT,
     RIGHT,
     NOWHERE
-};  // the pin's side on which the body lies
+};
 
-int32_t find_facing(const mat__cont_rec_t *body, const mat__limits_t &pin, facing_t *facing) {
+int32_t find_facing(const mat__cont_rec_t *body, const mat__limits_t &pin, facing_t &facing) {
     const int32_t x = mid_i32(pin.x_min, pin.x_max), y = mid_i32(pin.y_min, pin.y_max);
     const mat__point_t probes[] = {{x, sat_i32(pin.y_min - PROBE)},
                                    {x, sat_i32(pin.y_max + PROBE)},
                                    {sat_i32(pin.x_min - PROBE), y},
                                    {sat_i32(pin.x_max + PROBE), y}};
-    for (int32_t k = BOTTOM; k < NOWHERE; ++k) {
-        int32_t inside = 0;
-        TRY(mat__query_point_in_cont_poly(body, &probes[k], &inside));
-        *facing = static_cast<facing_t>(k);
-        if (inside) return 0;
+    for (const facing_t side : {BOTTOM, TOP, LEFT, RIGHT}) {
+        int32_t is_inside;
+        TRY(mat__query_point_in_cont_poly(body, &probes[side], &is_inside));
+        facing = side;
+        if (is_inside) return 0;
     }
-    *facing = NOWHERE;
+    facing = NOWHERE;
     return 0;
 }
 
@@ -85,7 +67,7 @@ int32_t find_facing(const mat__cont_rec_t *body, const mat__limits_t &pin, facin
 //     +------+        body.
 //     |      |
 //     +------+  body
-int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits_t *output) {
+int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits_t &output) {
     const mat__limits_t box = box_of(poly);
     mat_cont_holder pin, wide, rect, corners, far_end;
     TRY(enlarged(poly, NEAR, wide));
@@ -108,13 +90,13 @@ int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits
     TRY(mat__trans_expand_limits_d(&straight, dx, dy));
     TRY(mat__cont_dup_fn(poly, &pin, MAT_MODULE, __LINE__));
     TRY(without_box(pin, straight, far_end));
-    const mat__cont_rec_t *end = only_poly(far_end);
+    const mat__cont_rec_t *end = mat_cont_only_poly(far_end);
     if (!end) return 0;
-    *output = box_of(end);
-    if (facing == BOTTOM) output->y_min = box.y_min;
-    if (facing == TOP) output->y_max = box.y_max;
-    if (facing == LEFT) output->x_min = box.x_min;
-    if (facing == RIGHT) output->x_max = box.x_max;
+    output = box_of(end);
+    if (facing == BOTTOM) output.y_min = box.y_min;
+    if (facing == TOP) output.y_max = box.y_max;
+    if (facing == LEFT) output.x_min = box.x_min;
+    if (facing == RIGHT) output.x_max = box.x_max;
     return 0;
 }
 
@@ -127,27 +109,24 @@ int32_t mat__cont_edge_pin_approx(mat__cont_rec_t *body_poly, mat__cont_rec_t *p
     CHECK(IS_CHECKED_POLY(pin_poly));
 
     *output_limits = box_of(pin_poly);
-    mat__dist_t d = {};
-    TRY(measure(pin_poly, body_poly, &d));
-    if (!d.intersect && d.dist > NEAR) return 0;
+    mat__dist_t dist = {};
+    TRY(mat_cont_dist(pin_poly, body_poly, DIST_MODE_FULL, dist));
+    if (!dist.intersect && dist.dist > NEAR) return 0;
     if (!mat_cont_is_rect_like(pin_poly, size_tol)) return 0;
-    {
-        mat_cont_holder wide_body;
-        TRY(enlarged(body_poly, enlarge, wide_body));
-        if (wide_body) TRY(measure(pin_poly, wide_body, &d));
-        if (d.inclusion == MAT_DIST_INC_1_IN_2) return 0;
-    }
-    mat_cont_holder visible;
+    mat_cont_holder wide_body, visible, poly;
+    TRY(enlarged(body_poly, enlarge, wide_body));
+    if (wide_body) TRY(mat_cont_dist(pin_poly, wide_body, DIST_MODE_FULL, dist));
+    if (dist.inclusion == MAT_DIST_INC_1_IN_2) return 0;
+
     TRY(mat__cop_diff(pin_poly, body_poly, &visible, nullptr));
-    const mat__cont_rec_t *only = only_poly(visible);
+    const mat__cont_rec_t *only = mat_cont_only_poly(visible);
     if (!only) return 0;
-    mat_cont_holder poly;
     TRY(mat__cont_dup_fn(only, &poly, MAT_MODULE, __LINE__));
     *output_limits = box_of(poly);
     if (!mat_cont_is_rect_like(poly, size_tol)) return 0;
-    facing_t facing = NOWHERE;
-    TRY(find_facing(body_poly, box_of(poly), &facing));
-    return facing == NOWHERE ? 0 : narrow_far_end(poly, facing, output_limits);
+    facing_t facing;
+    TRY(find_facing(body_poly, box_of(poly), facing));
+    return facing == NOWHERE ? 0 : narrow_far_end(poly, facing, *output_limits);
 }
 
 // ---- A pin at a corner of the body ----
@@ -192,10 +171,10 @@ int32_t mat__cont_corner_pin_approx(mat__cont_rec_t *body_poly, mat__cont_rec_t 
         boxes_t boxes;
         TRY(find_parts(pin_poly, box_of(body_poly), boxes));
         if (boxes.empty()) return 0;
-        mat__limits_t *_new_buf = NEW_ARRAY(mat__limits_t, boxes.size());
-        CHECK_ALLOC(IS_PTR(_new_buf));
-        std::copy(boxes.begin(), boxes.end(), _new_buf);
-        *limits_array_p = _new_buf;
+        mat__limits_t *limits = NEW_ARRAY(mat__limits_t, boxes.size());
+        CHECK_ALLOC_AS(limits, "((ullong)(_new_buf) > 1000)");
+        std::ranges::copy(boxes, limits);
+        *limits_array_p = limits;
         *num_limits_p = static_cast<int32_t>(boxes.size());
         return 0;
     });

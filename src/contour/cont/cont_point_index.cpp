@@ -1,15 +1,16 @@
+// Bands of edges, and what they answer about points and other polygons.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_point_index.h"
 
 #include "kernel/base/arc.h"
 #include "mat/query.h"
 
+namespace {
+
 constexpr int32_t FEW_EDGES = 32;     // a polygon of so many edges is read as fast as a band is found
 constexpr int32_t FEW_POINTS = 8;     // and for so many points no band is made
 constexpr int32_t SAMPLED_EDGES = 8;  // of a polygon, to tell where it lies; half as many may be taken
 constexpr int32_t CLEAR_LEAD = 4;     // by so many points more one side wins: two edges don't both touch all along
-
-namespace {
 
 // Where an edge can be crossed by a level ray, or hold a point between itself and its chord.
 struct span_t {
@@ -89,18 +90,18 @@ int32_t mat_poly_bands::holds_poly(const mat__cont_rec_t *other, bool &is_held) 
 
     int32_t majority = 0;  // points inside less points outside
     const auto test = [&](const mat__point_t &point) {
-        int32_t inside = 0;
-        TRY(holds(point, &inside));
-        majority += inside ? 1 : -1;
+        int32_t is_inside;
+        TRY(holds(point, &is_inside));
+        majority += is_inside ? 1 : -1;
         return 0;
     };
     const int32_t nedge = other->e.poly.nedge, step = nedge / SAMPLED_EDGES + 1;
     for (int32_t i = 0; i < nedge && std::abs(majority) < CLEAR_LEAD; i += step) {
-        TRY(test(other[2 + i].e.seg.ps));
+        TRY(test(start_of(other[2 + i])));
         TRY(test(middle_of(other[2 + i])));
     }
-    if (majority == 0)
-        TRY(test(centre_of(box_of(other))));  // a circle of one edge that touches with one of its two points
+    // A circle of one edge may touch with one of its two points.
+    if (majority == 0) TRY(test(centre_of(box_of(other))));
     is_held = majority > 0;
     return 0;
 }

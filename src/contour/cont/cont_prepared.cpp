@@ -1,5 +1,8 @@
+// The answers of a prepared contour. Small contours and the first few questions don't pay for a tree.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_prepared.h"
+
+#include "contour/cont/cont_internal.h"
 
 constexpr int32_t FEW_RECORDS = 32;  // up to this many, a scan is as fast as a tree
 constexpr int32_t FEW_QUESTIONS = 8;
