@@ -1,4 +1,4 @@
-// Reading contours: counts, polygons, edges, points, measures; edges as shapes and back; turning a contour about a point.
+// Reading contours: counts, polygons, edges, points, measures; edges as shapes and back. Turning a contour.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_internal.h"
 

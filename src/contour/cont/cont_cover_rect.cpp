@@ -1,5 +1,5 @@
-// The smallest rectangle that covers a polygon, at any angle: the box of the turned polygon is measured at twelve angles, and
-// the best of them is refined until the box is filled no better.
+// The smallest rectangle that covers a polygon, at any angle: the box of the turned polygon is measured at twelve
+// angles, and the best of them is refined until the box is filled no better.
 #define MAT_MODULE "mat/mat_cont"
 #include <optional>
 #include <utility>

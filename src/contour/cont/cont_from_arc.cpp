@@ -19,9 +19,8 @@ namespace {
 constexpr int32_t SHORT_CHORD = 500;      // ends closer than this are one place
 constexpr double MIN_HOLE_RADIUS = 10.0;  // a ring's hole is kept when its radius is above this
 constexpr int32_t THIN = 100;             // rounding moves the sides of a stroke by up to this
-constexpr double MIN_INNER_RADIUS =
-    4.0;                           // an inner arc of a smaller radius is straight: its ends are too rough for one
-constexpr double NO_HOLE = 400.0;  // a hole whose box has this area is none
+constexpr double MIN_INNER_RADIUS = 4.0;  // an inner arc of a smaller radius is straight: its ends are too rough
+constexpr double NO_HOLE = 400.0;         // a hole whose box has this area is none
 
 bool is_short(double dx, double dy) {
     return std::fabs(dx) < SHORT_CHORD && std::fabs(dy) < SHORT_CHORD;
@@ -46,8 +45,8 @@ struct edges_t {
 
     void add(const mat__cont_rec_t &edge) { rec[n++] = edge; }
 
-    // Appends the clockwise piece of a cap between two points. Caps that nearly coincide may cross a little beyond their
-    // ends, as the ends are rounded: the piece that runs backward there is a segment, not a nearly full circle.
+    // Appends the clockwise piece of a cap between two points. Caps that nearly coincide may cross a little beyond
+    // their ends, as the ends are rounded: the piece that runs backward there is a segment, not a nearly full circle.
     void add_cap_piece(const mat__point_t &from, const mat__point_t &to, const mat__point_t &about) {
         if (same_point(from, to)) return;
         const bool is_back = !lies_right(about, from, to) && squared_dist(from, to) < squared_dist(from, about);
@@ -175,9 +174,9 @@ mat__arc_t with_one_radius(const mat__arc_t &arc, bool is_long) {
     return even;
 }
 
-// Closing the outline of an uneven arc gives each side a centre of its own. The farther these lie apart, the narrower the
-// stroke gets in places, until its sides cross. Up to half a turn it loses no more than their distance, on the far side of a
-// nearly full turn twice as much.
+// Closing the outline of an uneven arc gives each side a centre of its own. The farther these lie apart, the narrower
+// the stroke gets in places, until its sides cross. Up to half a turn it loses no more than their distance, on the far
+// side of a nearly full turn twice as much.
 bool do_sides_part(const mat__cont_rec_t *outline, const mat__arc_t &arc, bool is_long) {
     constexpr int32_t ROUNDING = 4;  // units; the centre of a cap moves by less
     const double max_gap = is_long ? arc.w.r / 4.0 : arc.w.r;

@@ -8,8 +8,8 @@
 
 namespace {
 
-// Adds the closed polygon of the edges, if they make one. An island is joined to what stands before it. The engine wants
-// islands, so a hole is turned and subtracted.
+// Adds the closed polygon of the edges, if they make one. An island is joined to what stands before it. The engine
+// wants islands, so a hole is turned and subtracted.
 int32_t add_chain(mat__cont_rec_t *edges, int32_t n, mat_operands &operands) {
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));

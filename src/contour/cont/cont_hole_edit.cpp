@@ -1,5 +1,5 @@
-// Single holes added to a contour in inherited order, and polygons removed from it. The order, the chain of islands and the
-// hole index stay true, or the order is given up as a whole.
+// Single holes added to a contour in inherited order, and polygons removed from it. The order, the chain of islands and
+// the hole index stay true, or the order is given up as a whole.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_order.h"
 #include "mat/poly.h"
@@ -59,7 +59,7 @@ int32_t next_island(const mat__cont_rec_t *cont, int32_t isl) {
     return cont[isl].e.poly.next_isl;
 }
 
-// The innermost island that holds a point, or -1. Those whose boxes don't hold that of the hole count with `over_edge` only.
+// The innermost island that holds a point, or -1. With `over_edge` its box need not hold that of the hole.
 int32_t find_island_at(const mat__cont_rec_t *cont, const mat__point_t &point, const mat__limits_t &hole,
                        bool over_edge, int32_t &found) {
     found = -1;
@@ -74,7 +74,7 @@ int32_t find_island_at(const mat__cont_rec_t *cont, const mat__point_t &point, c
     return 0;
 }
 
-// The innermost island that holds a vertex of a hole, the first one if possible. A hole beside all islands goes to the last.
+// The innermost island that holds a vertex of a hole, the first if possible. One beside all islands goes to the last.
 int32_t find_island_of(const mat__cont_rec_t *cont, const mat__cont_rec_t *hole, int32_t &isl) {
     for (const bool over_edge : {false, true}) {
         for (const mat__cont_rec_t &edge : edges_of(hole)) {

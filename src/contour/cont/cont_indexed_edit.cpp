@@ -60,7 +60,7 @@ int32_t find_contact(const mat__cont_rec_t *hole, const mat__shape_t &shape, boo
 
 int32_t mat_cont_touching_holes(const mat__cont_rec_t *cont, const mat__shape_t &shape, mat_ind_list &touched,
                                 bool &is_outside, uint32_t *single_touches) {
-    CHECK(IS_CONT(cont) && ((cont)->e.hdr.h_ind_id) != (-1) && IS_INH(cont));
+    CHECK_AS(IS_IND_INH(cont), MAT_TEXT(IS_CONT(cont) && ((cont)->e.hdr.h_ind_id) != (-1) && IS_INH(cont)));
     CHECK(has_poly_at(cont, 2));
 
     is_outside = false;

@@ -4,8 +4,9 @@
 //     cut_by_*              leave the box around it that the contour leaves free along a cross and two diagonals
 //     fit_sides             draws each side in until it is free, or pushes it out as far as it goes
 //
-// A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or over a
-// hole, a careful fit begins anew beside the holes. Where that ends outside as well, a square at the seed point grows.
+// A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or
+// over a hole, a careful fit begins anew beside the holes. Where that ends outside as well, a square at the seed point
+// grows.
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/base/holders.h"
 #include "kernel/base/rough_box.h"
@@ -206,8 +207,8 @@ int32_t rect_fitter_t::is_inside(bool &inside) const {
     return 0;
 }
 
-// Halves a square until it lies inside, around the seed or with a corner beside it, and pushes its sides out. The seed may
-// lie on an edge.
+// Halves a square until it lies inside, around the seed or with a corner beside it, and pushes its sides out. The seed
+// may lie on an edge.
 int32_t rect_fitter_t::grow_from_seed(bool &is_found) {
     constexpr int32_t PLACES[][2] = {{0, 0}, {-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
     for (int64_t reach = smaller_side(limits) / 2; reach >= GAP && !is_found; reach /= 2) {
@@ -223,8 +224,8 @@ int32_t rect_fitter_t::grow_from_seed(bool &is_found) {
     return 0;
 }
 
-// A line that moves along an axis, u, and reaches over a part of the other one, v. For an edge that crosses it now: where the
-// edge leaves it.
+// A line that moves along an axis, u, and reaches over a part of the other one, v. For an edge that crosses it now:
+// where the edge leaves it.
 //
 //       high ---+            The arc is followed from p to the first of these: the line's end, the top of the circle,
 //     v         | p-.        the edge's own end.

@@ -3,21 +3,21 @@
 // A contour is one array of records: a header, the box of all, then one polygon after the other, each with its own box
 // and its edges. Islands run clockwise, holes counter-clockwise.
 //
-//     part         files (cont_*.cpp)                       what is true after it
-//     records      store, access, trans, split_arcs         The header knows how many records there are, every polygon is
-//                                                           closed, and the box of the contour holds those of all.
-//     creation     from_shape, from_arc, from_edges,        A shape is one clockwise polygon, and a ring has a hole in
-//                  join_lines                               it besides.
-//     nesting      nest, nest_merge, reorder                Polygons that all came as islands are the islands and holes
-//                                                           of one contour.
-//     order        order, islands                           The holes in an island stand behind it, the islands are
-//                                                           chained, and the holes of a large plane have an index.
-//     edits        hole_edit, indexed_edit, clean           The order and the index still hold, or both are given up.
-//     questions    lookup, recognise, cover_rect,           The contour is as it was.
-//                  inner_limits, pins, validate, hull
+//     part        files (cont_*.cpp)                 what is true after it
+//     records     store, access, trans, split_arcs   The header knows how many records there are, every polygon is
+//                                                    closed, and the box of the contour holds those of all.
+//     creation    from_shape, from_arc, from_edges,  A shape is one clockwise polygon; a ring has a hole besides.
+//                 join_lines
+//     nesting     nest*, reorder                     Polygons that all came as islands are the islands and holes of one
+//                                                    contour.
+//     order       order, islands                     The holes in an island stand behind it, the islands are chained,
+//                                                    and the holes of a large plane have an index.
+//     edits       hole_edit, indexed_edit, clean     The order and the index still hold, or both are given up.
+//     questions   lookup, recognise, cover_rect,     The contour is as it was.
+//                 inner_limits, pins, validate, hull
 //
-// cont_order.h declares what keeps the order, cont_nest.h the entries of the nesting. Many questions about one polygon or
-// one contour are answered by cont_point_index.h and cont_prepared.h.
+// cont_order.h declares what keeps the order, cont_nest.h the entries of the nesting. Many questions about one polygon
+// or one contour are answered by cont_point_index.h and cont_prepared.h.
 #pragma once
 
 #include "kernel/base/records.h"
@@ -70,8 +70,8 @@ int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, i
 // Enters the holes of an indexed contour again after they moved; with further islands the index is given up.
 int32_t mat_cont_refill_hole_index(mat__cont_rec_t *cont);
 
-// Whether a polygon is small by a mode of mat__cont_clean_holes. In mode 2 an area of exactly size squared counts as small
-// only with `or_equal`.
+// Whether a polygon is small by a mode of mat__cont_clean_holes. In mode 2 an area of exactly size squared counts as
+// small only with `or_equal`.
 int32_t mat_cont_is_small_poly(const mat__cont_rec_t *poly, int64_t size, int64_t mode, bool or_equal, bool &is_small);
 
 // Whether any polygon has an arc of more than half a turn.

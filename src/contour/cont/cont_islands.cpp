@@ -37,7 +37,7 @@ int32_t find_run(const mat__cont_rec_t *cont, int32_t n, run_t &run) {
     }
     last_asked.cont = nullptr;
     for (int32_t last = 0; nr != -1 && left >= 0; --left) {
-        CHECK(nr > last && has_poly_at(cont, nr) && ((cont+nr)->e.poly.flags.is_island));
+        CHECK(nr > last && has_poly_at(cont, nr) && IS_ISLAND(cont+nr));
         if (left == 0) run.first = nr;
         last = nr + cont[nr].e.poly.nedge + 1;
         nr = cont[nr].e.poly.next_isl;
@@ -113,7 +113,7 @@ int32_t mat__cont_del_trailing(mat__cont_rec_t *cont) {
 
     const int32_t next = cont[2].e.poly.next_isl;
     if (next != -1) {
-        CHECK(((&cont[2])->e.poly.next_isl) < NREC(cont));
+        CHECK_AS(next < cont->e.hdr.nrec, "((&cont[2])->e.poly.next_isl) < ((cont)->e.hdr.nrec)");
         CHECK(next > 2);
         cont->e.hdr.ndel -= static_cast<int32_t>(std::count_if(cont + next, cont + cont->e.hdr.nrec, is_deleted_rec));
         cont->e.hdr.nrec = next;

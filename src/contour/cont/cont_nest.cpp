@@ -1,8 +1,8 @@
 // Nesting: which polygon lies in which. cont_nest.h lists the stages.
 //
-// Only polygons whose boxes share a cell are compared. Two that touch or cross can't become an island and a hole, so the
-// smaller one is shrunk until it lies inside the other or beside it. It may fall apart on the way: its first piece goes on in
-// its place, and when all are nested the others are added and the work begins anew.
+// Only polygons whose boxes share a cell are compared. Two that touch or cross can't become an island and a hole, so
+// the smaller one is shrunk until it lies inside the other or beside it. It may fall apart on the way: its first piece
+// goes on in its place, and when all are nested the others are added and the work begins anew.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_nest.h"
 
@@ -119,8 +119,8 @@ int32_t nesting_t::add_piece(const mat__cont_rec_t *poly) {
     return 0;
 }
 
-// What remains of the smaller polygon lies inside the larger one or beside it. Where it fell apart, its first piece takes its
-// place and the others are collected.
+// What remains of the smaller polygon lies inside the larger one or beside it. Where it fell apart, its first piece
+// takes its place and the others are collected.
 int32_t nesting_t::part(int32_t i, int32_t c, mat__dist_t &dist) {
     mat_cont_holder shrunk;
     TRY(mat_vec_resize_engine(hdls[i].poly, -MAT_PARTING_STEP, 0, &shrunk));

@@ -1,13 +1,13 @@
-// Nesting: closed polygons become the islands and holes of a contour. All come as islands; one that lies in an odd number of
-// others becomes a hole.
+// Nesting: closed polygons become the islands and holes of a contour. All come as islands; one that lies in an odd
+// number of others becomes a hole.
 //
-//     stage          file                  true after it
-//     load           cont_nest.cpp         There is an entry for each polygon.
-//     merge          cont_nest_merge.cpp   No two polygons cross. Callers may leave this out.
-//     find_depths    cont_nest.cpp         The entries stand from the smallest box to the largest. Each knows how many others
-//                                          hold it, and the smallest of these, its parent. Of two that touch or cross, the
-//                                          smaller one has been shrunk.
-//     build          cont_nest_order.cpp   The contour has each island, its holes behind it, then the islands in these.
+//     stage         file                  what is true after it
+//     load          cont_nest.cpp         There is an entry for each polygon.
+//     merge         cont_nest_merge.cpp   No two polygons cross. Callers may leave this out.
+//     find_depths   cont_nest.cpp         The entries stand from the smallest box to the largest. Each knows how many
+//                                         others hold it, and the smallest of these, its parent. Of two that touch or
+//                                         cross, the smaller one has been shrunk.
+//     build         cont_nest_order.cpp   The contour has each island, its holes behind it, then the islands in these.
 #pragma once
 
 #include <span>

@@ -1,7 +1,7 @@
 // Merging polygons that cross: each group of them becomes the outline of its union.
 //
-//     +---+            a crosses b and b crosses c, so all three are one group. The union may enclose a gap: its polygon
-//     | a |---+---+    is an entry of its own and becomes a hole when the entries are nested.
+//     +---+            a crosses b and b crosses c, so all three are one group. The union may enclose a gap: its
+//     | a |---+---+    polygon is an entry of its own and becomes a hole when the entries are nested.
 //     +---| b | c |
 //         +---+---+
 #define MAT_MODULE "mat/mat_cont"
@@ -84,8 +84,8 @@ int32_t merger_t::find_group(int32_t first) {
     return leave_out_inner(direct);
 }
 
-//     +--a------+          b crosses a, and also c, which lies within a. Once a and b are one, nothing crosses c any more:
-//     |  +-c-+  |          it stays a polygon of its own and becomes a hole.
+//     +--a------+          b crosses a, and also c, which lies within a. Once a and b are one, nothing crosses c any
+//     |  +-c-+  |          more: it stays a polygon of its own and becomes a hole.
 //     |  | +-|--|--b-+
 //     |  +-|-+  |    |
 //     +----|----+    |

@@ -1,7 +1,7 @@
 // The contour of nested polygons: each island, its holes, then the islands in these.
 //
-// The entries are numbered level by level, and each level reserves numbers for those below it. Where that fails, because
-// numbers meet or run out, the tree of islands is walked, or the order is made anew.
+// The entries are numbered level by level, and each level reserves numbers for those below it. Where that fails,
+// because numbers meet or run out, the tree of islands is walked, or the order is made anew.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_nest.h"
 

@@ -1,8 +1,8 @@
-// Making the inherited order: each island is followed by the holes that lie in it, and the islands are chained. Holes of a
-// large plane are entered in a cell table besides, the hole index, so that an edit or a question finds the few near it.
+// Making the inherited order: each island is followed by the holes that lie in it, and the islands are chained. The
+// holes of a large plane have an index besides, a cell table, so that an edit or a question finds the few near it.
 //
-// Most contours are in order already and are only linked. For the others the islands are entered in a cell table, each hole
-// looks there for the smallest island that holds it, and the contour is written anew.
+// Most contours are in order already and are only linked. For the others the islands are entered in a cell table, each
+// hole looks there for the smallest island that holds it, and the contour is written anew.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_order.h"
 
@@ -140,8 +140,8 @@ int32_t sorter_t::sort(const mat__cont_rec_t *cont) {
     return 0;
 }
 
-// A hole belongs to the only island whose box holds its own, or to the innermost that holds it. One beside all islands cuts
-// nothing: it goes to the only island near it that begins further left, or nowhere.
+// A hole belongs to the only island whose box holds its own, or to the innermost that holds it. One beside all islands
+// cuts nothing: it goes to the only island near it that begins further left, or nowhere.
 int32_t sorter_t::find_island(int32_t hole, int32_t &island) {
     const mat__limits_t &box = entries[hole].box();
     TRY(table.find(cells_of(box), near));
@@ -158,8 +158,8 @@ int32_t sorter_t::find_island(int32_t hole, int32_t &island) {
     return 0;
 }
 
-// The smallest of the near islands that is larger than a hole and holds it. One that lies in the hole may touch its edge
-// all around, but is smaller. A hole that crosses outlines lies in none, and goes to the leftmost.
+// The smallest of the near islands that is larger than a hole and holds it. One that lies in the hole may touch its
+// edge all around, but is smaller. A hole that crosses outlines lies in none, and goes to the leftmost.
 int32_t sorter_t::find_innermost(const mat__cont_rec_t *hole, int32_t &island) {
     double hole_area, smallest = INFINITY;
     TRY(mat__poly_calc_area(hole, &hole_area));

@@ -3,8 +3,8 @@
 //     HDR LIM | island  hole hole hole | island | island  hole |
 //               next_isl ------------->  ------->  -1
 //
-// cont_order.cpp makes the order, cont_islands.cpp walks along its chain, cont_hole_edit.cpp adds and removes single holes,
-// and cont_indexed_edit.cpp cuts shapes out of a plane: one large island with thousands of holes and an index of them.
+// cont_order.cpp makes the order, cont_islands.cpp walks along its chain, cont_hole_edit.cpp adds and removes single
+// holes, and cont_indexed_edit.cpp cuts shapes out of a plane: one large island with an index of its many holes.
 #pragma once
 
 #include "contour/cont/cont_internal.h"
@@ -15,6 +15,7 @@ constexpr int32_t MAT_CONT_FEW_HOLES = 10;
 
 // ---- The order ----
 
+// Chains the islands of a contour that stands in order.
 int32_t mat_cont_link_islands(mat__cont_rec_t *cont);
 
 // Takes deleted records out from a record index on; the second form keeps the hole index true.
@@ -58,9 +59,9 @@ enum mat_cont_single_touch_t : uint32_t {
     MAT_CONT_TOUCHES_EDGE = 2  // of the island
 };
 
-// Lists the holes that touch a shape, and record 2 last when the shape crosses the island's edge. `is_outside` says that the
-// shape lies outside the island and touches nothing. With `single_touches` given, what is met in one point is reported
-// there and not listed.
+// Lists the holes that touch a shape, and record 2 last when the shape crosses the island's edge. `is_outside` says
+// that the shape lies outside the island and touches nothing. With `single_touches` given, what is met in one point is
+// reported there and not listed.
 int32_t mat_cont_touching_holes(const mat__cont_rec_t *cont, const mat__shape_t &shape, mat_ind_list &touched,
                                 bool &is_outside, uint32_t *single_touches = nullptr);
 
@@ -68,14 +69,18 @@ int32_t mat_cont_touching_holes(const mat__cont_rec_t *cont, const mat__shape_t 
 int32_t mat_cont_touching_holes_near(const mat__cont_rec_t *cont, mat__shape_t &shape, mat_ind_list &touched,
                                      bool &is_outside);
 
-// Cuts a shape out of a plane: one that touches nothing becomes a hole, one that crosses the edge changes the island. Copper
-// that is cut off, or lies in a hole of the shape, is appended to `islands`.
+// Cuts a shape out of a plane: one that touches nothing becomes a hole, one that crosses the edge changes the island.
+// Copper that is cut off, or lies in a hole of the shape, is appended to `islands`.
 int32_t mat_cont_ind_add_shape_holes(mat__cont_rec_t *&cont, const mat__shape_t &shape, mat_cont_holder &islands);
 int32_t mat_cont_ind_add_shape(mat__cont_rec_t *&cont, const mat__shape_t &shape, mat_cont_holder &islands);
 
 // Subtracts a contour from a whole plane, which loses its index. The result is a new contour.
 int32_t mat_cont_ind_combine(mat__cont_rec_t *&cont, const mat__cont_rec_t *cut);
+
+// Puts another polygon in the place of the plane's island; the holes stay.
 int32_t mat_cont_ind_replace_island(mat__cont_rec_t *&cont, const mat__cont_rec_t *poly);
+
+// Adds islands behind the plane. Its holes that lie in one of them go along.
 int32_t mat_cont_ind_insert_islands(mat__cont_rec_t *&cont, const mat__cont_rec_t *islands);
 
 // The record of the island that outweighs all others, or -1, and the others' records. A hole among them is an error.

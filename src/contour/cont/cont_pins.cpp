@@ -62,9 +62,9 @@ int32_t find_facing(const mat__cont_rec_t *body, const mat__limits_t &pin, facin
     return 0;
 }
 
-//      .----.         A pin with rounded far corners, the body below it. What is left of its box beside the pin are the free
-//     |  T   |        corners; they end the straight part. The rest of the pin, T, gives the box, which reaches back to the
-//     +------+        body.
+//      .----.         A pin with rounded far corners, the body below it. What is left of its box beside the pin are the
+//     |  T   |        free corners; they end the straight part. The rest of the pin, T, gives the box, which reaches
+//     +------+        back to the body.
 //     |      |
 //     +------+  body
 int32_t narrow_far_end(const mat__cont_rec_t *poly, facing_t facing, mat__limits_t &output) {

@@ -14,9 +14,9 @@ struct mat_poly_bands {
     // The answer of mat__query_point_in_cont_poly. Throws when memory runs out.
     int32_t holds(const mat__point_t &point, int32_t *inside);
 
-    // Whether another polygon of the same contour lies in this one. Both may touch but don't cross. So its vertices and the
-    // middles of its edges lie inside, but for a few that rounding has put outside; or they lie outside, but for a few at
-    // which both touch. The majority of some that are spread over its outline decides.
+    // Whether another polygon of the same contour lies in this one. Both may touch but don't cross. So its vertices and
+    // the middles of its edges lie inside, but for a few that rounding has put outside; or they lie outside, but for a
+    // few at which both touch. The majority of some that are spread over its outline decides.
     int32_t holds_poly(const mat__cont_rec_t *other, bool &is_held);
 
 private:

@@ -171,8 +171,8 @@ int32_t mat__cont_is_circle(const mat__cont_rec_t *cont, double tolerance, uint8
 
 namespace {
 
-// How far the contour lies from a rounded rectangle 2t larger on all sides, less these 2t. `dist` comes with the distance
-// that bounds the search.
+// How far the contour lies from a rounded rectangle 2t larger on all sides, less these 2t. `dist` comes with the
+// distance that bounds the search.
 int32_t find_outer_distance(const mat__cont_rec_t *cont, const measures_t &m, int64_t r0, int64_t t, mat__dist_t &dist,
                             int64_t &outer) {
     const mat__point_t centre = centre_of(m.box);

@@ -1,7 +1,8 @@
 // Polygons that were edited one by one become a contour again. All come as islands.
 //
-// For a polygon that lies in no other one, all that lies in it is collected. What lies directly in it is cut out, what lies in
-// that is joined again, and so on. At last the polygons that are left, which lie side by side or cross, are united.
+// For a polygon that lies in no other one, all that lies in it is collected. What lies directly in it is cut out, what
+// lies in that is joined again, and so on. At last the polygons that are left, which lie side by side or cross, are
+// united.
 #define MAT_MODULE "mat/mat_cont"
 #include <span>
 
@@ -71,8 +72,8 @@ int32_t ordering_t::mat_cont_order_classify(int32_t id, relations_t &found) {
     return 0;
 }
 
-// A polygon that touches or crosses the edge of a larger one is shrunk: from within it can be a hole then. One that would
-// lie beside it afterwards keeps its size, for the two are joined.
+// A polygon that touches or crosses the edge of a larger one is shrunk: from within it can be a hole then. One that
+// would lie beside it afterwards keeps its size, for the two are joined.
 int32_t ordering_t::draw_inside(int32_t id, int32_t other, bool &is_inside) {
     const mat__limits_t &box = entries[id].region.box(), &around = entries[other].region.box();
     if (area_of(around) <= area_of(box) || !box_holds(around, box) || !IS_POLY(entries[id].cont())) return 0;

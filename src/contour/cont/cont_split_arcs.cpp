@@ -15,8 +15,8 @@ int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, bool &needs_spli
     return status;
 }
 
-// Copies all polygons into a contour with memory for all pieces at once, beyond the capacity that it records: a large one
-// would move many times.
+// Copies all polygons into a contour with memory for all pieces at once, beyond the capacity that it records: a large
+// one would move many times.
 static int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties ties, mat_cont_holder &whole) {
     constexpr int32_t MORE_RECORDS = 100;
     const int64_t nrec = rec_count(cont);

@@ -97,8 +97,8 @@ bool is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont) {
     return !before(rec, cont) && before(rec, cont + rec_count(cont));
 }
 
-// Reserves that many records in all, and moves the contour. `source`, which is to be appended, may be a part of it and moves
-// along then.
+// Reserves that many records in all, and moves the contour. `source`, which is to be appended, may be a part of it and
+// moves along then.
 int32_t grow_to(mat__cont_rec_t *&cont, int64_t nalloc, const mat__cont_rec_t *&source) {
     const ptrdiff_t at = is_part_of(source, cont) ? source - cont : -1;
     mat_cont_forget_island(cont);
