@@ -197,6 +197,13 @@ int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t he
     return close_corners(p, centres, radius >= MIN_ROUNDED, contour_p);
 }
 
+// The largest cut that leaves a box alone, from its distances to the sides: a chamfer comes closer to it than a round
+// corner.
+static int64_t largest_cut(int64_t dx, int64_t dy, bool is_round) {
+    const double mx = double(dx), my = double(dy);
+    return static_cast<int64_t>((is_round ? std::sqrt(2 * mx * my) : 0) + mx + my);
+}
+
 int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, int32_t cut_y, const mat__limits_t *keep,
                                        mat__cont_rec_t **cont, uint8_t round, int8_t ignore_limits) {
     CHECK(IS_PTR(rect) && IS_PTR(cont));
@@ -206,18 +213,15 @@ int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, i
     int64_t rx = cut_x, ry = cut_y;
     const int64_t x = rect->pll.x, y = rect->pll.y, w = rect->w, h = rect->h;
     if (IS_PTR(keep) && !ignore_limits) {
-        const int64_t left = keep->x_min - x, right = x + w - keep->x_max;
-        const int64_t below = keep->y_min - y, above = y + h - keep->y_max;
-        if (left <= 0 || right <= 0 || below <= 0 || above <= 0) {
+        const int64_t dx = std::min(keep->x_min - x, x + w - keep->x_max);
+        const int64_t dy = std::min(keep->y_min - y, y + h - keep->y_max);
+        if (dx <= 0 || dy <= 0) {
             vez__log_write("ERROR", "@$@#mat_cont@$@#GENERAL@$@#1289@$@#The limits must be fully contained in the "
                                     "rectangle to be rounded.");
             return 0;
         }
-        // The largest cut that leaves the box alone: a chamfer comes closer to it than a round corner.
-        const double mx = double(std::min(left, right)), my = double(std::min(below, above));
-        const auto largest = static_cast<int64_t>((round ? std::sqrt(2 * mx * my) : 0) + mx + my);
-        rx = std::min(rx, largest);
-        ry = std::min(ry, largest);
+        rx = std::min(rx, largest_cut(dx, dy, round));
+        ry = std::min(ry, largest_cut(dx, dy, round));
     }
     if (round) ry = rx;
     if (w < 2 * rx || h < 2 * ry) {

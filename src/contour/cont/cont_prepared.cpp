@@ -12,10 +12,11 @@ bool mat_region::is_clear_of(const mat__limits_t &other) {
     if (rec_count(cont) <= FEW_RECORDS || (asked <= FEW_QUESTIONS && ++asked <= FEW_QUESTIONS)) return false;
     if (edges.empty()) edges.build_of_edges({cont}, [](const mat_box_tree::item_t &) { return true; });
     const mat__limits_t around = grown_box(other, MAT_REGION_NEAR + ARC_SLACK);
-    bool clear = true;
-    edges.search([&](const mat__limits_t &close, const mat__limits_t &) { return clear && boxes_meet(close, around); },
-                 [&](const mat_box_tree::item_t &) { clear = false; });
-    return clear;
+    bool is_clear = true;
+    edges.search(
+        [&](const mat__limits_t &close, const mat__limits_t &) { return is_clear && boxes_meet(close, around); },
+        [&](const mat_box_tree::item_t &) { is_clear = false; });
+    return is_clear;
 }
 
 int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
@@ -33,9 +34,9 @@ int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
                      const auto poly = std::lower_bound(
                          bands.begin(), bands.end(), item.rec,
                          [](const mat_poly_bands &one, const mat__cont_rec_t *rec) { return one.poly < rec; });
-                     int32_t in = 0;
-                     if (status == 0) status = poly->holds(point, &in);
-                     around += in;
+                     int32_t is_inside = 0;
+                     if (status == 0) status = poly->holds(point, &is_inside);
+                     around += is_inside;
                  });
     *inside = around & 1;
     return status;
@@ -43,11 +44,11 @@ int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
 
 // The other one lies clear of every edge here, so one of its points decides for the whole.
 int32_t mat_region::measure_clear(mat_region &other, int32_t inclusion, mat__dist_t *d) {
-    const mat__cont_rec_t *start = nullptr;
-    each_poly(other.cont, [&](const mat__cont_rec_t *poly, int32_t) { return (start = poly + 2, false); });
-    int32_t inside = 0;
-    if (start) TRY(holds(start->e.seg.ps, &inside));
-    if (inside) *d = {{}, {}, -MAT_FAR, 0, inclusion};
+    const mat__cont_rec_t *first = nullptr;
+    each_poly(other.cont, [&](const mat__cont_rec_t *poly, int32_t) { return (first = poly, false); });
+    int32_t is_inside = 0;
+    if (first) TRY(holds(start_of(first[2]), &is_inside));
+    if (is_inside) *d = {{}, {}, -MAT_FAR, 0, inclusion};
     return 0;
 }
 
@@ -58,8 +59,6 @@ int32_t mat_region::relate(mat_region &a, mat_region &b, int32_t mode, mat__dist
     if (b.is_clear_of(a.box())) return b.measure_clear(a, MAT_DIST_INC_1_IN_2, d);
     if (a.is_clear_of(b.box())) return a.measure_clear(b, MAT_DIST_INC_2_IN_1, d);
 
-    const mat__shape_t shape_a = cont_shape(a.cont), shape_b = cont_shape(b.cont);
     d->dist = bound;
-    TRY(mat__dist(&shape_a, &shape_b, d, mode));
-    return 0;
+    return mat_cont_dist(a.cont, b.cont, mode, *d);
 }
