@@ -6,6 +6,56 @@
 #include "kernel/base/memory.h"
 #include "kernel/base/shapes.h"
 
+namespace {
+
+// A record of another type begins neither a contour nor a polygon.
+bool begins_region(const mat__cont_rec_t *cont) {
+    return cont->flags.type == MAT_CONT_TYPE_HDR || is_poly_rec(*cont);
+}
+
+// The next POLY record after a cursor, or -1. From one POLY record to the next it jumps.
+int32_t next_poly_after(const mat__cont_rec_t *cont, int32_t cursor) {
+    const int32_t nrec = cont->e.hdr.nrec;
+    if (cursor >= nrec - 1) return -1;
+    int32_t i = std::max(cursor, -1) + 1;
+    if (cursor >= 2 && is_poly_rec(cont[cursor])) {
+        const int32_t nedge = cont[cursor].e.poly.nedge;
+        if (nedge >= 0 && nedge <= nrec - cursor - 2) i = cursor + 2 + nedge;
+    }
+    while (i < nrec && !is_poly_rec(cont[i]))
+        ++i;
+    return i < nrec ? i : -1;
+}
+
+// Moves the cursor behind the next edge and gives that edge; -1 and null when there is none.
+int32_t next_edge(const mat__cont_rec_t *cont, int32_t &cursor, const mat__cont_rec_t *&edge) {
+    edge = nullptr;
+    const int32_t nrec = rec_count(cont);
+    for (int32_t i = cursor < 0 ? nrec : cursor; i < nrec; ++i) {
+        CHECK_AS(cont[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type");
+        if (!is_edge_rec(cont[i])) continue;
+        edge = cont + i;
+        cursor = i + 1;
+        return 0;
+    }
+    cursor = -1;
+    return 0;
+}
+
+int32_t sum_over_polys(const mat__cont_rec_t *cont, decltype(mat__poly_calc_area) measure, double &sum) {
+    sum = 0.0;
+    CHECK_AS(begins_region(cont), "type != type");
+    return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        CHECK(IS_CHECKED_POLY(poly));
+        double value = 0;
+        TRY(measure(poly, &value));
+        sum += value;
+        return 0;
+    });
+}
+
+}  // namespace
+
 int32_t mat__cont_get_nrec(const mat__cont_rec_t *cont, int32_t *nrec_p) {
     CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont) && IS_PTR(nrec_p));
 
@@ -18,11 +68,6 @@ int32_t mat__cont_get_cont_limits(const mat__cont_rec_t *cont, mat__limits_t *li
 
     *limits_p = box_of(cont);
     return 0;
-}
-
-// A record of another type begins neither a contour nor a polygon.
-static bool begins_region(const mat__cont_rec_t *cont) {
-    return cont->flags.type == MAT_CONT_TYPE_HDR || is_poly_rec(*cont);
 }
 
 // ---- Polygons ----
@@ -71,20 +116,6 @@ int32_t mat__cont_get_poly(mat__cont_rec_t *cont, int32_t np, mat__cont_rec_t **
     CHECK_AS(has_poly_at(cont, np), MAT_TEXT(IS_CHECKED_POLY(poly)));
     *poly_p = cont + np;
     return 0;
-}
-
-// The next POLY record after a cursor, or -1. From one POLY record to the next it jumps.
-static int32_t next_poly_after(const mat__cont_rec_t *cont, int32_t cursor) {
-    const int32_t nrec = cont->e.hdr.nrec;
-    if (cursor >= nrec - 1) return -1;
-    int32_t i = std::max(cursor, -1) + 1;
-    if (cursor >= 2 && is_poly_rec(cont[cursor])) {
-        const int32_t nedge = cont[cursor].e.poly.nedge;
-        if (nedge >= 0 && nedge <= nrec - cursor - 2) i = cursor + 2 + nedge;
-    }
-    while (i < nrec && !is_poly_rec(cont[i]))
-        ++i;
-    return i < nrec ? i : -1;
 }
 
 int32_t mat__cont_get_first_poly(mat__cont_rec_t *cont, mat__cont_rec_t **poly_p) {
@@ -147,21 +178,6 @@ int32_t mat__cont_get_type(const mat__cont_rec_t *cont, uint32_t *type_p) {
 }
 
 // ---- Edges and points ----
-
-// Moves the cursor behind the next edge and gives that edge; -1 and null when there is none.
-static int32_t next_edge(const mat__cont_rec_t *cont, int32_t &cursor, const mat__cont_rec_t *&edge) {
-    edge = nullptr;
-    const int32_t nrec = rec_count(cont);
-    for (int32_t i = cursor < 0 ? nrec : cursor; i < nrec; ++i) {
-        CHECK_AS(cont[i].flags.type <= MAT_CONT_TYPE_DEL, "type != type");
-        if (!is_edge_rec(cont[i])) continue;
-        edge = cont + i;
-        cursor = i + 1;
-        return 0;
-    }
-    cursor = -1;
-    return 0;
-}
 
 int32_t mat__cont_get_next_edge(const mat__cont_rec_t *cont, int32_t *serial_p, mat__cont_rec_t *edge) {
     CHECK(IS_PTR(cont));
@@ -241,18 +257,6 @@ int32_t mat__cont_edges2shapes(const mat__cont_rec_t *cont, int32_t r, mat__shap
 }
 
 // ---- Measures ----
-
-static int32_t sum_over_polys(const mat__cont_rec_t *cont, decltype(mat__poly_calc_area) measure, double &sum) {
-    sum = 0.0;
-    CHECK_AS(begins_region(cont), "type != type");
-    return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        CHECK(IS_CHECKED_POLY(poly));
-        double value = 0;
-        TRY(measure(poly, &value));
-        sum += value;
-        return 0;
-    });
-}
 
 int32_t mat__cont_calc_area(const mat__cont_rec_t *cont, double *area_p) {
     CHECK(IS_PTR(cont) && IS_PTR(area_p));

@@ -35,6 +35,13 @@ int32_t close_corners(const mat__point_t (&p)[8], const mat__point_t (&centres)[
     return 0;
 }
 
+// The largest cut that leaves a box alone, from its distances to the sides: a chamfer comes closer to it than a round
+// corner.
+int64_t largest_cut(int64_t dx, int64_t dy, bool is_round) {
+    const double mx = double(dx), my = double(dy);
+    return static_cast<int64_t>((is_round ? std::sqrt(2 * mx * my) : 0) + mx + my);
+}
+
 }  // namespace
 
 int32_t mat_poly_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
@@ -141,14 +148,18 @@ int32_t mat__cont_rect(const mat__rect_t *rect, mat__cont_rec_t **result) {
 
 // ---- Lines ----
 
+namespace {
+
 // The vector along a segment that is as long as the half width of its stroke.
-static mat__dpoint_t half_width_along(const mat__seg_t &seg, int32_t r) {
+mat__dpoint_t half_width_along(const mat__seg_t &seg, int32_t r) {
     const double dx = double(seg.pe.x) - seg.ps.x, dy = double(seg.pe.y) - seg.ps.y;
     if (dx == 0) return {0, std::copysign(r, dy)};
     if (dy == 0) return {std::copysign(r, dx), 0};
     const double a = std::atan2(dy, dx);
     return {r * std::cos(a), r * std::sin(a)};
 }
+
+}  // namespace
 
 //      e0 ------------------> e1       The four edges of a round-capped line and where they start:
 //     (  ps ............. pe    )      e0 straight, e1 the cap about pe, e2 straight back, e3 the cap about ps.
@@ -195,13 +206,6 @@ int32_t mat__cont_rect_rounded(const mat__point_t *pc, int32_t width, int32_t he
     const mat__point_t centres[4] = {moved_point(*pc, ax, by), moved_point(*pc, ax, -by), moved_point(*pc, -ax, -by),
                                      moved_point(*pc, -ax, by)};
     return close_corners(p, centres, radius >= MIN_ROUNDED, contour_p);
-}
-
-// The largest cut that leaves a box alone, from its distances to the sides: a chamfer comes closer to it than a round
-// corner.
-static int64_t largest_cut(int64_t dx, int64_t dy, bool is_round) {
-    const double mx = double(dx), my = double(dy);
-    return static_cast<int64_t>((is_round ? std::sqrt(2 * mx * my) : 0) + mx + my);
 }
 
 int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t cut_x, int32_t cut_y, const mat__limits_t *keep,

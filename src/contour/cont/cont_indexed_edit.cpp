@@ -309,6 +309,17 @@ void write_island(mat__cont_rec_t *cont, const mat__cont_rec_t *poly, int32_t av
     cont->e.hdr.ndel += available - n;
 }
 
+// The island fell into pieces of which none outweighs the others: an ordinary contour of the holes and the pieces.
+int32_t replace_by_pieces(mat__cont_rec_t *&cont, const mat__cont_rec_t *pieces) {
+    TRY(mat_cont_clear_inh(cont));
+    TRY(mat__cont_add_phys_cont(pieces, &cont));
+    mat__cont_rec_t *island = cont + ISLAND;
+    for (int32_t n = rec_count(island); n > 0; --n)
+        island[n - 1].flags.type = MAT_CONT_TYPE_DEL;
+    mat_cont_compact_deleted(cont, ISLAND);
+    return 0;
+}
+
 }  // namespace
 
 int32_t mat_cont_ind_replace_island(mat__cont_rec_t *&cont, const mat__cont_rec_t *poly) {
@@ -367,17 +378,6 @@ int32_t mat_cont_find_main_island(const mat__cont_rec_t *cont, int32_t &main_isl
     if (largest < MAIN_SHARE * second) main_island = -1;
     int32_t *end = std::remove(others.ind, others.ind + others.num, main_island);
     others.num = static_cast<int32_t>(end - others.ind);
-    return 0;
-}
-
-// The island fell into pieces of which none outweighs the others: an ordinary contour of the holes and the pieces.
-static int32_t replace_by_pieces(mat__cont_rec_t *&cont, const mat__cont_rec_t *pieces) {
-    TRY(mat_cont_clear_inh(cont));
-    TRY(mat__cont_add_phys_cont(pieces, &cont));
-    mat__cont_rec_t *island = cont + ISLAND;
-    for (int32_t n = rec_count(island); n > 0; --n)
-        island[n - 1].flags.type = MAT_CONT_TYPE_DEL;
-    mat_cont_compact_deleted(cont, ISLAND);
     return 0;
 }
 

@@ -15,9 +15,11 @@ int32_t mat_cont_needs_curve_split(const mat__cont_rec_t *cont, bool &needs_spli
     return status;
 }
 
+namespace {
+
 // Copies all polygons into a contour with memory for all pieces at once, beyond the capacity that it records: a large
 // one would move many times.
-static int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties ties, mat_cont_holder &whole) {
+int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties ties, mat_cont_holder &whole) {
     constexpr int32_t MORE_RECORDS = 100;
     const int64_t nrec = rec_count(cont);
     int64_t more = 0;
@@ -35,6 +37,8 @@ static int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties ties, mat_co
         return mat__cont_add_phys_poly(is_wide ? split.cont : poly, &whole);
     });
 }
+
+}  // namespace
 
 int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, uint8_t *split_p) {
     *split_p = 0;

@@ -196,7 +196,9 @@ int32_t mat__cont_add_phys_cont(const mat__cont_rec_t *cont, mat__cont_rec_t **c
 
 // ---- Adding and subtracting as regions ----
 
-static int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, int16_t op) {
+namespace {
+
+int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, int16_t op) {
     CHECK(IS_PTR(poly) && IS_PTR(cont_p));
     mat__cont_rec_t *cont = *cont_p;
     CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
@@ -206,6 +208,8 @@ static int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, int16_t 
     TRY(mat__cop_do(operands, 2, cont_p, nullptr));
     return mat__cont_free(cont);
 }
+
+}  // namespace
 
 int32_t mat__cont_add_poly(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p) {
     return combine(poly, cont_p, MAT_COP_OP_UNION);

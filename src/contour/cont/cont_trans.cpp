@@ -35,8 +35,10 @@ int32_t mat__cont_trans_edge(mat__cont_rec_t *edge, const mat__trans_t *trans, u
     }
 }
 
+namespace {
+
 // Mirroring turns every polygon around. Reversed, islands run clockwise again and holes counter-clockwise.
-static int32_t restore_directions(mat__cont_rec_t *cont) {
+int32_t restore_directions(mat__cont_rec_t *cont) {
     return try_each_poly(cont, [](mat__cont_rec_t *poly, int32_t) {
         const bool was_island = is_island(poly);
         const int32_t status = mat__poly_change_dir(poly);
@@ -44,6 +46,8 @@ static int32_t restore_directions(mat__cont_rec_t *cont) {
         return status;
     });
 }
+
+}  // namespace
 
 int32_t mat__cont_trans2(mat__cont_rec_t *cont, const mat__trans_t *trans, uint8_t variant) {
     CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
