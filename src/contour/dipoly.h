@@ -1,6 +1,7 @@
 // A polygon in doubles with an index of its edges, for searches of where it crosses itself.
 #pragma once
 
+#include "kernel/base/num.h"
 #include "mat/poly.h"
 #include "vez/lowlevel.h"
 
@@ -30,19 +31,27 @@ struct mat__dipoly_t {
     const mat__cont_rec_t *poly;
 };
 
+// Makes the copy, which refers to the polygon. An all-zero record is an empty one; freeing leaves it so.
 int32_t mat_dipoly_init(mat__dipoly_t *dpoly);
 int32_t mat_dipoly_build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly);
 int32_t mat_dipoly_free(mat__dipoly_t *dpoly);
 
-// Partners of an edge that come after it; edges by a box, and by a box of cells.
-int32_t mat_dipoly_find_after(mat__dipoly_t *dpoly, int32_t cur, vez__sort_ind_list_t *resp);
+// Searches of the index, which leave what they find in `cand`: edges near a box, and edges in a box of cells.
 int32_t mat_dipoly_find_edge(mat__dipoly_t *dpoly, const mat__limits_t *lim);
-int32_t mat_dipoly_find_box(mat__dipoly_t *dpoly, int32_t x0, int32_t y0, int32_t x1, int32_t y1);
-int32_t mat_dipoly_remove_edge(mat__dipoly_t *dpoly, int32_t i);
-int32_t mat_dipoly_int_edges(const mat__dedge_t *de1, const mat__dedge_t *de2, mat__ip_t *ip, int32_t append);
-int32_t mat_dipoly_is_end(const mat__dedge_t *de, const mat__dpoint_t *dpt, uint8_t *is_end);
-int32_t mat_dipoly_self_int(mat__dipoly_t *dpoly, uint8_t first_only, mat__ip_t *ip);
-int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape);
+int32_t mat_dipoly_find_box(mat__dipoly_t *dpoly, const mat_cells_t &cells);
 
-// The points where a polygon crosses itself, for callers that need no copy in doubles of their own.
-int32_t mat_dipoly_crossings_of(const mat__cont_rec_t *poly, uint8_t first_only, mat__ip_t *ip);
+// Lists the edges near one that come after it. Removing takes an edge out of the index.
+int32_t mat_dipoly_find_after(mat__dipoly_t *dpoly, int32_t cur, vez__sort_ind_list_t *resp);
+int32_t mat_dipoly_remove_edge(mat__dipoly_t *dpoly, int32_t i);
+
+int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape);
+int32_t mat_dipoly_int_edges(const mat__dedge_t &a, const mat__dedge_t &b, mat__ip_t *ip);
+
+// Whether a point is the end of an edge, as far as searches for crossings are concerned.
+bool mat_dipoly_is_end(const mat__dedge_t &edge, const mat__dpoint_t &p);
+
+// Finds the points where the polygon crosses itself, or the first of them.
+int32_t mat_dipoly_self_int(const mat__dipoly_t &dpoly, bool first_only, mat__ip_t *ip);
+
+// The same for callers that need no copy in doubles of their own.
+int32_t mat_dipoly_crossings_of(const mat__cont_rec_t *poly, bool first_only, mat__ip_t *ip);

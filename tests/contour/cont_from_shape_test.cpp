@@ -275,8 +275,8 @@ TEST(cont_from_shape, strokes_are_what_lies_near_their_centre_line) {
         ASSERT_EQ(mat__cont_shape(&shape, &cont), 0);
         ASSERT_EQ(test::faults_of(cont, r < 100 ? test::ANY_DIRECTION : test::NOTHING), "");
         if (is_arc) {
-            ASSERT_EQ(mat_trans_arc_outline(&shape.s.arc, &outline), 0);
-            ASSERT_EQ(mat_trans_arc_doutline(&shape.s.arc, &doutline), 0);
+            ASSERT_EQ(mat_trans_arc_outline(shape.s.arc, outline), 0);
+            ASSERT_EQ(mat_trans_arc_doutline(shape.s.arc, doutline), 0);
         } else {
             ASSERT_EQ(mat__trans_line_outline(&shape.s.line, &outline), 0);
         }

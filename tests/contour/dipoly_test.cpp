@@ -87,12 +87,11 @@ TEST(dipoly, finds_what_all_pairs_give) {
         points_t expected;
         for (int32_t i = 0; i < dpoly.nedge; ++i) {
             for (int32_t j = i + 1; j < dpoly.nedge; ++j) {
-                ASSERT_EQ(mat_dipoly_int_edges(&dpoly.edge[i], &dpoly.edge[j], &met, 0), 0);
+                ASSERT_EQ(mat_dipoly_int_edges(dpoly.edge[i], dpoly.edge[j], &met), 0);
                 for (int32_t k = 0; k < met.num; ++k) {
-                    uint8_t first = 0, last = 0;
-                    if (follows(i, j)) mat_dipoly_is_end(&dpoly.edge[i], &met.dpt[k], &first);
-                    if (follows(j, i)) mat_dipoly_is_end(&dpoly.edge[j], &met.dpt[k], &last);
-                    if (!first && !last) expected.push_back(met.pt[k]);
+                    const bool is_vertex = (follows(i, j) && mat_dipoly_is_end(dpoly.edge[i], met.dpt[k])) ||
+                                           (follows(j, i) && mat_dipoly_is_end(dpoly.edge[j], met.dpt[k]));
+                    if (!is_vertex) expected.push_back(met.pt[k]);
                 }
             }
         }

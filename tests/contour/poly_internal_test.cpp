@@ -258,34 +258,36 @@ TEST(poly_internal, scaling_an_edge) {
         {"mirrored", seg_rec({10, 20}, {-3, 5}), -1, 1, seg_rec({-8, 20}, {5, 5})},
     };
     for (const auto &c : cases) {
-        mat__cont_rec_t scaled;
-        EXPECT_EQ(mat_poly_scale_edge(&c.edge, c.sx, c.sy, 1, 1, &scaled), 0);
+        mat__cont_rec_t scaled = c.edge;
+        EXPECT_EQ(mat_poly_scale_edge(scaled, {c.sx, c.sy, {1, 1}}), 0);
         EXPECT_EQ(std::memcmp(&scaled, &c.scaled, sizeof scaled), 0) << c.name;
     }
-    mat__cont_rec_t out = {};
-    EXPECT_EQ(mat_poly_scale_edge_mirror(&quarter, -1, 1, 0, 0, &out), 0);
+    mat__cont_rec_t out = quarter;
+    EXPECT_EQ(mat_poly_scale_edge_mirror(out, {-1, 1, {0, 0}}), 0);
     EXPECT_EQ(out.e.curve.flags.cw, 1u);
     EXPECT_EQ(out.e.curve.pe.y, 1000);
-    EXPECT_EQ(mat_poly_scale_edge(&quarter, 1e7, 1, 0, 0, &out), 20001);
+    EXPECT_EQ(mat_poly_scale_edge(out, {1e7, 1, {0, 0}}), 20001);
     EXPECT_EQ(out.e.curve.ps.x, -1000);
 }
 
 TEST(poly_internal, points_for_a_display) {
     mat__point_t *points = nullptr;
     int32_t num = 0, alloc = 0;
+    mat_poly_gui_t relative = {true, 1000, nullptr, nullptr, points, num, alloc};
     for (const mat__point_t p : {mat__point_t{0, 0}, {100, 0}, {100, 300}, {90, 900}}) {
-        EXPECT_EQ(mat_poly_gui_add_point(1, nullptr, 1000, &points, &num, &alloc, &p), 0);
+        EXPECT_EQ(mat_poly_gui_add_point(relative, p), 0);
     }
     ASSERT_EQ(num, 3);
     EXPECT_TRUE(same_point(points[1], {100, 300}));
     EXPECT_TRUE(same_point(points[2], {-10, 600}));
 
     // Chords stay within the deviation; out of view they are an eighth of a turn.
-    const mat__cont_rec_t circle = curve_rec({100000, 0}, {100000, 0}, {0, 0}, true);
+    const mat__curve_t circle = {{100000, 0}, {100000, 0}, {0, 0}, {1, 0, 0}};
     const mat__limits_t elsewhere = {200000, 0, 300000, 1};
     for (const mat__limits_t *box : {static_cast<const mat__limits_t *>(nullptr), &elsewhere}) {
         num = 0;
-        EXPECT_EQ(mat_poly_gui_add_arc(0, nullptr, box, 50, &points, &num, &alloc, &circle), 0);
+        mat_poly_gui_t gui = {false, 50, nullptr, box, points, num, alloc};
+        EXPECT_EQ(mat_poly_gui_add_arc(gui, circle), 0);
         EXPECT_EQ(num, box ? 9 : 200);
         for (int32_t i = 0; i < num; ++i)
             EXPECT_NEAR(point_dist(points[i], {0, 0}), 1e5, 1);
@@ -309,7 +311,7 @@ TEST(poly_internal, arcs_joinable) {
         };
         const mat__cont_rec_t a = curve_rec(at(0), at(c.sweep1), {0, 0}, false);
         const mat__cont_rec_t b = curve_rec(at(c.sweep1), at(c.sweep1 + c.sweep2), {0, 0}, false);
-        EXPECT_EQ(mat_poly_arcs_joinable(&a, &b), c.joinable) << c.sweep1 << ' ' << c.sweep2;
+        EXPECT_EQ(mat_poly_arcs_joinable(a.e.curve, b.e.curve), c.joinable) << c.sweep1 << ' ' << c.sweep2;
     }
 }
 

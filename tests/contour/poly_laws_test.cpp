@@ -142,14 +142,14 @@ TEST(poly_laws, any_coordinates) {
 
         double value;
         uint8_t flag;
-        mat__cont_rec_t edge;
         mat__poly_calc_area(poly, &value);
         mat__poly_calc_circumference(poly, &value);
         mat__poly_is_convex(poly, &flag);
         mat__poly_get_internal_angle(poly, 0, 1e-6, &value);
         mat__poly_invisible(poly, INT32_MAX, &flag);
         mat__poly_split_curve(poly, &split, &flag);
-        mat_poly_scale_edge(poly + 2, 0.5, -3, number(), number(), &edge);
+        mat__cont_rec_t edge = poly[2];
+        mat_poly_scale_edge(edge, {0.5, -3, {number(), number()}});
         mat__poly_change_dir(poly);
         mat__poly_recalc_limits(poly);
         EXPECT_GE(poly->e.poly.ntop, 0);

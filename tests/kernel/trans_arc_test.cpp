@@ -77,7 +77,7 @@ TEST(trans_arc, strict_rounding_takes_the_nearest_centre) {
     for (const auto &c : cases) {
         mat__dcurve_t arc = c.arc;
         double r = 0;
-        ASSERT_EQ(mat_trans_dcurve_check(&arc, &r), 0) << c.name;
+        ASSERT_EQ(mat_trans_dcurve_check(arc, r), 0) << c.name;
         EXPECT_LT(gap(arc), 1e-6) << c.name;
         EXPECT_NEAR(r, point_dist(arc.ps, arc.pc), 1e-6) << c.name;
         EXPECT_NEAR(arc.pc.x, c.pc.x, 1e-9) << c.name;
@@ -97,10 +97,10 @@ TEST(trans_arc, both_roundings_make_stored_arcs_consistent) {
                                      {round_i32(pc.x + r * std::cos(b)), round_i32(pc.y + r * std::sin(b))},
                                      pc,
                                      {i % 2 == 0, 0, 0}};
-        for (const auto round : {mat__trans_dcurve_round, mat_trans_dcurve_check}) {
+        for (const bool strict : {false, true}) {
             mat__dcurve_t arc = to_dcurve(stored);
             double radius = -1;
-            ASSERT_EQ(round(&arc, &radius), 0) << i;
+            ASSERT_EQ(strict ? mat_trans_dcurve_check(arc, radius) : mat__trans_dcurve_round(&arc, &radius), 0) << i;
             ASSERT_NEAR(radius, (point_dist(arc.ps, arc.pc) + point_dist(arc.pe, arc.pc)) / 2, 1e-5) << i;
             ASSERT_TRUE(same_point(round_point(arc.ps), stored.ps) && same_point(round_point(arc.pe), stored.pe)) << i;
             const bool undone = arc.pc.x == pc.x && arc.pc.y == pc.y;
@@ -216,7 +216,7 @@ TEST(trans_arc, split_at_the_axis_directions) {
                                                {std::round(r * std::cos(b)), std::round(r * std::sin(b))}, {0, 0}, cw);
                 mat__dshape_t pieces[5];
                 int32_t n = 0;
-                ASSERT_EQ(mat_trans_dcurve_split(&arc, pieces, &n), 0) << from << " by " << by;
+                ASSERT_EQ(mat_trans_dcurve_split(arc, pieces, n), 0) << from << " by " << by;
                 double total = 0;
                 mat__dpoint_t at = arc.ps;
                 for (int i = 0; i < n; ++i) {
@@ -236,7 +236,7 @@ TEST(trans_arc, split_at_the_axis_directions) {
     mat__dshape_t pieces[5];
     int32_t n = 0;
     const mat__dcurve_t five = darc({707107, 707107}, {819152, 573576}, {0, 0});  // 45 to 395 degrees
-    ASSERT_EQ(mat_trans_dcurve_split(&five, pieces, &n), 0);
+    ASSERT_EQ(mat_trans_dcurve_split(five, pieces, n), 0);
     EXPECT_EQ(n, 5);
 }
 
@@ -249,7 +249,7 @@ TEST(trans_arc, split_of_a_full_circle) {
         const mat__dcurve_t circle = darc({40, 70}, {40, 70}, {10, 30}, c.cw);
         mat__dshape_t pieces[5];
         int32_t n = 0;
-        ASSERT_EQ(mat_trans_dcurve_split(&circle, pieces, &n), 0);
+        ASSERT_EQ(mat_trans_dcurve_split(circle, pieces, n), 0);
         std::string order;
         const auto name = [](const mat__dpoint_t &p) {
             return p.x == 60 ? 'E' : p.x == -40 ? 'W' : p.y == 80 ? 'N' : p.y == -20 ? 'S' : '?';

@@ -74,9 +74,9 @@ TEST(trans_outline, boxes_and_lines) {
     }
 
     const mat__rect_t rect = {{0, 0}, 10, 20}, inside_out = {{0, 0}, -1, 20};
-    ASSERT_EQ(mat_trans_rect_outline(&rect, &outline), 0);
+    ASSERT_EQ(mat_trans_rect_outline(rect, outline), 0);
     EXPECT_EQ(text_of(outline), "0,0->0,20 | 10,20->0,20 | 10,20->10,0 | 0,0->10,0");
-    EXPECT_EQ(mat_trans_rect_outline(&inside_out, &outline), 18001);
+    EXPECT_EQ(mat_trans_rect_outline(inside_out, outline), 18001);
 }
 
 TEST(trans_outline, stroked_arcs) {
@@ -133,12 +133,12 @@ TEST(trans_outline, stroked_arcs) {
     };
     for (const auto &c : cases) {
         outline_holder outline;
-        ASSERT_EQ(mat_trans_arc_outline(&c.arc, &outline), 0) << c.what;
+        ASSERT_EQ(mat_trans_arc_outline(c.arc, outline), 0) << c.what;
         EXPECT_EQ(text_of(outline), c.outline) << c.what;
         EXPECT_EQ(outline.limits, c.limits) << c.what;
         test::expect_survives_failing_allocations([&] {
             outline_holder again;
-            return mat_trans_arc_outline(&c.arc, &again);
+            return mat_trans_arc_outline(c.arc, again);
         });
     }
 }

@@ -50,7 +50,7 @@ void widen(boxes_t &boxes, const mat__cont_rec_t &edge) {
     widen(boxes.stored, box);
     if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
         mat__cont_rec_t copy = edge;
-        mat_poly_edge_limits(&copy, 1, &box);
+        mat_poly_edge_limits(&copy, true, box);
     }
     widen(boxes.rounded, box);
 }

@@ -6,6 +6,7 @@
 #include "contour/poly/poly_internal.h"
 
 #include "kernel/base/check.h"
+#include "kernel/base/dbox.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
 #include "mat/cont.h"
@@ -68,8 +69,10 @@ int32_t mat__poly_get_edge(mat__cont_rec_t *poly, int32_t ne, mat__cont_rec_t **
 
 // ---- Limits of one edge ----
 
+namespace {
+
 // A half or full circle whose ends and centre stand on one vertical: no angle is needed.
-static mat__limits_t upright_arc_limits(const mat__dcurve_t &c) {
+mat__limits_t upright_arc_limits(const mat__dcurve_t &c) {
     const double r = std::max(std::fabs(c.ps.y - c.pc.y), std::fabs(c.pc.y - c.pe.y));
     const int32_t left = trunc_i32(c.pc.x - r), middle = trunc_i32(c.pc.x), right = trunc_i32(c.pc.x + r);
     if (c.ps.y == c.pe.y) return {left, trunc_i32(c.pc.y - r), right, trunc_i32(c.pc.y + r)};
@@ -81,11 +84,10 @@ static mat__limits_t upright_arc_limits(const mat__dcurve_t &c) {
 }
 
 // The ends are passed by value, because reading the whole edge just after its end was written stalls store forwarding.
-static int32_t edge_limits(mat__cont_rec_t *edge, mat__point_t ps, mat__point_t pe, uint8_t round,
-                           mat__limits_t *limits) {
+int32_t edge_limits(mat__cont_rec_t *edge, mat__point_t ps, mat__point_t pe, bool round, mat__limits_t &limits) {
     CHECK(IS_EDGE(edge));
     if (is_seg(*edge)) {
-        *limits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
+        limits = box_of(ps, pe);
         return 0;
     }
 
@@ -96,34 +98,35 @@ static int32_t edge_limits(mat__cont_rec_t *edge, mat__point_t ps, mat__point_t 
         edge->e.curve.pc = round_point(dcurve.pc);
     }
     if (dcurve.pc.x == dcurve.ps.x && dcurve.pc.x == dcurve.pe.x) {
-        *limits = upright_arc_limits(dcurve);
+        limits = upright_arc_limits(dcurve);
         return 0;
     }
     mat__dlimits_t box;
     TRY(mat__trans_dcurve_limits(&dcurve, r, &box));
-    *limits = {round_i32(box.x_min), round_i32(box.y_min), round_i32(box.x_max), round_i32(box.y_max)};
+    limits = rounded_box(box);
     return 0;
 }
 
-int32_t mat_poly_edge_limits(mat__cont_rec_t *edge, uint8_t round, mat__limits_t *limits) {
-    return edge_limits(edge, edge->e.seg.ps, edge->e.seg.pe, round, limits);
+}  // namespace
+
+int32_t mat_poly_edge_limits(mat__cont_rec_t *edge, bool round, mat__limits_t &limits) {
+    return edge_limits(edge, start_of(*edge), end_of(*edge), round, limits);
 }
 
-int32_t mat_poly_end_edge(mat__cont_rec_t *edge, const mat__point_t *end, uint8_t round, mat__limits_t *limits) {
-    const mat__point_t pe = *end;
-    edge->e.seg.pe = pe;
-    return edge_limits(edge, edge->e.seg.ps, pe, round, limits);
+int32_t mat_poly_end_edge(mat__cont_rec_t *edge, mat__point_t end, bool round, mat__limits_t &limits) {
+    edge->e.seg.pe = end;
+    return edge_limits(edge, start_of(*edge), end, round, limits);
 }
 
 // ---- Appending ----
 
+namespace {
+
 // Whether two edges that reach the height ytop are two tops, not one that runs from edge to edge.
-static int32_t mat_poly_top_tie(const mat__cont_rec_t *poly, int32_t nedge1, int32_t nedge2, int32_t ytop,
-                                bool *separate) {
-    CHECK(nedge1 > nedge2);
-    const mat__cont_rec_t *later = poly + 2 + nedge1, *top = poly + 2 + nedge2;
-    if (nedge1 - nedge2 == 2 && same_point(later->e.seg.ps, top->e.seg.pe)) {
-        *separate = true;
+int32_t mat_poly_top_tie(const mat__cont_rec_t *later, const mat__cont_rec_t *top, int32_t ytop, bool &separate) {
+    CHECK_AS(later > top, "nedge1 > nedge2");
+    if (later - top == 2 && same_point(start_of(*later), end_of(*top))) {
+        separate = true;
         return 0;
     }
 
@@ -132,19 +135,19 @@ static int32_t mat_poly_top_tie(const mat__cont_rec_t *poly, int32_t nedge1, int
     TRY(mat__cont_edge2shape(later, &later_shape, nullptr));
     TRY(mat__cont_edge2shape(top, &top_shape, nullptr));
     TRY(mat__dist(&later_shape, &top_shape, &found, DIST_MODE_FULL));
-    *separate = found.dist != 0 || found.ps.y != ytop;
+    separate = found.dist != 0 || found.ps.y != ytop;
     return 0;
 }
 
 // The last edge reaches as high as an earlier one. One of the two is moved a little, so that the polygon has one top.
-static int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
+int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
     auto &head = poly->e.poly;
-    bool separate = false;
-    TRY(mat_poly_top_tie(poly, head.nedge - 1, head.ntop, head.ytop, &separate));
-    if (!separate) return 0;
-
     mat__cont_rec_t *last = poly + 1 + head.nedge;
     const mat__cont_rec_t *top = poly + 2 + head.ntop;
+    bool separate;
+    TRY(mat_poly_top_tie(last, top, head.ytop, separate));
+    if (!separate) return 0;
+
     if (is_arc(*top)) {
         const bool level = is_seg(*last) && last->e.seg.ps.y == last->e.seg.pe.y;
         if (!level || !is_seg(last[-1]) || head.ytop == INT32_MAX) return 0;
@@ -165,12 +168,12 @@ static int32_t break_top_tie(mat__cont_rec_t *poly, mat__cont_rec_t *next) {
 }
 
 // Ends the last edge at the start of the first new one.
-static int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, uint8_t round, uint8_t tie) {
+int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, bool round, bool tie) {
     auto &head = poly->e.poly;
     mat__cont_rec_t *edge = poly + 1 + head.nedge;
     CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) != ((edge)->flags.type)");
     mat__limits_t box;
-    TRY(mat_poly_end_edge(edge, &next->e.seg.ps, round, &box));
+    TRY(mat_poly_end_edge(edge, start_of(*next), round, box));
 
     int32_t candidate = edge->e.seg.ps.y;
     if (is_arc(*edge) && box.y_max > std::max(candidate, edge->e.seg.pe.y)) {
@@ -187,28 +190,25 @@ static int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, ui
 }
 
 // Reserves capacity for n more edges. When `edges` points into the polygon, it is moved along.
-static int32_t reserve(mat__cont_rec_t **poly_p, mat__cont_rec_t **edges, int32_t n) {
-    mat__cont_rec_t *poly = *poly_p;
+int32_t reserve(mat__cont_rec_t *&poly, mat__cont_rec_t *&edges, int32_t n) {
     const int64_t wanted = int64_t{poly->e.poly.nedge} + n;
     const int32_t nalloc = poly->e.poly.nalloc;
     if (wanted + 2 <= nalloc) return 0;
-    CHECK_AS(wanted + 10 <= INT32_MAX, "((ullong)(poly) > 1000)", MAT_POLY_ERR_MEMORY);
 
-    const bool inside = *edges >= poly && *edges < poly + nalloc;
-    const ptrdiff_t place = inside ? *edges - poly : 0;
-    poly = static_cast<mat__cont_rec_t *>(
-        mem_block(vez__mem_realloc(poly, (wanted + 10) * sizeof(mat__cont_rec_t), 0, MAT_MODULE, __LINE__)));
-    CHECK_ALLOC(IS_PTR(poly));
+    const bool inside = edges >= poly && edges < poly + nalloc;
+    const ptrdiff_t place = inside ? edges - poly : 0;
+    const size_t size = (wanted + 10) * sizeof(mat__cont_rec_t);
+    const bool can_count = wanted + 10 <= INT32_MAX;
+    void *larger = can_count ? mem_block(vez__mem_realloc(poly, size, 0, MAT_MODULE, __LINE__)) : nullptr;
+    CHECK_ALLOC_AS(larger, "((ullong)(poly) > 1000)");
+    poly = static_cast<mat__cont_rec_t *>(larger);
     poly->e.poly.nalloc = static_cast<int32_t>(wanted + 10);
-    *poly_p = poly;
-    if (inside) *edges = poly + place;
+    if (inside) edges = poly + place;
     return 0;
 }
 
-static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *edges, uint8_t round, uint8_t tie,
-                                     int32_t n) {
-    TRY(reserve(poly_p, &edges, n));
-    mat__cont_rec_t *poly = *poly_p;
+int32_t mat_poly_append_edges(mat__cont_rec_t *&poly, mat__cont_rec_t *edges, bool round, bool tie, int32_t n) {
+    TRY(reserve(poly, edges, n));
     const int32_t nedge = poly->e.poly.nedge;
     assert(nedge + n + 2 <= poly->e.poly.nalloc);
     if (nedge > 0) TRY(finish_last_edge(poly, edges, round, tie));
@@ -226,7 +226,7 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
 
         CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) & 0");
         mat__limits_t box;
-        TRY(mat_poly_end_edge(edge, &edge[1].e.seg.ps, round, &box));
+        TRY(mat_poly_end_edge(edge, start_of(edge[1]), round, box));
         if (is_arc(*edge) && box.y_max > ytop) {
             ntop = nedge + i;
             ytop = box.y_max;
@@ -243,23 +243,25 @@ static int32_t mat_poly_append_edges(mat__cont_rec_t **poly_p, mat__cont_rec_t *
 }
 
 // Appends a copy in which wide arcs are two edges: `total` edges in all.
-static int32_t append_split(mat__cont_rec_t **poly_p, const mat__cont_rec_t *edges, uint8_t round, uint8_t tie,
-                            int32_t n, int64_t total) {
-    mat__cont_rec_t *l_edges = total <= INT32_MAX ? NEW_ARRAY(mat__cont_rec_t, total) : nullptr;
-    CHECK_AS(l_edges, "(l_edges) != ((void *)0)", MAT_POLY_ERR_MEMORY);
+int32_t append_split(mat__cont_rec_t *&poly, const mat__cont_rec_t *edges, bool round, bool tie, int32_t n,
+                     int64_t total) {
+    mat__cont_rec_t *split = total <= INT32_MAX ? NEW_ARRAY(mat__cont_rec_t, total) : nullptr;
+    CHECK_ALLOC_AS(split, "(l_edges) != ((void *)0)");
 
     int32_t status = 0;
-    mat__cont_rec_t *to = l_edges;
+    mat__cont_rec_t *to = split;
     for (int32_t i = 0; i < n - 1 && status == 0; ++i) {
         int32_t pieces = 0;
         status = mat_poly_split_big_curve(edges + i, to, to + 1, &pieces);
         to += pieces;
     }
     *to = edges[n - 1];
-    if (status == 0) status = mat_poly_append_edges(poly_p, l_edges, round, tie, static_cast<int32_t>(total));
-    FREE_ARRAY(l_edges);
+    if (status == 0) status = mat_poly_append_edges(poly, split, round, tie, static_cast<int32_t>(total));
+    FREE_ARRAY(split);
     return status;
 }
+
+}  // namespace
 
 int32_t mat__poly_add_edges_round(mat__cont_rec_t **poly_p, mat__cont_rec_t *edges, uint8_t round, uint8_t tie,
                                   int32_t num_edges) {
@@ -277,8 +279,8 @@ int32_t mat__poly_add_edges_round(mat__cont_rec_t **poly_p, mat__cont_rec_t *edg
         edges[i].e.curve.pe = edges[i + 1].e.seg.ps;
         total += mat_poly_is_wide_arc(edges[i].e.curve);
     }
-    const int32_t status = total == num_edges ? mat_poly_append_edges(poly_p, edges, round, tie, num_edges)
-                                              : append_split(poly_p, edges, round, tie, num_edges, total);
+    const int32_t status = total == num_edges ? mat_poly_append_edges(*poly_p, edges, round, tie, num_edges)
+                                              : append_split(*poly_p, edges, round, tie, num_edges, total);
     TRY(status);
     return 0;
 }
@@ -294,19 +296,16 @@ int32_t mat_poly_add_edge_tie(mat__cont_rec_t **poly_p, mat__cont_rec_t *edge) {
 // ---- Lists ----
 
 int32_t mat_poly_list_add(mat__poly_list_t *poly_list, mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly_list));
-    CHECK(IS_PTR(poly));
     CHECK(IS_CONT_OR_POLY(poly));
     if (poly_list->num != 0) CHECK(poly_list->magic == MAT_POLY_LIST_MAGIC);
 
     const bool is_added = append_to_array(poly_list->polys, poly_list->num, poly_list->num_alloc, poly, 100);
-    CHECK_AS(is_added, "((ullong)(_new_buf) > 1000)", MAT_POLY_ERR_MEMORY);
+    CHECK_ALLOC_AS(is_added, "((ullong)(_new_buf) > 1000)");
     poly_list->magic = MAT_POLY_LIST_MAGIC;
     return 0;
 }
 
 int32_t mat_poly_list_truncate(int32_t start, mat__poly_list_t *poly_list) {
-    CHECK(IS_PTR(poly_list));
     CHECK(poly_list->num == 0 || IS_PTR(poly_list->polys));
     if (poly_list->num >= 1) CHECK(poly_list->magic == MAT_POLY_LIST_MAGIC);
     CHECK(start >= 0 && start <= poly_list->num);

@@ -11,12 +11,14 @@
 
 // ---- Closing ----
 
-static int32_t chain_last_to_first(mat__cont_rec_t *poly, uint8_t round) {
+namespace {
+
+int32_t chain_last_to_first(mat__cont_rec_t *poly, bool round) {
     auto &head = poly->e.poly;
     mat__cont_rec_t *edge = poly + 1 + head.nedge;
     CHECK(IS_EDGE(edge));
     mat__limits_t box;
-    TRY(mat_poly_end_edge(edge, &poly[2].e.seg.ps, round, &box));
+    TRY(mat_poly_end_edge(edge, start_of(poly[2]), round, box));
 
     if (head.ntop < 0) head.ntop = 0;
     if (is_arc(*edge) && box.y_max > head.ytop) {
@@ -27,24 +29,24 @@ static int32_t chain_last_to_first(mat__cont_rec_t *poly, uint8_t round) {
     return 0;
 }
 
-int32_t mat_poly_close_limits(mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly));
-    CHECK(IS_POLY(poly));
-    const int32_t nedge = poly->e.poly.nedge;
-    CHECK(nedge > 0);
-
-    return chain_last_to_first(poly, 1);
-}
-
-static bool mat_poly_orient_by_area(const mat__cont_rec_t *poly) {
+bool mat_poly_orient_by_area(const mat__cont_rec_t *poly) {
     double area = 0;
-    return mat_poly_signed_area(poly, 1, &area) != 0 || area >= 0;
+    return mat_poly_signed_area(poly, area) != 0 || area >= 0;
 }
 
 // A polygon of one edge: a full circle.
-static bool mat_poly_orient_by_curves(const mat__cont_rec_t *poly) {
+bool mat_poly_orient_by_curves(const mat__cont_rec_t *poly) {
     const uint32_t type = poly[2].flags.type;
     return SOFT_CHECK(type == 4) ? poly[2].e.curve.flags.cw : mat_poly_orient_by_area(poly);
+}
+
+}  // namespace
+
+int32_t mat_poly_close_limits(mat__cont_rec_t *poly) {
+    CHECK(IS_POLY(poly));
+    CHECK_AS(poly->e.poly.nedge > 0, "nedge > 0");
+
+    return chain_last_to_first(poly, true);
 }
 
 int32_t mat__poly_close_round(mat__cont_rec_t *poly, uint8_t round) {
@@ -87,9 +89,7 @@ int32_t mat__poly_change_dir(mat__cont_rec_t *poly) {
 // ---- Limits and top from the edges ----
 
 int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
-    // clang-format off
     CHECK(IS_PTR(poly)&&IS_POLY(poly), MAT_CONT_ERR_ARGUMENT);
-    // clang-format on
 
     // Below every coordinate but the lowest two, which then belong to the first edge.
     int32_t ytop = -MAT_FAR, ntop = poly->e.poly.nedge > 0 ? 0 : -1;
@@ -122,20 +122,27 @@ int32_t mat__poly_recalc_limits(mat__cont_rec_t *poly) {
 
 // ---- Edges of almost no length ----
 
-int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge) {
-    if (!is_arc(*edge)) return 0;
-    mat__dcurve_t dcurve = to_dcurve(edge->e.curve);
-    double r;
-    TRY(mat__trans_dcurve_round(&dcurve, &r));
-    edge->e.curve.ps = round_point(dcurve.ps);
-    edge->e.curve.pe = round_point(dcurve.pe);
-    edge->e.curve.pc = round_point(dcurve.pc);
+int32_t mat_poly_recentre_arc(mat__curve_t &arc, double &r) {
+    mat__dcurve_t consistent = to_dcurve(arc);
+    TRY(mat__trans_dcurve_round(&consistent, &r));
+    arc.ps = round_point(consistent.ps);
+    arc.pe = round_point(consistent.pe);
+    arc.pc = round_point(consistent.pc);
     return 0;
 }
 
-static bool nearly_meet(const mat__point_t &a, const mat__point_t &b) {
+int32_t mat_poly_recentre_edge(mat__cont_rec_t *edge) {
+    double r;
+    return is_arc(*edge) ? mat_poly_recentre_arc(edge->e.curve, r) : 0;
+}
+
+namespace {
+
+bool nearly_meet(const mat__point_t &a, const mat__point_t &b) {
     return chebyshev_dist(a, b) < 3;
 }
+
+}  // namespace
 
 // The edge kept last is dropped when it is a segment that hardly leaves its start: the edge behind it starts there
 // instead. Edge 0 comes again at the end, behind the last one.

@@ -1,7 +1,5 @@
 // Polygons as points and as straight edges.
 #define MAT_MODULE "mat/mat_poly"
-#include <algorithm>
-
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/records.h"
@@ -9,57 +7,54 @@
 
 namespace {
 
-int32_t fill_points(const mat__cont_rec_t *poly, uint8_t relative, const mat__trans_t *trans,
-                    const mat__limits_t *limits, double ratio, mat__point_t **points, int32_t *num, int32_t *alloc) {
-    CHECK(IS_PTR(poly) && IS_PTR(points) && IS_PTR(num) && IS_PTR(alloc));
-    CHECK(IS_POLY(poly));
-    CHECK(ratio > 0);
-
-    const double dev = 0.5 / ratio;
-    *num = 0;
+// The points of a polygon; the last one is the first.
+int32_t mat_poly_gui_array_impl(const mat__cont_rec_t *poly, mat_poly_gui_t &gui) {
+    gui.num = 0;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        if (is_seg(edge)) {
-            TRY(mat_poly_gui_add_point(relative, trans, dev, points, num, alloc, &edge.e.seg.ps));
-        } else {
-            CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "0");
-            TRY(mat_poly_gui_add_arc(relative, trans, limits, dev, points, num, alloc, &edge));
-        }
+        CHECK_AS(is_edge_rec(edge), "0");
+        TRY(is_seg(edge) ? mat_poly_gui_add_point(gui, start_of(edge)) : mat_poly_gui_add_arc(gui, edge.e.curve));
     }
-    if (*num == 0) return 0;
-    const mat__point_t first = (*points)[0];
-    return mat_poly_gui_add_point(relative, nullptr, 0, points, num, alloc, &first);
+    if (gui.num == 0) return 0;
+    gui.trans = nullptr;  // The first point is transformed already, and it is repeated even within a pixel of the last.
+    gui.dev = 0;
+    return mat_poly_gui_add_point(gui, mat__point_t{gui.points[0]});
 }
 
 bool is_straight(const mat__cont_rec_t *poly) {
     const auto edges = edges_of(poly);
-    return std::all_of(edges.begin(), edges.end(), [](const mat__cont_rec_t &edge) { return is_seg(edge); });
+    return std::all_of(edges.begin(), edges.end(), is_seg);
 }
 
-}  // namespace
-
-int32_t mat__poly_gui_array(const mat__cont_rec_t *poly, uint8_t relative, const mat__trans_t *trans, double ratio,
-                            mat__point_t **points, int32_t *num, int32_t *alloc) {
-    return fill_points(poly, relative, trans, nullptr, ratio, points, num, alloc);
-}
-
-int32_t mat__poly_gui_arraylim(const mat__cont_rec_t *poly, uint8_t relative, const mat__trans_t *trans,
-                               const mat__limits_t *limits, double ratio, mat__point_t **points, int32_t *num,
-                               int32_t *alloc) {
-    return fill_points(poly, relative, trans, limits, ratio, points, num, alloc);
-}
-
-static int32_t to_simple(const mat__cont_rec_t *poly, double ratio, mat__simple_t *simple_p) {
+int32_t to_simple(const mat__cont_rec_t *poly, double ratio, mat__simple_t *simple_p) {
     CHECK(IS_PTR(simple_p));
 
     *simple_p = {};
     int32_t alloc = 0;
-    const int32_t status = fill_points(poly, 0, nullptr, nullptr, ratio, &simple_p->p, &simple_p->num_p, &alloc);
+    const int32_t status = mat__poly_gui_array(poly, 0, nullptr, ratio, &simple_p->p, &simple_p->num_p, &alloc);
     if (status) {
         FREE_ARRAY(simple_p->p);
         *simple_p = {};
     }
     TRY(status);
     return 0;
+}
+
+}  // namespace
+
+int32_t mat__poly_gui_array(const mat__cont_rec_t *poly, uint8_t relative, const mat__trans_t *trans, double ratio,
+                            mat__point_t **points, int32_t *num, int32_t *alloc) {
+    return mat__poly_gui_arraylim(poly, relative, trans, nullptr, ratio, points, num, alloc);
+}
+
+int32_t mat__poly_gui_arraylim(const mat__cont_rec_t *poly, uint8_t relative, const mat__trans_t *trans,
+                               const mat__limits_t *limits, double ratio, mat__point_t **points, int32_t *num,
+                               int32_t *alloc) {
+    CHECK(IS_PTR(poly) && IS_PTR(points) && IS_PTR(num) && IS_PTR(alloc));
+    CHECK(IS_POLY(poly));
+    CHECK(ratio > 0);
+
+    mat_poly_gui_t gui = {relative != 0, 0.5 / ratio, trans, limits, *points, *num, *alloc};
+    return mat_poly_gui_array_impl(poly, gui);
 }
 
 int32_t mat__poly_cont2simple(const mat__cont_rec_t *poly, mat__simple_t *simple_p) {
@@ -85,7 +80,7 @@ int32_t mat__poly_break_curves(const mat__cont_rec_t *poly, double ratio, mat__c
         edges[i] = seg_rec(simple.p[i], simple.p[i]);
     FREE_ARRAY(simple.p);
     CHECK_ALLOC(num_p > 0);
-    CHECK_AS(edges, "(edges) != ((void *)0)", MAT_POLY_ERR_MEMORY);
+    CHECK_ALLOC_AS(edges, "(edges) != ((void *)0)");
     const int32_t status = mat_poly_from_edges(edges, num_p, seg_poly_p);
     FREE_ARRAY(edges);
     TRY(status);

@@ -4,16 +4,19 @@
 
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
+#include "kernel/base/vec2.h"
 #include "mat/trans.h"
 #include "mat/vec.h"
 
 // ---- Fold-backs ----
 
+namespace {
+
 // Whether b runs back along a:
 //
 //     c----a====b      a from its start to b's start, b back to c. One end lies on the other segment.
 //
-static bool folds_back(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
+bool folds_back(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
     if (!is_seg(a) || !is_seg(b)) return false;
     const double there = point_dist(a.e.seg.ps, b.e.seg.ps);
     const double back = point_dist(b.e.seg.ps, b.e.seg.pe);
@@ -21,9 +24,9 @@ static bool folds_back(const mat__cont_rec_t &a, const mat__cont_rec_t &b) {
     return same(left + std::min(there, back), std::max(there, back));
 }
 
+}  // namespace
+
 int32_t mat_poly_merge_foldbacks(mat__cont_rec_t *poly) {
-    CHECK(IS_PTR(poly));
-    CHECK(IS_POLY(poly));
     const int32_t nedge = poly->e.poly.nedge;
     if (nedge < 2) return 0;
 
@@ -48,72 +51,70 @@ int32_t mat_poly_merge_foldbacks(mat__cont_rec_t *poly) {
 
 // ---- Scaling ----
 
-// A point scaled about another; false when it leaves the 32 bits.
-static bool scale_point(const mat__point_t &p, double sx, double sy, const mat__point_t &about, mat__point_t *out) {
-    const double x = (static_cast<double>(p.x) - about.x) * sx + about.x;
-    const double y = (static_cast<double>(p.y) - about.y) * sy + about.y;
-    *out = {round_i32(x), round_i32(y)};
-    return strictly_fits_i32({x, y});
+namespace {
+
+mat__dpoint_t scaled(const mat__point_t &p, const mat_poly_scaling_t &by) {
+    const auto [x, y] = between(by.about, p);
+    return {x * by.x + by.about.x, y * by.y + by.about.y};
 }
 
-int32_t mat_poly_set_arc_radius(mat__dcurve_t *dcurve, double old_r, double new_r) {
-    CHECK(IS_PTR(dcurve) && old_r > 0 && new_r > 0);
-
-    const mat__dpoint_t m = {(dcurve->ps.x + dcurve->pe.x) / 2, (dcurve->ps.y + dcurve->pe.y) / 2};
-    const double half_chord = point_dist(m, dcurve->ps);
-    const double height = point_dist(m, dcurve->pc);
+// The centre moves along the bisector of the chord, as far as the new radius asks.
+void mat_poly_set_arc_radius(mat__dcurve_t &arc, double new_r) {
+    const mat__dpoint_t m = midpoint(arc.ps, arc.pe);
+    const double half_chord = point_dist(m, arc.ps);
+    const double height = point_dist(m, arc.pc);
     const double h2 = new_r * new_r - half_chord * half_chord;
-    if (h2 <= 0 || height == 0) return 0;
+    if (h2 <= 0 || height == 0) return;
     const double factor = std::sqrt(h2) / height;
-    dcurve->pc = {m.x + (dcurve->pc.x - m.x) * factor, m.y + (dcurve->pc.y - m.y) * factor};
-    return 0;
+    arc.pc = {m.x + (arc.pc.x - m.x) * factor, m.y + (arc.pc.y - m.y) * factor};
 }
 
 // Scaled unevenly, an arc would be part of an ellipse. It gets the mean radius of that where it is flat enough.
-static int32_t widen_scaled_arc(const mat__curve_t &from, double sx, double sy, double r, mat__dcurve_t *arc) {
-    const double expected =
-        std::max(point_dist(from.ps, from.pc), point_dist(from.pe, from.pc)) * std::sqrt((sx * sx + sy * sy) / 2);
+int32_t widen_scaled_arc(const mat__curve_t &from, const mat_poly_scaling_t &by, double r, mat__dcurve_t &arc) {
+    const double old_r = std::max(point_dist(from.ps, from.pc), point_dist(from.pe, from.pc));
+    const double expected = old_r * std::sqrt((by.x * by.x + by.y * by.y) / 2);
     if (expected <= r) return 0;
-    const mat__point_t p1 = round_point(arc->pe), p2 = round_point(arc->ps), pc = round_point(arc->pc);
+    const auto [ps, pe, pc, flags] = round_curve(arc);
     double bulge;
-    TRY(mat__vec_bulge(&p1, &p2, &pc, arc->flags.cw ? -1 : 1, &bulge));
-    if (r > bulge + 5) TRY(mat_poly_set_arc_radius(arc, r, expected));
+    TRY(mat__vec_bulge(&pe, &ps, &pc, flags.cw ? -1 : 1, &bulge));
+    if (r > bulge + 5) mat_poly_set_arc_radius(arc, expected);
     return 0;
 }
 
-static int32_t scale_edge(const mat__cont_rec_t *edge, double sx, double sy, const mat__point_t &about, bool mirror,
-                          mat__cont_rec_t *out) {
-    CHECK(IS_EDGE(edge));
-    const bool is_curve = is_arc(*edge);
-    const mat__curve_t &from = edge->e.curve;
-    mat__cont_rec_t scaled = *edge;
-    mat__curve_t &to = scaled.e.curve;
-    CHECK_AS(scale_point(from.ps, sx, sy, about, &to.ps) && scale_point(from.pe, sx, sy, about, &to.pe) &&
-                 (!is_curve || scale_point(from.pc, sx, sy, about, &to.pc)),
+int32_t scale_edge(mat__cont_rec_t &edge, const mat_poly_scaling_t &by, bool mirrors) {
+    CHECK_AS(is_edge_rec(edge), "( (((edge)->flags.type) == 3) || (((edge)->flags.type) == 4))");
+    const mat__curve_t &from = edge.e.curve;
+    const mat__dpoint_t ps = scaled(from.ps, by), pe = scaled(from.pe, by);
+    const mat__dpoint_t pc = is_arc(edge) ? scaled(from.pc, by) : ps;
+    CHECK_AS(strictly_fits_i32(ps) && strictly_fits_i32(pe) && strictly_fits_i32(pc),
              "(((_xx)>0 ? (_xx) : -(_xx)) < 0x7fffffff) && (((_yy)>0 ? (_yy) : -(_yy)) < 0x7fffffff)");
-
-    if (is_curve) {
-        to.flags.cw ^= mirror;
+    mat__cont_rec_t scaled_edge = edge;
+    mat__curve_t &to = scaled_edge.e.curve;
+    to.ps = round_point(ps);
+    to.pe = round_point(pe);
+    if (is_arc(edge)) {
+        to.pc = round_point(pc);
+        to.flags.cw ^= mirrors;
         mat__dcurve_t arc = to_dcurve(to);
         double r;
         TRY(mat__trans_dcurve_round(&arc, &r));
-        if (sx != sy) TRY(widen_scaled_arc(from, sx, sy, r, &arc));
+        if (by.x != by.y) TRY(widen_scaled_arc(from, by, r, arc));
         to.ps = round_point(arc.ps);
         to.pe = round_point(arc.pe);
         to.pc = round_point(arc.pc);
     }
-    *out = scaled;
+    edge = scaled_edge;
     return 0;
 }
 
-int32_t mat_poly_scale_edge(const mat__cont_rec_t *edge, double sx, double sy, int32_t x0, int32_t y0,
-                            mat__cont_rec_t *out) {
-    return scale_edge(edge, sx, sy, {x0, y0}, false, out);
+}  // namespace
+
+int32_t mat_poly_scale_edge(mat__cont_rec_t &edge, const mat_poly_scaling_t &by) {
+    return scale_edge(edge, by, false);
 }
 
-int32_t mat_poly_scale_edge_mirror(const mat__cont_rec_t *edge, double sx, double sy, int32_t x0, int32_t y0,
-                                   mat__cont_rec_t *out) {
-    return scale_edge(edge, sx, sy, {x0, y0}, sx * sy < 0, out);
+int32_t mat_poly_scale_edge_mirror(mat__cont_rec_t &edge, const mat_poly_scaling_t &by) {
+    return scale_edge(edge, by, by.x * by.y < 0);
 }
 
 int32_t mat_poly_rechain_edges(mat__cont_rec_t *poly) {

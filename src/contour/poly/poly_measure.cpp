@@ -6,16 +6,16 @@
 #include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
 #include "kernel/query/query_inside.h"
-#include "mat/cont.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/dist.h"
-#include "mat/trans.h"
 #include "mat/vec.h"
 
 // ---- Angles ----
 
+namespace {
+
 // From edge `start` on, forwards or backwards around the polygon, the first that leaves its starting point.
-static const mat__cont_rec_t *mat_poly_next_solid_edge(const mat__cont_rec_t *poly, int32_t n, int32_t start,
-                                                       int32_t step) {
+const mat__cont_rec_t *mat_poly_next_solid_edge(const mat__cont_rec_t *poly, int32_t n, int32_t start, int32_t step) {
     int32_t i = (start + n) % n;
     for (int32_t tries = 1; tries < n && same_point(poly[2 + i].e.seg.ps, poly[2 + i].e.seg.pe); ++tries) {
         i = (i + step + n) % n;
@@ -23,12 +23,11 @@ static const mat__cont_rec_t *mat_poly_next_solid_edge(const mat__cont_rec_t *po
     return poly + 2 + i;
 }
 
-static bool is_full_circle(const mat__cont_rec_t &edge) {
-    if (!is_arc(edge)) return false;
-    mat__curve_t curve = edge.e.curve;
-    double w, ang, sweep;
-    return mat__trans_curve_representation(0, &curve, &w, &ang, &sweep) == 0 && same(std::fabs(sweep), MAT_FULL_TURN);
+bool is_full_circle(const mat__cont_rec_t &edge) {
+    return is_arc(edge) && same(std::fabs(mat_trans_polar(edge.e.curve).sweep), MAT_FULL_TURN);
 }
+
+}  // namespace
 
 //     P \   / E      The normals at the common point, of E as it runs and of P run backwards, enclose the angle. A
 //        \ /         straight polygon has pi there, one that turns the wrong way a negative angle.
@@ -54,13 +53,8 @@ int32_t mat__poly_get_internal_angle(mat__cont_rec_t *poly, int32_t cur_edge_num
     TRY(mat__vec_norm_to_edge(&previous, 1, b));
 
     const double cosine = a[0] * b[0] + a[1] * b[1];
-    double angle = 0;
     if (1 - cosine <= tol) return 0;
-    if (1 + cosine <= tol) {
-        angle = MAT_PI;
-    } else {
-        angle = std::atan2(a[1] * b[0] - a[0] * b[1], cosine);
-    }
+    const double angle = 1 + cosine <= tol ? MAT_PI : std::atan2(a[1] * b[0] - a[0] * b[1], cosine);
     *angle_p = is_island(poly) ? angle : -angle;
     return 0;
 }
@@ -71,22 +65,14 @@ int32_t mat__poly_is_convex_tol(mat__cont_rec_t *poly, double tol, uint8_t *is_c
     CHECK(IS_PTR(is_convex));
 
     *is_convex = 1;
-    for (int32_t i = 0; i < poly->e.poly.nedge; ++i) {
+    for (int32_t i = 0; *is_convex && i < poly->e.poly.nedge; ++i) {
         const mat__cont_rec_t &edge = poly[2 + i];
-        if (is_arc(edge)) {
-            int32_t bulges_out = 0;
-            TRY(mat_query_curve_sense(&edge.e.curve, poly, &bulges_out));
-            if (!bulges_out) {
-                *is_convex = 0;
-                return 0;
-            }
-        }
+        int32_t bulges_out = 1;
+        if (is_arc(edge)) TRY(mat_query_curve_sense(&edge.e.curve, poly, &bulges_out));
         double angle = 0;
-        TRY(mat__poly_get_internal_angle(poly, i, tol, &angle));
-        if (angle < -tol && angle != -MAT_PI) {  // on a hole, -pi is straight on
-            *is_convex = 0;
-            return 0;
-        }
+        if (bulges_out) TRY(mat__poly_get_internal_angle(poly, i, tol, &angle));
+        const bool turns_in = angle < -tol && angle != -MAT_PI;  // on a hole, -pi is straight on
+        *is_convex = bulges_out && !turns_in;
     }
     return 0;
 }
@@ -97,26 +83,26 @@ int32_t mat__poly_is_convex(mat__cont_rec_t *poly, uint8_t *is_convex) {
 
 // ---- Thin polygons ----
 
-int32_t mat_poly_shape_inside(const mat__shape_t *shape, mat__cont_rec_t *poly, uint8_t *ok_p) {
-    CHECK(IS_PTR(shape));
-    CHECK(IS_PTR(poly));
-    CHECK(IS_PTR(ok_p));
+namespace {
+
+// Whether all edges lie in a stroke. They do when there are none.
+int32_t mat_poly_shape_inside(const mat__shape_t &stroke, const mat__cont_rec_t *poly, uint8_t &ok) {
     CHECK_AS(poly->e.poly.nedge >= -1, "nedge > 0");
 
-    *ok_p = poly->e.poly.nedge <= 0;
-    if (*ok_p) return 0;
-    for (const mat__cont_rec_t &rec : edges_of(poly)) {
-        const mat__cont_rec_t *edge = &rec;
-        CHECK(IS_EDGE(edge));
-        mat__shape_t edge_shape;
+    ok = poly->e.poly.nedge <= 0;
+    if (ok) return 0;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        CHECK_AS(is_edge_rec(edge), "( (((edge)->flags.type) == 3) || (((edge)->flags.type) == 4))");
+        const mat__shape_t shape = shape_of_edge(edge);
         mat__dist_t found = {};
-        TRY(mat__cont_edge2shape(edge, &edge_shape, nullptr));
-        TRY(mat__dist(shape, &edge_shape, &found, DIST_MODE_FULL));
+        TRY(mat__dist(&stroke, &shape, &found, DIST_MODE_FULL));
         if (found.inclusion != MAT_DIST_INC_2_IN_1) return 0;
     }
-    *ok_p = 1;
+    ok = 1;
     return 0;
 }
+
+}  // namespace
 
 int32_t mat__poly_invisible(mat__cont_rec_t *poly, int32_t tol, uint8_t *ok_p) {
     CHECK(IS_PTR(poly));
@@ -125,11 +111,10 @@ int32_t mat__poly_invisible(mat__cont_rec_t *poly, int32_t tol, uint8_t *ok_p) {
     CHECK(IS_POLY(poly));
 
     const mat__limits_t &box = box_of(poly);
-    mat__shape_t diagonal = shape_of(
-        mat__line_t{{{box.x_min, box.y_min}, {box.x_max, box.y_max}}, {MAT_CAP_ROUND, static_cast<uint32_t>(tol)}});
-    TRY(mat_poly_shape_inside(&diagonal, poly, ok_p));
-    if (*ok_p) return 0;
-    diagonal.s.line.seg = {{box.x_max, box.y_min}, {box.x_min, box.y_max}};
-    TRY(mat_poly_shape_inside(&diagonal, poly, ok_p));
+    const mat__width_t w = width_of_stroke(tol);
+    const mat__shape_t rising = shape_of(mat__line_t{{{box.x_min, box.y_min}, {box.x_max, box.y_max}}, w});
+    const mat__shape_t falling = shape_of(mat__line_t{{{box.x_max, box.y_min}, {box.x_min, box.y_max}}, w});
+    TRY(mat_poly_shape_inside(rising, poly, *ok_p));
+    if (!*ok_p) TRY(mat_poly_shape_inside(falling, poly, *ok_p));
     return 0;
 }

@@ -3,67 +3,63 @@
 #define MAT_MODULE "mat/mat_poly"
 #include "contour/poly/poly_internal.h"
 
-#include "kernel/base/check.h"
 #include "kernel/base/memory.h"
-#include "kernel/base/num.h"
-#include "mat/trans.h"
+#include "kernel/trans/trans_arc.h"
 
-static mat__point_t last_shown;  // of the array that is being filled, in any mode absolute
-
-int32_t mat_poly_gui_add_point(uint8_t relative, const mat__trans_t *trans, double dev, mat__point_t **points,
-                               int32_t *num, int32_t *alloc, const mat__point_t *point) {
-    if (*num >= *alloc) {
-        const int32_t capacity = sat_i32(int64_t{*num} + 200);
-        mat__point_t *grown_points = RESIZE_ARRAY(*points, capacity);
-        if (!grown_points) {
-            FREE_ARRAY(*points);
-            *points = nullptr;
-            *num = *alloc = 0;
+int32_t mat_poly_gui_add_point(mat_poly_gui_t &gui, const mat__point_t &point) {
+    if (gui.num >= gui.alloc) {
+        const int32_t capacity = sat_i32(int64_t{gui.num} + 200);
+        mat__point_t *larger = RESIZE_ARRAY(gui.points, capacity);
+        if (!larger) {
+            FREE_ARRAY(gui.points);
+            gui.points = nullptr;
+            gui.num = gui.alloc = 0;
         }
-        CHECK_AS(grown_points, "((ullong)(points) > 1000)");
-        *points = grown_points;
-        *alloc = capacity;
+        CHECK_AS(larger, "((ullong)(points) > 1000)");
+        gui.points = larger;
+        gui.alloc = capacity;
     }
 
-    mat__point_t p = *point;
-    if (trans) mat__trans_local2world_p(&p, trans);
-    const int64_t dx = int64_t{p.x} - last_shown.x, dy = int64_t{p.y} - last_shown.y;
-    const int32_t pixel = trunc_i32(std::min(dev, 254.0));
-    if (*num > 0 && std::abs(dx) <= pixel && std::abs(dy) <= pixel) return 0;
-    (*points)[*num] = relative && *num > 0 ? mat__point_t{sat_i32(dx), sat_i32(dy)} : p;
-    ++*num;
-    last_shown = p;
+    mat__point_t p = point;
+    if (gui.trans) mat__trans_local2world_p(&p, gui.trans);
+    const int32_t pixel = trunc_i32(std::min(gui.dev, 254.0));
+    const bool is_first = gui.num == 0;
+    if (!is_first && within(p, gui.last, pixel)) return 0;
+    const bool is_absolute = is_first || !gui.is_relative;
+    gui.points[gui.num++] = is_absolute ? p : moved_point(p, -int64_t{gui.last.x}, -int64_t{gui.last.y});
+    gui.last = p;
     return 0;
 }
 
-static bool is_in_view(const mat__curve_t &arc, double r, const mat__trans_t *trans, const mat__limits_t &box) {
+namespace {
+
+// Whether the circle of an arc meets the box that is shown.
+bool is_in_view(const mat__curve_t &arc, double r, const mat_poly_gui_t &gui) {
     mat__point_t pc = arc.pc;
-    if (trans) mat__trans_local2world_p(&pc, trans);
+    if (gui.trans) mat__trans_local2world_p(&pc, gui.trans);
     const double reach = r + 1;
-    return pc.x + reach >= box.x_min && pc.x - reach <= box.x_max && pc.y + reach >= box.y_min &&
-           pc.y - reach <= box.y_max;
+    return pc.x + reach >= gui.view->x_min && pc.x - reach <= gui.view->x_max && pc.y + reach >= gui.view->y_min &&
+           pc.y - reach <= gui.view->y_max;
 }
 
-int32_t mat_poly_gui_add_arc(uint8_t relative, const mat__trans_t *trans, const mat__limits_t *box, double dev,
-                             mat__point_t **points, int32_t *num, int32_t *alloc, const mat__cont_rec_t *edge) {
-    mat__curve_t arc = edge->e.curve;
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &arc, &w, &ang, &sweep));
-    const double r = w / 2;
+}  // namespace
+
+int32_t mat_poly_gui_add_arc(mat_poly_gui_t &gui, const mat__curve_t &arc) {
+    const auto [diameter, start, sweep] = mat_trans_polar(arc);
+    const double r = diameter / 2;
 
     // The chord that stays within dev of the arc, between half a degree and an eighth of a turn.
     double chord_angle = MAT_PI / 4;
-    if (r > 0 && 2 * dev <= r) {
-        chord_angle = box && !is_in_view(arc, r, trans, *box) ? MAT_PI : std::acos(std::min((r - dev) / r, 1.0));
+    if (r > 0 && 2 * gui.dev <= r) {
+        const bool is_hidden = gui.view && !is_in_view(arc, r, gui);
+        chord_angle = is_hidden ? MAT_PI : std::acos(std::min((r - gui.dev) / r, 1.0));
     }
     const double degree = 180 / MAT_PI;
     double *coords = nullptr;
     int32_t n = 0;
-    TRY(mat__trans_break_arc_stat(arc.pc.x, arc.pc.y, w, w, ang * degree, sweep * degree,
+    TRY(mat__trans_break_arc_stat(arc.pc.x, arc.pc.y, diameter, diameter, start * degree, sweep * degree,
                                   std::clamp(chord_angle * degree, 0.5, 45.0), &coords, &n));
-    for (int32_t i = 0; i + 1 < n; i += 2) {
-        const mat__point_t point = {round_i32(coords[i]), round_i32(coords[i + 1])};
-        TRY(mat_poly_gui_add_point(relative, trans, dev, points, num, alloc, &point));
-    }
+    for (int32_t i = 0; i + 1 < n; i += 2)
+        TRY(mat_poly_gui_add_point(gui, {round_i32(coords[i]), round_i32(coords[i + 1])}));
     return 0;
 }

@@ -6,14 +6,13 @@
 #include <cmath>
 
 #include "contour/poly/poly_internal.h"
-#include "contour/poly/poly_strips.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
+#include "kernel/base/vec2.h"
 #include "kernel/dist/dist.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/cont.h"
 #include "mat/query.h"
-#include "mat/trans.h"
 #include "mat/vec.h"
 
 namespace {
@@ -21,6 +20,8 @@ namespace {
 constexpr double FOLD_COS_TOL = 0.001;  // of a cosine: edges within 2.6 degrees run back along each other
 constexpr uint32_t SPIKE = 7;
 constexpr uint32_t SHORT_EDGE = 8;
+constexpr int32_t START_FOLDS = 1;         // an edge's start lies back on the next edge
+constexpr int32_t END_FOLDS = 2;           // its end lies on the edge before
 constexpr int32_t MAX_COORD = 1016000000;  // 100 inches from the origin
 
 bool is_in_range(const mat__point_t &p) {
@@ -31,8 +32,8 @@ bool is_at_end_of_range(const mat__point_t &p) {
     return std::min(p.x, p.y) == INT32_MIN || std::max(p.x, p.y) == INT32_MAX;
 }
 
-mat__point_t middle_of(const mat__cont_rec_t &edge) {
-    return int_midpoint(edge.e.seg.ps, edge.e.seg.pe);
+mat__point_t chord_middle(const mat__cont_rec_t &edge) {
+    return int_midpoint(start_of(edge), end_of(edge));
 }
 
 int32_t add_mark(mat__cont_violation_list_t *violations, uint32_t kind, const mat__point_t &at) {
@@ -41,86 +42,84 @@ int32_t add_mark(mat__cont_violation_list_t *violations, uint32_t kind, const ma
 }
 
 // The nearest edge from i on, that one not included, in a direction; deleted records are passed over.
-const mat__cont_rec_t *neighbour(const mat__cont_rec_t *poly, int32_t i, int32_t step) {
+const mat__cont_rec_t &neighbour(const mat__cont_rec_t *poly, int32_t i, int32_t step) {
     const int32_t n = poly->e.poly.nedge;
     for (int32_t tries = 0; tries < n; ++tries) {
         i = (i + step + n) % n;
-        if (poly[i + 2].flags.type != MAT_CONT_TYPE_DEL) break;
+        if (!is_deleted_rec(poly[i + 2])) break;
     }
-    return poly + i + 2;
+    return poly[i + 2];
 }
 
-int32_t dist_to_edge(const mat__point_t &p, const mat__cont_rec_t *edge, int32_t *dist) {
+int32_t dist_to_edge(const mat__point_t &p, const mat__cont_rec_t &edge, int32_t &dist) {
     mat__point_t closest;
-    return edge->flags.type == MAT_CONT_TYPE_CURVE ? mat__dist_pt2curve(&p, &edge->e.curve, &closest, dist)
-                                                   : mat__dist_pt2seg(&p, &edge->e.seg, &closest, dist);
+    return is_arc(edge) ? mat__dist_pt2curve(&p, &edge.e.curve, &closest, &dist)
+                        : mat__dist_pt2seg(&p, &edge.e.seg, &closest, &dist);
 }
 
-// 1 when `next` runs straight back along `prev`.
-int32_t mat_poly_fold_cos(const mat__cont_rec_t *prev, const mat__cont_rec_t *next, double *cos) {
-    mat__cont_rec_t back = *prev;
+// The cosine is 1 when `next` runs straight back along `prev`.
+int32_t mat_poly_fold_cos(const mat__cont_rec_t &prev, const mat__cont_rec_t &next, double &cos) {
+    mat__cont_rec_t back = prev;
     mat__poly_reverse_edge(&back);
     double n1[2], n2[2];
     TRY(mat__vec_norm_to_edge(&back, 1, n1));
-    TRY(mat__vec_norm_to_edge(next, 1, n2));
-    *cos = n1[0] * n2[0] + n1[1] * n2[1];
+    TRY(mat__vec_norm_to_edge(&next, 1, n2));
+    cos = n1[0] * n2[0] + n1[1] * n2[1];
     return 0;
 }
 
-// *result: 1 the edge's start lies back on the next edge, 2 its end on the one before, 3 both.
-int32_t mat_poly_check_spike_edge(mat__cont_rec_t *poly, int32_t i, int32_t maxlen, int32_t tol, int32_t *result) {
-    *result = 0;
-    const mat__cont_rec_t *edge = poly + i + 2;
-    const mat__cont_rec_t *prev = neighbour(poly, i, -1), *next = neighbour(poly, i, 1);
-    const mat__point_t &ps = edge->e.seg.ps, &pe = edge->e.seg.pe;
-    const double len = point_dist(ps, pe) + 0.5;
-    if (std::fabs(double(pe.x) - ps.x) > maxlen || std::fabs(double(pe.y) - ps.y) > maxlen || len > maxlen) return 0;
+// Finds out which ends of a short edge lie on a neighbour that folds back over it: START_FOLDS, END_FOLDS or both.
+int32_t mat_poly_check_spike_edge(const mat__cont_rec_t *poly, int32_t i, int32_t maxlen, int32_t tol, int32_t &folds) {
+    folds = 0;
+    const mat__cont_rec_t &prev = neighbour(poly, i, -1), &next = neighbour(poly, i, 1);
+    const mat__point_t &ps = start_of(poly[i + 2]), &pe = end_of(poly[i + 2]);
+    const double len = biased_dist(ps, pe);
+    if (chebyshev_dist(ps, pe) > maxlen || len > maxlen) return 0;
 
     const struct {
         const mat__point_t &end;
-        const mat__cont_rec_t *other;
+        const mat__cont_rec_t &other;
         int32_t bit;
-    } ends[2] = {{ps, next, 1}, {pe, prev, 2}};
+    } ends[2] = {{ps, next, START_FOLDS}, {pe, prev, END_FOLDS}};
     for (const auto &[end, other, bit] : ends) {
         int32_t d;
-        TRY(dist_to_edge(end, other, &d));
+        TRY(dist_to_edge(end, other, d));
         if (d > tol) continue;
-        bool folds = len / 2 >= d;
-        if (!folds && tol >= len) {
+        bool is_fold = len / 2 >= d;
+        if (!is_fold && tol >= len) {
             double cos;
-            TRY(mat_poly_fold_cos(prev, next, &cos));
-            folds = 1 - cos < FOLD_COS_TOL;
+            TRY(mat_poly_fold_cos(prev, next, cos));
+            is_fold = 1 - cos < FOLD_COS_TOL;
         }
-        if (folds) *result |= bit;
+        if (is_fold) folds |= bit;
     }
     return 0;
 }
 
-// Chords of an arc within tol, each by its start point.
+// Appends chords that lie within a tolerance of an arc, each by its start point.
 int32_t mat_poly_arc_to_chords(const mat__curve_t &arc, int32_t tol, mat_vector<mat__cont_rec_t> &edges) {
-    mat__curve_t half = arc;
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
-    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
-    if (std::fabs(sweep) >= MAT_PI) TRY(MAT_POLY_ERR_ARGUMENT);
+    mat_trans_polar_t polar = mat_trans_polar(arc);
+    CHECK_AS(std::fabs(polar.sweep) < MAT_FULL_TURN + MAT_SAME,
+             "((sweep)>0 ? (sweep) : -(sweep)) < 6.28318530717958647792 + 0.000001");
+    if (std::fabs(polar.sweep) >= MAT_PI) TRY(MAT_POLY_ERR_ARGUMENT);
 
     const mat__dpoint_t pc = to_dpoint(arc.pc);
     const mat__dseg_t chord = {to_dpoint(arc.ps), to_dpoint(arc.pe)};
+    const double r = polar.diameter / 2;
     double d;
     TRY(mat_dist_dpt2dseg(&pc, &chord, nullptr, &d));
-    if (w / 2 > INT32_MAX) d = dist_from_seg(pc, chord.ps, chord.pe);  // the kernel's distances end there
-    sweep /= 2;
-    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
-    if (tol >= w / 2 - d || same_point(half.pe, arc.ps) || same_point(half.pe, arc.pe)) {
+    if (r > INT32_MAX) d = dist_from_seg(pc, chord.ps, chord.pe);  // the kernel's distances end there
+    polar.sweep /= 2;
+    const mat__curve_t first = round_curve(mat_trans_arc_about(pc, polar));
+    if (tol >= r - d || same_point(first.pe, arc.ps) || same_point(first.pe, arc.pe)) {
         edges.push_back(seg_rec(arc.ps, arc.pe));
         return 0;
     }
-    if (is_at_end_of_range(half.pe))
+    if (is_at_end_of_range(first.pe))
         TRY(MAT_POLY_ERR_ARGUMENT);  // the arc runs beyond 32 bits: its halves would never get shorter
-    TRY(mat_poly_arc_to_chords(half, tol, edges));
-    ang += sweep;
-    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
-    return mat_poly_arc_to_chords(half, tol, edges);
+    TRY(mat_poly_arc_to_chords(first, tol, edges));
+    polar.start += polar.sweep;
+    return mat_poly_arc_to_chords(round_curve(mat_trans_arc_about(pc, polar)), tol, edges);
 }
 
 int32_t mat_poly_rebuild_far_arcs(mat__cont_rec_t **poly_p, int32_t tol) {
@@ -133,7 +132,7 @@ int32_t mat_poly_rebuild_far_arcs(mat__cont_rec_t **poly_p, int32_t tol) {
     for (const mat__cont_rec_t &edge : edges_of(*poly_p)) {
         CHECK_AS(is_edge_rec(edge), "0");
         if (!is_in_range(at) || !is_in_range(edge.e.seg.pe)) return MAT_POLY_ERR_ARGUMENT;
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE && !is_in_range(edge.e.curve.pc)) {
+        if (is_arc(edge) && !is_in_range(edge.e.curve.pc)) {
             TRY(mat_poly_arc_to_chords(edge.e.curve, tol, edges));
         } else {
             edges.push_back(edge);
@@ -149,10 +148,24 @@ int32_t mat_poly_rebuild_far_arcs(mat__cont_rec_t **poly_p, int32_t tol) {
     return 0;
 }
 
-int32_t mat_poly_round_point(mat__point_t *pt, double tol) {
-    CHECK(tol >= 1);
+mat__point_t mat_poly_round_point(const mat__point_t &p, double tol) {
+    return {round_i32(round_i32(p.x / tol) * tol), round_i32(round_i32(p.y / tol) * tol)};
+}
 
-    *pt = {round_i32(round_i32(pt->x / tol) * tol), round_i32(round_i32(pt->y / tol) * tol)};
+// Whether all segments and all arcs up to the first edge that is out of range lie in it.
+int32_t mat_poly_check_coord_range(const mat__cont_rec_t *poly, bool &valid_segs, bool &valid_curves) {
+    valid_segs = valid_curves = true;
+    if (poly->e.poly.nedge <= 0) return 0;
+    mat__point_t at = start_of(poly[2]);
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        CHECK_AS(is_edge_rec(edge), "0");
+        const bool ends_in_range = is_in_range(at) && is_in_range(end_of(edge));
+        if (!ends_in_range || (is_arc(edge) && !is_in_range(edge.e.curve.pc))) {
+            (is_arc(edge) ? valid_curves : valid_segs) = false;
+            return 0;
+        }
+        at = end_of(edge);
+    }
     return 0;
 }
 
@@ -166,10 +179,13 @@ int32_t mat_poly_validate_spikes(mat__cont_rec_t *poly_in, uint32_t first_only, 
     for (int32_t i = 0; i < poly_in->e.poly.nedge; ++i) {
         const mat__cont_rec_t &edge = poly_in[i + 2];
         if (!is_edge_rec(edge)) continue;
-        int32_t result;
-        TRY(mat_poly_check_spike_edge(poly_in, i, maxlen, tol, &result));
-        if (result == 0) continue;
-        TRY(add_mark(violations, SPIKE, result == 1 ? edge.e.seg.ps : result == 2 ? edge.e.seg.pe : middle_of(edge)));
+        int32_t folds;
+        TRY(mat_poly_check_spike_edge(poly_in, i, maxlen, tol, folds));
+        if (folds == 0) continue;
+        TRY(add_mark(violations, SPIKE,
+                     folds == START_FOLDS ? start_of(edge)
+                     : folds == END_FOLDS ? end_of(edge)
+                                          : chord_middle(edge)));
         if (first_only) return 0;
     }
     return 0;
@@ -186,25 +202,8 @@ int32_t mat_poly_validate_short_edges(mat__cont_rec_t *poly_in, uint32_t first_o
         TRY(mat__cont_edge2shape(&edge, &shape, nullptr));
         TRY(mat__query_shape_len(&shape, &len));
         if (min_len <= len) continue;
-        TRY(add_mark(violations, SHORT_EDGE, middle_of(edge)));
+        TRY(add_mark(violations, SHORT_EDGE, chord_middle(edge)));
         if (first_only) return 0;
-    }
-    return 0;
-}
-
-int32_t mat_poly_check_coord_range(mat__cont_rec_t *poly, uint8_t *valid_segs, uint8_t *valid_curves) {
-    *valid_segs = *valid_curves = 1;
-    if (poly->e.poly.nedge <= 0) return 0;
-    mat__point_t at = poly[2].e.seg.ps;
-    for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        CHECK_AS(is_edge_rec(edge), "0");
-        const bool ends_in_range = is_in_range(at) && is_in_range(edge.e.seg.pe);
-        const bool is_arc = edge.flags.type == MAT_CONT_TYPE_CURVE;
-        if (!ends_in_range || (is_arc && !is_in_range(edge.e.curve.pc))) {
-            *(is_arc ? valid_curves : valid_segs) = 0;
-            return 0;
-        }
-        at = edge.e.seg.pe;
     }
     return 0;
 }
@@ -216,8 +215,8 @@ int32_t mat__poly_fix_poly_with_illegal_segments(mat__cont_rec_t **poly_p, int32
     CHECK(IS_POLY(*poly_p));
 
     *is_fixed_p = 0;
-    uint8_t valid_segs, valid_curves;
-    TRY(mat_poly_check_coord_range(*poly_p, &valid_segs, &valid_curves));
+    bool valid_segs, valid_curves;
+    TRY(mat_poly_check_coord_range(*poly_p, valid_segs, valid_curves));
     if (!valid_segs) TRY(MAT_POLY_ERR_ARGUMENT);
     if (valid_curves) return 0;
     TRY(mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return mat_poly_rebuild_far_arcs(poly_p, std::max(tol, 1)); }));
@@ -231,9 +230,9 @@ int32_t mat__poly_round_coord(mat__cont_rec_t *poly, double tol) {
 
     for (mat__cont_rec_t &edge : edges_of(poly)) {
         if (!is_edge_rec(edge)) continue;
-        TRY(mat_poly_round_point(&edge.e.seg.ps, tol));
-        TRY(mat_poly_round_point(&edge.e.seg.pe, tol));
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE) TRY(mat_poly_round_point(&edge.e.curve.pc, tol));
+        CHECK(tol >= 1);
+        edge.e.seg = {mat_poly_round_point(start_of(edge), tol), mat_poly_round_point(end_of(edge), tol)};
+        if (is_arc(edge)) edge.e.curve.pc = mat_poly_round_point(edge.e.curve.pc, tol);
     }
     return mat__poly_recalc_limits(poly);
 }

@@ -8,4 +8,3 @@ int32_t mat_poly_validate_spikes(mat__cont_rec_t *poly_in, uint32_t first_only, 
                                  mat__cont_violation_list_t *violations);
 int32_t mat_poly_validate_short_edges(mat__cont_rec_t *poly_in, uint32_t first_only, int32_t min_len,
                                       mat__cont_violation_list_t *violations);
-int32_t mat_poly_check_coord_range(mat__cont_rec_t *poly, uint8_t *valid_segs, uint8_t *valid_curves);

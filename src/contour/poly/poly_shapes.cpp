@@ -4,60 +4,60 @@
 
 #include <bit>
 
-#include "kernel/base/check.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
+
+namespace {
+
+// The edge of a segment, line, curve or arc.
+mat__cont_rec_t edge_of(const mat__shape_t &shape) {
+    mat__cont_rec_t edge = {};
+    if (is_curved(shape)) {
+        edge.flags.type = MAT_CONT_TYPE_CURVE;
+        edge.e.curve = shape.s.curve;
+    } else {
+        edge.flags.type = MAT_CONT_TYPE_SEG;
+        edge.e.seg = shape.s.seg;
+    }
+    return edge;
+}
+
+}  // namespace
 
 int32_t mat__poly_add_mat_shapes(mat__cont_rec_t **poly_p, const mat__shape_t *shapes, int32_t n) {
     CHECK(IS_PTR(poly_p));
     CHECK(n <= 0 || IS_PTR(shapes));
 
     for (int32_t i = 0; i < n; ++i) {
-        mat__cont_rec_t edge = {};
-        switch (shapes[i].type) {
-        case MAT_SHAPE_SEG:
-        case MAT_SHAPE_LINE:
-            edge.flags.type = MAT_CONT_TYPE_SEG;
-            edge.e.seg = shapes[i].s.seg;
-            break;
-        case MAT_SHAPE_CURVE:
-        case MAT_SHAPE_ARC:
-            edge.flags.type = MAT_CONT_TYPE_CURVE;
-            edge.e.curve = shapes[i].s.curve;
-            break;
-        default:
-            FAIL_CHECK("shapes->type & 0");
-        }
-        if (n != 1 && within(edge.e.seg.ps, edge.e.seg.pe, 1)) continue;
-        TRY(mat__poly_add_edges(poly_p, &edge, 1));
+        CHECK_AS(is_straight(shapes[i]) || is_curved(shapes[i]), "shapes->type & 0");
+        mat__cont_rec_t edge = edge_of(shapes[i]);
+        const bool is_tiny = within(start_of(edge), end_of(edge), 1);
+        if (n == 1 || !is_tiny) TRY(mat__poly_add_edges(poly_p, &edge, 1));
     }
     return 0;
 }
 
 // ---- Are they a polygon? ----
 
-static bool is_degenerate(const mat__shape_t &shape) {
+namespace {
+
+bool is_degenerate(const mat__shape_t &shape) {
     const mat__curve_t &c = shape.s.curve;
     return same_point(c.ps, c.pe) && (shape.type == MAT_SHAPE_SEG || same_point(c.ps, c.pc));
 }
 
 // The box of a shape as the intersections see it, two units wider on each side.
-static int32_t reach_of(const mat__shape_t &shape, mat__limits_t *box) {
-    mat__cont_rec_t edge = shape.type == MAT_SHAPE_SEG ? seg_rec(shape.s.seg.ps, shape.s.seg.pe) : mat__cont_rec_t{};
-    if (shape.type == MAT_SHAPE_CURVE) {
-        edge.flags.type = MAT_CONT_TYPE_CURVE;
-        edge.e.curve = shape.s.curve;
-    }
-    TRY(mat_poly_edge_limits(&edge, 1, box));
-    *box = grown_box(*box, 2);
+int32_t reach_of(const mat__shape_t &shape, mat__limits_t &box) {
+    mat__cont_rec_t edge = edge_of(shape);
+    TRY(mat_poly_edge_limits(&edge, true, box));
+    box = grown_box(box, 2);
     return 0;
 }
 
 // Neighbours may meet near their common point only.
-static int32_t neighbours_are_legal(const mat__shape_t *shapes, int32_t n, int32_t tol, mat__ip_t *ip, bool *legal) {
-    *legal = false;
+int32_t neighbours_are_legal(const mat__shape_t *shapes, int32_t n, int32_t tol, mat__ip_t *ip, bool &legal) {
+    legal = false;
     for (int32_t i = 0; i + 1 < n; ++i) {
         TRY(mat__int(&shapes[i], &shapes[i + 1], ip, 0));
         if (ip->num > 2) return 0;
@@ -65,7 +65,7 @@ static int32_t neighbours_are_legal(const mat__shape_t *shapes, int32_t n, int32
             if (!within(ip->pt[k], ends_of(shapes[i + 1]).ps, tol)) return 0;
         }
     }
-    *legal = true;
+    legal = true;
     return 0;
 }
 
@@ -106,12 +106,12 @@ private:
 };
 
 // Shapes that aren't neighbours may not meet at all.
-static int32_t others_are_apart(const mat__shape_t *shapes, int32_t n, bool closed, mat__ip_t *ip, bool *apart) {
+int32_t others_are_apart(const mat__shape_t *shapes, int32_t n, bool closed, mat__ip_t *ip, bool &apart) {
     close_pairs_t pairs(n);
     for (int32_t i = 0; i < n; ++i)
-        TRY(reach_of(shapes[i], &pairs.box(i)));
+        TRY(reach_of(shapes[i], pairs.box(i)));
     int32_t status = 0;
-    *apart = pairs.each([&](int32_t i, int32_t j) {
+    apart = pairs.each([&](int32_t i, int32_t j) {
         if (j == i + 1 || (closed && i == 0 && j == n - 1)) return true;
         status = mat__int(&shapes[i], &shapes[j], ip, 0);
         return status == 0 && ip->num == 0;
@@ -120,9 +120,9 @@ static int32_t others_are_apart(const mat__shape_t *shapes, int32_t n, bool clos
     return 0;
 }
 
-static int32_t check_shapes(const mat__shape_t *shapes, int32_t n, bool open_ok, int32_t tol, uint8_t *legal_p) {
+int32_t check_shapes(const mat__shape_t *shapes, int32_t n, bool open_ok, int32_t tol, uint8_t &legal) {
     static mat_ip_static points;
-    mat__ip_t *ip = nullptr;
+    mat__ip_t *ip;
     TRY(points.ready(4, &ip));
 
     for (int32_t i = 0; i < n; ++i) {
@@ -131,7 +131,7 @@ static int32_t check_shapes(const mat__shape_t *shapes, int32_t n, bool open_ok,
     }
     const bool has_arc_end = n > 0 && (shapes[0].type == MAT_SHAPE_CURVE || shapes[n - 1].type == MAT_SHAPE_CURVE);
     if (n < 2 || (n == 2 && !has_arc_end)) {
-        *legal_p = open_ok || (n == 1 && same_point(ends_of(shapes[0]).ps, ends_of(shapes[0]).pe));
+        legal = open_ok || (n == 1 && same_point(ends_of(shapes[0]).ps, ends_of(shapes[0]).pe));
         return 0;
     }
 
@@ -141,12 +141,14 @@ static int32_t check_shapes(const mat__shape_t *shapes, int32_t n, bool open_ok,
         TRY(mat__int(&shapes[0], &shapes[n - 1], ip, 0));
         if (ip->num > (n == 2 ? 2 : 1)) return 0;
     }
-    bool legal = true;
-    if (n > 2 || !closed) TRY(neighbours_are_legal(shapes, n, tol, ip, &legal));
-    if (legal && n > 2) TRY(others_are_apart(shapes, n, closed, ip, &legal));
-    *legal_p = legal;
+    bool is_legal = true;
+    if (n > 2 || !closed) TRY(neighbours_are_legal(shapes, n, tol, ip, is_legal));
+    if (is_legal && n > 2) TRY(others_are_apart(shapes, n, closed, ip, is_legal));
+    legal = is_legal;
     return 0;
 }
+
+}  // namespace
 
 int32_t mat__poly_check_shapes_tol(const mat__shape_t *shapes, int32_t num_shape, uint8_t open_ok, uint8_t *legal_p,
                                    int32_t tol) {
@@ -154,7 +156,7 @@ int32_t mat__poly_check_shapes_tol(const mat__shape_t *shapes, int32_t num_shape
     *legal_p = 0;
     CHECK(num_shape == 0 || IS_PTR(shapes));
 
-    return mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return check_shapes(shapes, num_shape, open_ok, tol, legal_p); });
+    return mat_no_throw(MAT_POLY_ERR_MEMORY, [&] { return check_shapes(shapes, num_shape, open_ok, tol, *legal_p); });
 }
 
 int32_t mat__poly_check_shapes(const mat__shape_t *shapes, int32_t n, uint8_t open_ok, uint8_t *legal) {

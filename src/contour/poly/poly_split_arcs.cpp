@@ -3,14 +3,21 @@
 // The limit is compared exactly with the sweep as the arc representation gives it: the half circles at the ends of
 // strokes stand right on it.
 #define MAT_MODULE "mat/mat_poly"
-#include "contour/cont/cont_internal.h"
 #include "contour/poly/poly_internal.h"
 
 #include "kernel/base/arc.h"
-#include "kernel/base/check.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/records.h"
-#include "mat/trans.h"
+#include "kernel/trans/trans_arc.h"
+
+namespace {
+
+// Units by which the radii of a stroke's side differ at most when its arc has one radius: its ends are rounded twice.
+constexpr double MAX_ROUNDING = 3;
+
+constexpr double NEARLY_QUARTER = 1.5550883635269477;  // radians: 1 % less than a quarter turn
+constexpr double NEARLY_HALF = 3.1101767270538954;
+
+}  // namespace
 
 // Arcs that are plainly no more than half a turn are told by the side of their end, without angles: the sine of the
 // sweep stands above anything that rounding, or the tolerance for full circles, could make of it.
@@ -28,45 +35,33 @@ bool mat_poly_is_wide_arc(const mat__curve_t &arc) {
     // The upper and lower halves of circles, of which a plane's holes consist, need no trigonometry either.
     const auto [left, right] = std::minmax(arc.ps.x, arc.pe.x);
     if (arc.ps.y == arc.pc.y && arc.pe.y == arc.pc.y && left < arc.pc.x && arc.pc.x < right) return false;
-    mat__curve_t copy = arc;
-    double w, ang, sweep;
-    return mat__trans_curve_representation(0, &copy, &w, &ang, &sweep) == 0 && std::fabs(sweep) > MAT_PI;
+    return std::fabs(mat_trans_polar(arc).sweep) > MAT_PI;
 }
 
-// Units by which the radii of a stroke's side differ at most when its arc has one radius: its ends are rounded twice.
-static constexpr double MAX_ROUNDING = 3;
-
 int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e1, mat__cont_rec_t *e2, int32_t *ne) {
-    CHECK(IS_PTR(edge) && IS_PTR(e1) && IS_PTR(ne));
     *e1 = *edge;
     *ne = 1;
     if (!is_arc(*edge) || !mat_poly_is_wide_arc(edge->e.curve)) return 0;
 
-    *ne = 2;
-    if (!e2) return 0;
-    *e2 = *edge;
     const mat__curve_t &arc = edge->e.curve;
-    mat__curve_t &half = e1->e.curve;
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
-    sweep /= 2;
+    mat_trans_polar_t half = mat_trans_polar(arc);
+    half.sweep /= 2;
     // Of two radii the middle takes the mean, so that the reversed arc has the same middle.
-    const bool two_radii = radius_gap(arc) > MAX_ROUNDING;
-    if (two_radii) w = point_dist(arc.ps, arc.pc) + point_dist(arc.pe, arc.pc);
-    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
-    if (two_radii) half.ps = arc.ps;
-    e2->e.curve.ps = half.pe;
+    const bool has_two_radii = radius_gap(arc) > MAX_ROUNDING;
+    if (has_two_radii) half.diameter = point_dist(arc.ps, arc.pc) + point_dist(arc.pe, arc.pc);
+    const mat__curve_t first = round_curve(mat_trans_arc_about(to_dpoint(arc.pc), half));
+    *e2 = *edge;
+    e2->e.curve.ps = first.pe;
+    e1->e.curve.pe = first.pe;
+    if (!has_two_radii) e1->e.curve.ps = first.ps;
+    *ne = 2;
     return 0;
 }
 
-bool mat_poly_arcs_joinable(const mat__cont_rec_t *arc1, const mat__cont_rec_t *arc2) {
-    mat__curve_t a = arc1->e.curve, b = arc2->e.curve;
-    double w, ang, sweep_a, sweep_b;
-    if (mat__trans_curve_representation(0, &a, &w, &ang, &sweep_a) != 0) return true;
-    if (mat__trans_curve_representation(0, &b, &w, &ang, &sweep_b) != 0) return true;
-    const double smaller = std::min(std::fabs(sweep_a), std::fabs(sweep_b));
-    const double sum = std::fabs(sweep_a) + std::fabs(sweep_b);
-    return !(smaller >= 1.5550883635269477 || (sum >= 3.1101767270538954 && smaller >= MAT_PI / 4));
+bool mat_poly_arcs_joinable(const mat__curve_t &arc1, const mat__curve_t &arc2) {
+    const double sweep1 = std::fabs(mat_trans_polar(arc1).sweep), sweep2 = std::fabs(mat_trans_polar(arc2).sweep);
+    const double smaller = std::min(sweep1, sweep2), sum = sweep1 + sweep2;
+    return smaller < NEARLY_QUARTER && (sum < NEARLY_HALF || smaller < MAT_PI / 4);
 }
 
 int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to_be_split) {
@@ -74,12 +69,10 @@ int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to
     CHECK(IS_CHECKED_POLY(poly));
     CHECK(IS_PTR(need_to_be_split));
 
-    *need_to_be_split = 0;
-    for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        if (!is_arc(edge) || !mat_poly_is_wide_arc(edge.e.curve)) continue;
-        *need_to_be_split = 1;
-        break;
-    }
+    const auto edges = edges_of(poly);
+    *need_to_be_split = std::any_of(edges.begin(), edges.end(), [](const mat__cont_rec_t &edge) {
+        return is_arc(edge) && mat_poly_is_wide_arc(edge.e.curve);
+    });
     return 0;
 }
 

@@ -18,25 +18,25 @@ struct mat_strip_t {
     double width;  // to either side; without end when arcs are among the edges
 };
 
-class mat_strips {
+class mat_strips_t {
 public:
     const mat__cont_rec_t *const poly;
-    explicit mat_strips(const mat__cont_rec_t *of) : poly(of) {}
+    explicit mat_strips_t(const mat__cont_rec_t *of) : poly(of) {}
 
-    // *stop: the first edge from `first` on that doesn't fit, or `last`. fits(i, &ok) asks one edge and returns a status;
+    // Finds the first edge from `first` on that doesn't fit, or `last`. fits(i, ok) asks one edge and returns a status;
     // surely(strip) is true only when every edge inside the strip fits.
     template <class Surely, class Fits>
-    int32_t first_misfit(int32_t first, int32_t last, Surely &&surely, Fits &&fits, int32_t *stop) {
+    int32_t first_misfit(int32_t first, int32_t last, Surely &&surely, Fits &&fits, int32_t &stop) {
         if (last - first >= MANY && levels.empty()) build();
-        for (*stop = first; *stop < last;) {
-            if (const int32_t n = sure_run(*stop, last, surely)) {
-                *stop += n;
+        for (stop = first; stop < last;) {
+            if (const int32_t n = sure_run(stop, last, surely)) {
+                stop += n;
                 continue;
             }
             bool ok;
-            TRY(fits(*stop, &ok));
+            TRY(fits(stop, ok));
             if (!ok) break;
-            ++*stop;
+            ++stop;
         }
         return 0;
     }

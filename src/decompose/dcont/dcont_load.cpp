@@ -51,7 +51,7 @@ mat__dpoint_t axis_point(const mat__dcont_edge_t &arc, const mat__dpoint_t &roun
 int32_t quadrant_pieces(const mat__dcont_edge_t &arc, mat_dcont_edges &pieces) {
     mat__dshape_t shapes[5];
     int32_t n_curves = 0;
-    TRY(mat_trans_dcurve_split(&arc.curve, shapes, &n_curves));
+    TRY(mat_trans_dcurve_split(arc.curve, shapes, n_curves));
     CHECK(n_curves > 0);
     pieces.clear();
     if (n_curves == 1) return 0;

@@ -77,8 +77,7 @@ constexpr int32_t ARC_SLACK = 4;  // units by which an arc may leave its box, it
 //       .-''|''-.       The arc stands out from its chord by no more than h²/r, as long as it is up to half a turn.
 //     ps---h|----pe     r is at least the Manhattan distance from the centre to an end, over the root of 2.
 inline mat__limits_t close_box(const mat__curve_t &c) {
-    const mat__limits_t ends = {std::min(c.ps.x, c.pe.x), std::min(c.ps.y, c.pe.y), std::max(c.ps.x, c.pe.x),
-                                std::max(c.ps.y, c.pe.y)};
+    const mat__limits_t ends = box_of(c.ps, c.pe);
     mat__limits_t circle = rough_box(c);
     widen(circle, ends);
 

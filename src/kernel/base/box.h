@@ -25,6 +25,16 @@ inline void widen(mat__limits_t &box, const mat__point_t &by) {
     widen(box, mat__limits_t{by.x, by.y, by.x, by.y});
 }
 
+// The box of two points.
+inline mat__limits_t box_of(const mat__point_t &a, const mat__point_t &b) {
+    return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
+}
+
+inline mat__limits_t box_of(const mat__rect_t &rect) {
+    const auto [pll, w, h] = rect;
+    return {pll.x, pll.y, sat_i32(int64_t{pll.x} + w), sat_i32(int64_t{pll.y} + h)};
+}
+
 // A box grown by d on each side, kept within 32 bits.
 inline mat__limits_t grown_box(const mat__limits_t &box, int64_t d) {
     return {sat_i32(box.x_min - d), sat_i32(box.y_min - d), sat_i32(box.x_max + d), sat_i32(box.y_max + d)};

@@ -11,6 +11,10 @@ inline mat__dlimits_t to_dbox(const mat__limits_t &box) {
     return {double(box.x_min), double(box.y_min), double(box.x_max), double(box.y_max)};
 }
 
+inline mat__limits_t rounded_box(const mat__dlimits_t &box) {
+    return {round_i32(box.x_min), round_i32(box.y_min), round_i32(box.x_max), round_i32(box.y_max)};
+}
+
 inline mat__dlimits_t box_around(const mat__dpoint_t &p, double reach = 0) {
     return {p.x - reach, p.y - reach, p.x + reach, p.y + reach};
 }

@@ -152,3 +152,7 @@ inline mat__curve_t *arc_curve(mat__arc_t *arc) {
 inline mat__dcurve_t to_dcurve(const mat__curve_t &c) {
     return {to_dpoint(c.ps), to_dpoint(c.pe), to_dpoint(c.pc), {c.flags.cw, 0, 0}};
 }
+
+inline mat__curve_t round_curve(const mat__dcurve_t &c) {
+    return {round_point(c.ps), round_point(c.pe), round_point(c.pc), {c.flags.cw, 0, 0}};
+}

@@ -6,7 +6,7 @@
 #include "mat/trans.h"
 
 inline mat__limits_t rough_box(const mat__seg_t &s) {
-    return {std::min(s.ps.x, s.pe.x), std::min(s.ps.y, s.pe.y), std::max(s.ps.x, s.pe.x), std::max(s.ps.y, s.pe.y)};
+    return box_of(s.ps, s.pe);
 }
 
 // 1.42 covers the corners of a square cap.
@@ -23,7 +23,7 @@ inline mat__limits_t rough_box(const mat__square_t &s) {
 }
 
 inline mat__limits_t rough_box(const mat__rect_t &r) {
-    return {r.pll.x, r.pll.y, sat_i32(int64_t{r.pll.x} + r.w), sat_i32(int64_t{r.pll.y} + r.h)};
+    return box_of(r);
 }
 
 // The Manhattan distance from the centre to an end is never less than the radius, so no square root is needed. 2 covers

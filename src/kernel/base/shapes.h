@@ -64,6 +64,35 @@ inline mat__shape_t shape_of(const mat__arc_t &arc) {
     return shape;
 }
 
+// The same in doubles.
+inline mat__dshape_t shape_of(const mat__dpoint_t &point) {
+    mat__dshape_t shape = {};
+    shape.type = MAT_SHAPE_POINT;
+    shape.s.point = point;
+    return shape;
+}
+
+inline mat__dshape_t shape_of(const mat__dseg_t &seg) {
+    mat__dshape_t shape = {};
+    shape.type = MAT_SHAPE_SEG;
+    shape.s.seg = seg;
+    return shape;
+}
+
+inline mat__dshape_t shape_of(const mat__dcurve_t &curve) {
+    mat__dshape_t shape = {};
+    shape.type = MAT_SHAPE_CURVE;
+    shape.s.curve = curve;
+    return shape;
+}
+
+inline mat__dshape_t shape_of(const mat__dcircle_t &circle) {
+    mat__dshape_t shape = {};
+    shape.type = MAT_SHAPE_CIRCLE;
+    shape.s.circle = circle;
+    return shape;
+}
+
 // An edge record drawn with a pen, as a line or an arc shape.
 inline mat__shape_t stroke_of(const mat__cont_rec_t &edge, mat__width_t w) {
     if (is_seg(edge)) return shape_of(mat__line_t{edge.e.seg, w});

@@ -6,8 +6,7 @@
 
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/num.h"
-#include "kernel/trans/trans_point_list.h"
+#include "kernel/trans/trans.h"
 #include "mat/cont.h"
 
 namespace {
@@ -27,42 +26,32 @@ int64_t round_delta(double v) {
     return rounded > 0 ? INT64_C(1000000000000000000) : rounded < 0 ? -INT64_C(1000000000000000000) : 0;
 }
 
-// Clockwise; false for an illegal angle.
-bool turn(delta_t &d, const mat__trans_t &trans) {
-    const auto x = static_cast<double>(d.x), y = static_cast<double>(d.y);
-    switch (trans.angle) {
-    case 0:
-        return true;
-    case 1:
-        d = {d.y, -d.x};
-        return true;
-    case 2:
-        d = {-d.x, -d.y};
-        return true;
-    case 3:
-        d = {-d.y, d.x};
-        return true;
-    case FREE_ANGLE:
-        d = {round_delta(trans.cos * x + trans.sin * y), round_delta(trans.cos * y - trans.sin * x)};
-        return true;
-    default:
-        return false;
-    }
-}
-
-bool turn_back(delta_t &d, const mat__trans_t &trans) {
-    if (trans.angle == FREE_ANGLE) {
-        const auto x = static_cast<double>(d.x), y = static_cast<double>(d.y);
-        d = {round_delta(trans.cos * x - trans.sin * y), round_delta(trans.cos * y + trans.sin * x)};
-        return true;
-    }
-    mat__trans_t back = {};
-    back.angle = trans.angle == 1 || trans.angle == 3 ? 4 - trans.angle : trans.angle;
-    return turn(d, back);
-}
-
-bool is_axis_code(int32_t angle) {
+bool is_quarter_turn(int32_t angle) {
     return angle >= 0 && angle <= 3;
+}
+
+bool is_legal_angle(int32_t angle) {
+    return is_quarter_turn(angle) || angle == FREE_ANGLE;
+}
+
+void turn_clockwise(delta_t &d, const mat__trans_t &trans) {
+    if (trans.angle == 1) d = {d.y, -d.x};
+    if (trans.angle == 2) d = {-d.x, -d.y};
+    if (trans.angle == 3) d = {-d.y, d.x};
+    if (trans.angle != FREE_ANGLE) return;
+    const auto x = static_cast<double>(d.x), y = static_cast<double>(d.y);
+    d = {round_delta(trans.cos * x + trans.sin * y), round_delta(trans.cos * y - trans.sin * x)};
+}
+
+void turn_back(delta_t &d, const mat__trans_t &trans) {
+    mat__trans_t back = trans;
+    back.sin = -trans.sin;
+    if (is_quarter_turn(trans.angle)) back.angle = (4 - trans.angle) % 4;
+    turn_clockwise(d, back);
+}
+
+double radians_of(const mat__trans_t &t) {
+    return t.angle == FREE_ANGLE ? t.radians : QUARTERS[t.angle];
 }
 
 bool is_identity(const mat__trans_t &t) {
@@ -81,11 +70,12 @@ int32_t mirrored_twice(int32_t mirror1, int32_t mirror2) {
 void mat__trans_local2world(int32_t *x, int32_t *y, const mat__trans_t *trans) {
     if (!IS_PTR(trans)) return;
     CHECK_VOID(IS_PTR(x) && IS_PTR(y));
+    CHECK_AS(is_legal_angle(trans->angle), "trans->angle & 0", void());
 
     delta_t d = {int64_t{*x} - trans->origin.x, int64_t{*y} - trans->origin.y};
-    if (!turn(d, *trans)) CHECK_VOID(trans->angle & 0);
+    turn_clockwise(d, *trans);
     if (trans->mirror) d.x = -d.x;
-    const mat__point_t moved = {sat_i32(d.x + trans->offset.x), sat_i32(d.y + trans->offset.y)};
+    const mat__point_t moved = moved_point(trans->offset, d.x, d.y);
     *x = moved.x;
     *y = moved.y;
 }
@@ -93,11 +83,12 @@ void mat__trans_local2world(int32_t *x, int32_t *y, const mat__trans_t *trans) {
 void mat__trans_world2local(int32_t *x, int32_t *y, const mat__trans_t *trans) {
     if (!IS_PTR(trans)) return;
     CHECK_VOID(IS_PTR(x) && IS_PTR(y));
+    CHECK_AS(is_legal_angle(trans->angle), "trans->angle & 0", void());
 
     delta_t d = {int64_t{*x} - trans->offset.x, int64_t{*y} - trans->offset.y};
     if (trans->mirror) d.x = -d.x;
-    if (!turn_back(d, *trans)) CHECK_VOID(trans->angle & 0);
-    const mat__point_t moved = {sat_i32(d.x + trans->origin.x), sat_i32(d.y + trans->origin.y)};
+    turn_back(d, *trans);
+    const mat__point_t moved = moved_point(trans->origin, d.x, d.y);
     *x = moved.x;
     *y = moved.y;
 }
@@ -113,10 +104,11 @@ void mat__trans_world2local_p(mat__point_t *point, const mat__trans_t *trans) {
 void mat__trans_356_local2world(int32_t *x, int32_t *y, const mat__trans_t *trans) {
     if (!IS_PTR(trans)) return;
     CHECK_VOID(IS_PTR(x) && IS_PTR(y));
+    CHECK_AS(is_legal_angle(trans->angle), "trans->angle & 0", void());
 
     delta_t d = {trans->mirror ? -int64_t{*x} : *x, *y};
-    if (!turn(d, *trans)) CHECK_VOID(trans->angle & 0);
-    const mat__point_t moved = {sat_i32(d.x + trans->offset.x), sat_i32(d.y + trans->offset.y)};
+    turn_clockwise(d, *trans);
+    const mat__point_t moved = moved_point(trans->offset, d.x, d.y);
     *x = moved.x;
     *y = moved.y;
 }
@@ -164,7 +156,7 @@ void mat__trans_set_angle(mat__trans_t *trans, double angle) {
 
 void mat__trans_add_ang_mirror(int32_t *ang1_p, int32_t *mirror1_p, int32_t ang2, int32_t mirror2) {
     CHECK_VOID(IS_PTR(ang1_p) && IS_PTR(mirror1_p));
-    const bool legal_angle = is_axis_code(*ang1_p) && is_axis_code(ang2);
+    const bool legal_angle = is_quarter_turn(*ang1_p) && is_quarter_turn(ang2);
     CHECK_VOID(legal_angle);
 
     *ang1_p = ((*mirror1_p ? 4 - ang2 : ang2) + *ang1_p) % 4;
@@ -179,8 +171,7 @@ void mat__trans_add(mat__trans_t *t1, const mat__trans_t *t2) {
         *t1 = next;
         return;
     }
-    const bool legal_angle =
-        (is_axis_code(t1->angle) || t1->angle == FREE_ANGLE) && (is_axis_code(next.angle) || next.angle == FREE_ANGLE);
+    const bool legal_angle = is_legal_angle(t1->angle) && is_legal_angle(next.angle);
     CHECK_VOID(legal_angle);
 
     mat__trans_local2world_p(&t1->offset, &next);
@@ -190,11 +181,9 @@ void mat__trans_add(mat__trans_t *t1, const mat__trans_t *t2) {
         return;
     }
 
-    const double r1 = t1->angle == FREE_ANGLE ? t1->radians : QUARTERS[t1->angle];
-    const double r2 = next.angle == FREE_ANGLE ? next.radians : QUARTERS[next.angle];
-    double r = t1->mirror ? r1 - r2 : r1 + r2;
-    if (!(std::fabs(r) < 10 * MAT_FULL_TURN))
-        r = std::fmod(r, MAT_FULL_TURN);  // Only a corrupt record holds such an angle.
+    double r = t1->mirror ? radians_of(*t1) - radians_of(next) : radians_of(*t1) + radians_of(next);
+    const bool is_corrupt = !(std::fabs(r) < 10 * MAT_FULL_TURN);
+    if (is_corrupt) r = std::fmod(r, MAT_FULL_TURN);
     while (r >= MAT_FULL_TURN)
         r -= MAT_FULL_TURN;
     while (r < 0)
@@ -282,21 +271,17 @@ void mat__trans_limits_local2world_by_center(mat__limits_t *limits, const mat__t
 
 namespace {
 
-// The shape becomes the moved contour of its outline. It stays what it is when that fails.
-int32_t become_moved_contour(mat__shape_t &shape, const mat__trans_t &trans) {
+// The shape becomes the moved contour of its outline, or an empty one. It stays what it is when that fails.
+int32_t become_contour(mat__shape_t &shape, const mat__trans_t &trans, bool has_area) {
     mat_cont_holder cont;
-    TRY(mat__cont_shape(&shape, &cont));
-    TRY(mat__cont_trans(cont, &trans));
+    if (has_area) {
+        TRY(mat__cont_shape(&shape, &cont));
+        TRY(mat__cont_trans(cont, &trans));
+    } else {
+        TRY(mat__cont_create_fn(2, &cont, MAT_MODULE, __LINE__));
+    }
     shape.type = MAT_SHAPE_CONT;
     shape.s.cont = cont.release();
-    return 0;
-}
-
-int32_t become_empty_contour(mat__shape_t &shape) {
-    mat__cont_rec_t *cont = nullptr;
-    TRY(mat__cont_create_fn(2, &cont, MAT_MODULE, __LINE__));
-    shape.type = MAT_SHAPE_CONT;
-    shape.s.cont = cont;
     return 0;
 }
 
@@ -330,34 +315,32 @@ int32_t mat__trans_shape(mat__shape_t *shape, const mat__trans_t *trans) {
     CHECK(IS_PTR(shape));
 
     if (!IS_PTR(trans)) trans = &IDENTITY;
-    const bool free_angle = trans->angle == FREE_ANGLE;
-    bool is_empty = false;
-    switch (shape->type) {
+    const bool keeps_boxes = trans->angle != FREE_ANGLE;
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_CIRCLE:
         mat__trans_local2world_p(&shape->s.circle.pc, trans);
         return 0;
     case MAT_SHAPE_SQUARE:
-        if (!free_angle) {
-            mat__trans_local2world_p(&shape->s.square.pc, trans);
-            return 0;
-        }
-        is_empty = shape->s.square.r == 0;
-        break;
+        if (!keeps_boxes) return become_contour(*shape, *trans, shape->s.square.r != 0);
+        mat__trans_local2world_p(&shape->s.square.pc, trans);
+        return 0;
     case MAT_SHAPE_RECT:
-        if (!free_angle) return move_rect(*shape, *trans);
-        is_empty = shape->s.rect.w == 0 || shape->s.rect.h == 0;
-        break;
+        if (!keeps_boxes) return become_contour(*shape, *trans, shape->s.rect.w != 0 && shape->s.rect.h != 0);
+        return move_rect(*shape, *trans);
     case MAT_SHAPE_LINE:
-        is_empty = width_word(shape->s.line.w) < 2;
-        break;
+        return become_contour(*shape, *trans, width_word(shape->s.line.w) >= 2);
     case MAT_SHAPE_ARC:
-        is_empty = width_word(shape->s.arc.w) < 2;
+        return become_contour(*shape, *trans, width_word(shape->s.arc.w) >= 2);
+    case MAT_SHAPE_CONT:
+        return become_contour(*shape, *trans, true);
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
         break;
-    default:
-        CHECK(shape->type == MAT_SHAPE_CONT);
     }
-    if (is_empty) return become_empty_contour(*shape);
-    return become_moved_contour(*shape, *trans);
+    FAIL_CHECK("shape->type == MAT_SHAPE_CONT");
 }
 
 int32_t mat__trans_shape3(mat__shape_t *shape, const mat__trans_t *trans) {
@@ -373,7 +356,7 @@ int32_t mat__trans_shape2(mat__shape_t *shape, const mat__trans_t *trans) {
     CHECK(IS_PTR(shape));
 
     const bool mirrors = IS_PTR(trans) && trans->mirror;
-    switch (shape->type) {
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_POINT:
         mat__trans_local2world_p(&shape->s.point, trans);
         return 0;
@@ -404,7 +387,11 @@ int32_t mat__trans_shape2(mat__shape_t *shape, const mat__trans_t *trans) {
         }
         return 0;
     }
-    default:
-        return mat__trans_shape3(shape, trans);
+    case MAT_SHAPE_SQUARE:
+    case MAT_SHAPE_RECT:
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return mat__trans_shape3(shape, trans);
 }

@@ -9,18 +9,14 @@
 //        /   |   \          one
 //      ps----M----pe
 #define MAT_MODULE "mat/mat_trans"
-#include "kernel/trans/trans_arc.h"
-#include "kernel/base/sampling.h"
-
-#include <cmath>
 #include <cstring>
 
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/num.h"
-#include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
+#include "kernel/trans/trans.h"
 
 namespace {
 
@@ -30,7 +26,6 @@ constexpr double FLAT_SWEEP = 0.01750190893364787;  // 2 pi / 359
 constexpr double HUGE_RADIUS = 5e8;                 // from here on equal directions mean a tiny arc, not a circle
 constexpr double STRAIGHT_SAGITTA = 0.5;            // units; a flatter arc rounds to its chord
 constexpr double MAX_DROPPED_SAGITTA = 100;         // units; the error accepted to get rid of a centre out of range
-constexpr int32_t MAX_SEGMENTS = 721;               // of the kept point buffer
 
 // Half away from zero, never -0: that would turn the direction of a point on the axis around.
 double round_whole(double v) {
@@ -72,24 +67,18 @@ mat__dpoint_t strict_centre(const mat__dcurve_t &arc, const mat__dpoint_t &mid, 
 // Tries the points that lie equally far from both ends, the one nearer to the old centre (the origin), and takes it
 // when its radii agree better.
 int32_t refine_centre(mat__dcurve_t &arc, bool strict) {
-    static mat_ip_static kept_plain, kept_strict;
+    static mat_ip_static kept;
     const radii_t radii = radii_of(arc);
     const mat__dcircle_t about_ps = {arc.ps, radii.mean()};
     const mat__dcircle_t about_pe = {arc.pe, radii.mean()};
-    mat__ip_t *found;
-    TRY((strict ? kept_strict : kept_plain).ready(2, &found));
-    const mat__ip_t &ip = *found;
-    TRY(mat__int_dcircle2dcircle(&about_ps, &about_pe, found, 0));
-    if (!strict) {
-        CHECK(ip.num == 2);
-    } else if (ip.num != 1 && ip.num != 2) {
-        FAIL_CHECK("ip.num & 0");
-    }
+    mat__ip_t *ip;
+    TRY(kept.ready(2, &ip));
+    TRY(mat__int_dcircle2dcircle(&about_ps, &about_pe, ip, 0));
+    CHECK_AS(ip->num == 2 || (strict && ip->num == 1), strict ? "ip.num & 0" : "ip.num == 2");
 
-    const mat__dpoint_t origin = {0, 0};
     mat__dcurve_t moved = arc;
-    moved.pc = ip.dpt[0];
-    if (ip.num == 2 && point_dist(ip.dpt[0], origin) >= point_dist(ip.dpt[1], origin)) moved.pc = ip.dpt[1];
+    moved.pc = ip->dpt[0];
+    if (ip->num == 2 && length(ip->dpt[0]) >= length(ip->dpt[1])) moved.pc = ip->dpt[1];
     if (radii_of(moved).gap() < radii.gap()) arc.pc = moved.pc;
     return 0;
 }
@@ -109,7 +98,7 @@ int32_t mat_trans_dcurve_recentre(mat__dcurve_t &dcurve, bool strict, double &r)
         arc.pc = strict ? strict_centre(arc, mid, dx, dy) : plain_centre(mid, dx, dy);
     }
     if (radii_of(arc).gap() > MAT_SAME) TRY(refine_centre(arc, strict));
-    CHECK_AS(radii_of(arc).gap() < 10 * 0.000001,
+    CHECK_AS(radii_of(arc).gap() < 10 * MAT_SAME,
              strict ? "((rs-re)>0 ? (rs-re) : -(rs-re))<10*0.000001" : "((rs-re)>0 ? (rs-re) : -(rs-re)) < 10*0.000001");
 
     r = radii_of(arc).mean();
@@ -119,16 +108,13 @@ int32_t mat_trans_dcurve_recentre(mat__dcurve_t &dcurve, bool strict, double &r)
     return 0;
 }
 
-// True when the rounding moved the centre too far for an arc that is flat or tiny: such an arc stays as it was.
+// Whether the rounding moved the centre too far for an arc that is flat or tiny. Such an arc stays as it was.
 bool mat_trans_dcurve_undo_test(const mat__dcurve_t &before, const mat__dcurve_t &after) {
     const radii_t radii = radii_of(before);
     if (point_dist(before.pc, after.pc) <= std::max(1.0, radii.gap() * radii.gap())) return false;
     const double chord = point_dist(before.ps, before.pe);
     if (chord >= 1.0 && radii.mean() <= 100 * chord) return false;
-
-    mat__dcurve_t copy = before;
-    double w, ang, sweep;
-    return mat__trans_dcurve_representation(0, &copy, &w, &ang, &sweep) == 0 && std::fabs(sweep) > FLAT_SWEEP;
+    return std::fabs(mat_trans_polar(before).sweep) > FLAT_SWEEP;
 }
 
 }  // namespace
@@ -149,17 +135,13 @@ int32_t mat__trans_dcurve_round(mat__dcurve_t *dcurve, double *r) {
     return 0;
 }
 
-int32_t mat_trans_dcurve_check(mat__dcurve_t *curve, double *r_p) {
-    CHECK(IS_PTR(curve) && IS_PTR(r_p));
-
-    const radii_t radii = radii_of(*curve);
-    *r_p = radii.mean();
-    if (radii.gap() <= SAME_RADIUS) return 0;
-    TRY(mat_trans_dcurve_recentre(*curve, true, *r_p));
-    return 0;
+int32_t mat_trans_dcurve_check(mat__dcurve_t &arc, double &r) {
+    const radii_t radii = radii_of(arc);
+    r = radii.mean();
+    return radii.gap() <= SAME_RADIUS ? 0 : mat_trans_dcurve_recentre(arc, true, r);
 }
 
-// ---- Representation: diameter, start angle, signed sweep ----
+// ---- Diameter, start and sweep ----
 
 namespace {
 
@@ -174,57 +156,67 @@ bool at_centre(const mat__dpoint_t &p, const mat__dpoint_t &pc) {
     return std::fabs(p.x - pc.x) < MAT_SAME && std::fabs(p.y - pc.y) < MAT_SAME;
 }
 
-void represent(const mat__dcurve_t &arc, double &w, double &ang, double &sweep) {
-    w = ang = sweep = 0;
-    if (at_centre(arc.ps, arc.pc) || at_centre(arc.pe, arc.pc)) return;
-
-    const bool cw = arc.flags.cw;
-    const double r = point_dist(arc.ps, arc.pc);
-    const double end = std::atan2(arc.pe.y - arc.pc.y, arc.pe.x - arc.pc.x);
-    w = 2 * r;
-    ang = std::atan2(arc.ps.y - arc.pc.y, arc.ps.x - arc.pc.x);
-    sweep = sweep_between(ang, end, cw);
-    const double apart = std::fabs(ang - end);
-    if (apart > MAT_SAME) return;
-
-    // Both ends in one direction: a full circle, unless the ends are seen to be apart or the radius is too large to
-    // decide.
-    if (r > HUGE_RADIUS) {
-        sweep = cw ? -apart : apart;
-        return;
-    }
-    const bool ends_differ = std::fabs(arc.ps.x - arc.pe.x) >= 0.999999 || std::fabs(arc.ps.y - arc.pe.y) >= 0.999999;
-    const double min_angle = point_dist(arc.ps, arc.pe) / w;
-    if (ends_differ && min_angle > 0 && apart > min_angle) return;
-    sweep = cw ? -MAT_FULL_TURN : MAT_FULL_TURN;
+bool is_mode(int32_t mode) {
+    return mode == 0 || mode == 1;
 }
-
-void set_from_representation(mat__dcurve_t &arc, double w, double ang, double sweep) {
-    const double r = w / 2;
-    arc.ps = {round_whole(arc.pc.x + r * std::cos(ang)), round_whole(arc.pc.y + r * std::sin(ang))};
-    arc.pe = {round_whole(arc.pc.x + r * std::cos(ang + sweep)), round_whole(arc.pc.y + r * std::sin(ang + sweep))};
-    arc.flags.cw = sweep < 0;
-}
-
-// Queries and distances of one arc ask again and again for the same representation.
-struct last_representation_t {
-    mat__curve_t curve;
-    double w, ang, sweep;
-    bool valid;
-};
-last_representation_t last_representation;
 
 }  // namespace
 
+mat_trans_polar_t mat_trans_polar(const mat__dcurve_t &arc) {
+    const auto [ps, pe, pc, flags] = arc;
+    if (at_centre(ps, pc) || at_centre(pe, pc)) return {0, 0, 0};
+
+    const double r = point_dist(ps, pc);
+    const double end = std::atan2(pe.y - pc.y, pe.x - pc.x);
+    const double start = std::atan2(ps.y - pc.y, ps.x - pc.x);
+    const mat_trans_polar_t polar = {2 * r, start, sweep_between(start, end, flags.cw)};
+    const double apart = std::fabs(start - end);
+    if (apart > MAT_SAME) return polar;
+
+    // Both ends in one direction: a full circle, unless the ends are seen to be apart or the radius is too large to
+    // decide.
+    if (r > HUGE_RADIUS) return {2 * r, start, flags.cw ? -apart : apart};
+    const bool ends_differ = std::fabs(ps.x - pe.x) >= 0.999999 || std::fabs(ps.y - pe.y) >= 0.999999;
+    const double min_angle = point_dist(ps, pe) / polar.diameter;
+    if (ends_differ && min_angle > 0 && apart > min_angle) return polar;
+    return {2 * r, start, flags.cw ? -MAT_FULL_TURN : MAT_FULL_TURN};
+}
+
+// Queries and distances of one arc ask again and again for the same form.
+mat_trans_polar_t mat_trans_polar(const mat__curve_t &arc) {
+    static struct {
+        bool is_valid;
+        mat__curve_t arc;
+        mat_trans_polar_t polar;
+    } last;
+    if (!last.is_valid || std::memcmp(&last.arc, &arc, sizeof(arc)) != 0)
+        last = {true, arc, mat_trans_polar(to_dcurve(arc))};
+    return last.polar;
+}
+
+mat__dcurve_t mat_trans_arc_about(const mat__dpoint_t &pc, const mat_trans_polar_t &polar) {
+    const auto [diameter, start, sweep] = polar;
+    const double r = diameter / 2;
+    return {{round_whole(pc.x + r * std::cos(start)), round_whole(pc.y + r * std::sin(start))},
+            {round_whole(pc.x + r * std::cos(start + sweep)), round_whole(pc.y + r * std::sin(start + sweep))},
+            pc,
+            {sweep < 0, 0, 0}};
+}
+
 int32_t mat__trans_dcurve_representation(int32_t mode, mat__dcurve_t *dcurve, double *w, double *ang, double *sweep) {
     CHECK(IS_PTR(dcurve) && IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep));
+    CHECK_AS(is_mode(mode), "mode & 0");
 
     if (mode == 0) {
-        represent(*dcurve, *w, *ang, *sweep);
-    } else if (mode == 1) {
-        set_from_representation(*dcurve, *w, *ang, *sweep);
+        const mat_trans_polar_t polar = mat_trans_polar(*dcurve);
+        *w = polar.diameter;
+        *ang = polar.start;
+        *sweep = polar.sweep;
     } else {
-        FAIL_CHECK("mode & 0");
+        const mat__dcurve_t arc = mat_trans_arc_about(dcurve->pc, {*w, *ang, *sweep});
+        dcurve->ps = arc.ps;
+        dcurve->pe = arc.pe;
+        dcurve->flags.cw = arc.flags.cw;
     }
     return 0;
 }
@@ -232,26 +224,18 @@ int32_t mat__trans_dcurve_representation(int32_t mode, mat__dcurve_t *dcurve, do
 int32_t mat__trans_curve_representation(int32_t mode, mat__curve_t *curve, double *w, double *ang, double *sweep) {
     CHECK(IS_PTR(curve));
     CHECK(IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep));
+    CHECK_AS(is_mode(mode), "mode & 0");
 
     if (mode == 0) {
-        last_representation_t &kept = last_representation;
-        if (!kept.valid || std::memcmp(&kept.curve, curve, sizeof(*curve)) != 0) {
-            represent(to_dcurve(*curve), kept.w, kept.ang, kept.sweep);
-            kept.curve = *curve;
-            kept.valid = true;
-        }
-        *w = kept.w;
-        *ang = kept.ang;
-        *sweep = kept.sweep;
-    } else if (mode == 1) {
-        mat__dcurve_t arc = {};
-        arc.pc = to_dpoint(curve->pc);
-        set_from_representation(arc, *w, *ang, *sweep);
+        const mat_trans_polar_t polar = mat_trans_polar(*curve);
+        *w = polar.diameter;
+        *ang = polar.start;
+        *sweep = polar.sweep;
+    } else {
+        const mat__dcurve_t arc = mat_trans_arc_about(to_dpoint(curve->pc), {*w, *ang, *sweep});
         curve->ps = round_point(arc.ps);
         curve->pe = round_point(arc.pe);
         curve->flags.cw = arc.flags.cw;
-    } else {
-        FAIL_CHECK("mode & 0");
     }
     return 0;
 }
@@ -305,7 +289,7 @@ int32_t mat__trans_curve_angle2center(mat__curve_t *curve, double angle) {
 
 namespace {
 
-void mat_trans_dcircle_quarters(const mat__dcurve_t &circle, double r, mat__dshape_t *dshapes) {
+void mat_trans_dcircle_quarters(const mat__dcurve_t &circle, double r, mat__dshape_t *quarters) {
     const mat__dpoint_t &pc = circle.pc;
     const mat__dpoint_t east = {pc.x + r, pc.y}, north = {pc.x, pc.y + r};
     const mat__dpoint_t west = {pc.x - r, pc.y}, south = {pc.x, pc.y - r};
@@ -313,42 +297,27 @@ void mat_trans_dcircle_quarters(const mat__dcurve_t &circle, double r, mat__dsha
     const mat__dpoint_t cw[] = {east, south, south, west, west, north, north, east};
     const mat__dpoint_t *ends = circle.flags.cw ? cw : ccw;
 
-    for (int i = 0; i < 4; ++i) {
-        dshapes[i] = {};
-        dshapes[i].type = MAT_SHAPE_CURVE;
-        dshapes[i].s.curve = {ends[2 * i], ends[2 * i + 1], pc, circle.flags};
-    }
+    for (int i = 0; i < 4; ++i)
+        quarters[i] = shape_of(mat__dcurve_t{ends[2 * i], ends[2 * i + 1], pc, circle.flags});
 }
 
-mat__dshape_t arc_piece(const mat__dpoint_t &pc, double w, double start, double sweep) {
-    mat__dshape_t piece = {};
-    mat__dcurve_t arc = {};
-    arc.pc = pc;
-    set_from_representation(arc, w, start, sweep);
-    if (std::fabs(sweep) < MAT_SAME) {
-        piece.type = MAT_SHAPE_SEG;
-        piece.s.seg = {arc.ps, arc.pe};
-    } else {
-        piece.type = MAT_SHAPE_CURVE;
-        piece.s.curve = arc;
-    }
-    return piece;
+mat__dshape_t arc_piece(const mat__dpoint_t &pc, const mat_trans_polar_t &polar) {
+    const mat__dcurve_t arc = mat_trans_arc_about(pc, polar);
+    return std::fabs(polar.sweep) < MAT_SAME ? shape_of(mat__dseg_t{arc.ps, arc.pe}) : shape_of(arc);
 }
+
+// The log knows this condition of |sweep| <= 2 pi by these words.
+constexpr char SWEEP_TEXT[] = "((sweep)>0 ? (sweep) : -(sweep)) < 6.28318530717958647792 + 0.000001";
 
 }  // namespace
 
-int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *dshapes, int32_t *n_shape_p) {
-    CHECK(IS_PTR(dcurve_in));
-    CHECK(IS_PTR(dshapes));
-    CHECK(IS_PTR(n_shape_p));
-
-    double w, start, sweep;
-    represent(*dcurve_in, w, start, sweep);
-    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
-    const double r = w / 2;
+int32_t mat_trans_dcurve_split(const mat__dcurve_t &arc, mat__dshape_t (&pieces)[5], int32_t &num) {
+    auto [diameter, start, sweep] = mat_trans_polar(arc);
+    CHECK_AS(std::fabs(sweep) < MAT_FULL_TURN + MAT_SAME, SWEEP_TEXT);
+    const double r = diameter / 2;
     if (std::fabs(sweep) > MAT_FULL_TURN - MAT_SAME) {
-        mat_trans_dcircle_quarters(*dcurve_in, r, dshapes);
-        *n_shape_p = 4;
+        mat_trans_dcircle_quarters(arc, r, pieces);
+        num = 4;
         return 0;
     }
 
@@ -357,18 +326,18 @@ int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *ds
     const double end = start + sweep;
     const bool cw = sweep < 0;
     const double ahead = cw ? -r : r;  // An angle times this is the distance along the arc.
-    int32_t n_shape = 0;
+    int32_t n = 0;
     for (int i = 0; i <= 8; ++i) {
         const double border = cw ? MAT_FULL_TURN - i * (MAT_PI / 2) : i * (MAT_PI / 2);
         if ((border - start) * ahead <= MAT_SAME) continue;
 
         const double stop = cw ? std::max(border, end) : std::min(border, end);
-        CHECK_AS(n_shape < 5, cw ? "n_shape < 5" : "n_shape<5", MAT_POLY_ERR_ARGUMENT);
-        dshapes[n_shape++] = arc_piece(dcurve_in->pc, w, start, stop - start);
+        CHECK_AS(n < 5, cw ? "n_shape < 5" : "n_shape<5", MAT_POLY_ERR_ARGUMENT);
+        pieces[n++] = arc_piece(arc.pc, {diameter, start, stop - start});
         if ((end - border) * ahead <= MAT_SAME) break;
         start = border;
     }
-    *n_shape_p = n_shape;
+    num = n;
     return 0;
 }
 
@@ -386,28 +355,22 @@ double mat_trans_dpt_dseg_dist(const mat__dpoint_t &p, const mat__dseg_t &seg) {
     return std::fabs(cross(p - seg.ps, along)) / std::sqrt(len2);
 }
 
+// A nearly straight arc becomes its chord where it rises little over that.
 int32_t mat_trans_dcurve_legalise(mat__dshape_t &dshape, uint8_t &legal) {
     const mat__dcurve_t arc = dshape.s.curve;
     if (!strictly_fits_i32(arc.ps) || !strictly_fits_i32(arc.pe)) return 0;
 
-    double w, ang, sweep;
-    represent(arc, w, ang, sweep);
-    CHECK(SIZE_OF(sweep) < 6.28318530717958647792 + 0.000001);
-    const bool centre_fits = strictly_fits_i32(arc.pc);
-    if (std::fabs(sweep) >= ONE_DEGREE) {
-        legal = centre_fits;
-        return 0;
-    }
+    const mat_trans_polar_t polar = mat_trans_polar(arc);
+    CHECK_AS(std::fabs(polar.sweep) < MAT_FULL_TURN + MAT_SAME, SWEEP_TEXT);
+    legal = strictly_fits_i32(arc.pc);
+    if (std::fabs(polar.sweep) >= ONE_DEGREE) return 0;
 
-    // Nearly straight: the chord takes the arc's place where the arc rises little over it.
-    const double sagitta = w / 2 - mat_trans_dpt_dseg_dist(arc.pc, {arc.ps, arc.pe});
-    const bool as_chord = sagitta <= STRAIGHT_SAGITTA || (!centre_fits && sagitta <= MAX_DROPPED_SAGITTA);
-    if (as_chord) {
-        dshape.type = MAT_SHAPE_SEG;
-        dshape.s = {};
-        dshape.s.seg = {arc.ps, arc.pe};
-    }
-    legal = as_chord || centre_fits;
+    const double sagitta = polar.diameter / 2 - mat_trans_dpt_dseg_dist(arc.pc, {arc.ps, arc.pe});
+    if (!(sagitta <= (legal ? STRAIGHT_SAGITTA : MAX_DROPPED_SAGITTA))) return 0;
+    dshape.type = MAT_SHAPE_SEG;
+    dshape.s = {};
+    dshape.s.seg = {arc.ps, arc.pe};
+    legal = 1;
     return 0;
 }
 
@@ -422,88 +385,10 @@ int32_t mat__trans_dshape_is_legal(mat__dshape_t *dshape, uint8_t *legal_shape) 
     } else if (dshape->type == MAT_SHAPE_SEG) {
         *legal_shape = strictly_fits_i32(dshape->s.seg.ps) && strictly_fits_i32(dshape->s.seg.pe);
     } else if (dshape->type == MAT_SHAPE_CIRCLE) {
-        const mat__dcircle_t &c = dshape->s.circle;
-        *legal_shape =
-            strictly_fits_i32({c.pc.x - c.r, c.pc.y - c.r}) && strictly_fits_i32({c.pc.x + c.r, c.pc.y + c.r});
+        const auto [pc, r] = dshape->s.circle;
+        *legal_shape = strictly_fits_i32({pc.x - r, pc.y - r}) && strictly_fits_i32({pc.x + r, pc.y + r});
     } else if (dshape->type == MAT_SHAPE_CURVE) {
         TRY(mat_trans_dcurve_legalise(*dshape, *legal_shape));
     }
-    return 0;
-}
-
-// ---- Arcs of ellipses as points ----
-
-namespace {
-
-// Writes the points every chord_angle degrees and the last one at the end, as x, y, x, y; at most nsegments + 1.
-int32_t mat_trans_arc_points(const mat__dpoint_t &pc, double w, double h, double start, double sweep,
-                             double chord_angle, int64_t nsegments, double *p, int32_t *npoints) {
-    const double end = start + sweep;
-    const double step = sweep < 0 ? -chord_angle : chord_angle;
-    double *fptr = p;
-    for (double angle = start;; angle += step) {
-        angle = sweep > 0 ? std::min(angle, end) : std::max(angle, end);
-        CHECK_AS(fptr - p < 2 * (nsegments + 1), "fptr - p < 2*(nsegments+1)");
-        double x = 0, y = 0;
-        TRY(mat__trans_arc_point(w, h, angle, &x, &y));
-        *fptr++ = pc.x + x;
-        *fptr++ = pc.y + y;
-        if (std::fabs(angle - end) <= MAT_SAME) break;
-    }
-    *npoints = static_cast<int32_t>(fptr - p);
-    return 0;
-}
-
-double count_segments(double sweep, double chord_angle) {
-    return std::trunc(std::fabs(sweep / chord_angle) + 1.0);
-}
-
-}  // namespace
-
-int32_t mat__trans_break_arc(double x, double y, double w, double h, double start_angle, double sweep,
-                             double chord_angle, double **point_list, int32_t *npoints) {
-    CHECK(IS_PTR(point_list) && IS_PTR(npoints));
-    CHECK(chord_angle > 0);
-    const double segments = count_segments(sweep, chord_angle);
-    CHECK_AS(segments < MAT_MAX_SAMPLES, "2 * (nsegments+1) > 0", MAT_TRANS_ERR_MEMORY);
-
-    const auto nsegments = static_cast<int64_t>(segments);
-    double *p = NEW_ARRAY(double, 2 * (nsegments + 1));
-    CHECK_ALLOC((p) != ((void *)0));
-    if (const int32_t status =
-            mat_trans_arc_points({x, y}, w, h, start_angle, sweep, chord_angle, nsegments, p, npoints)) {
-        FREE_ARRAY(p);
-        return status;
-    }
-    *point_list = p;
-    return 0;
-}
-
-int32_t mat__trans_break_arc_stat(double x, double y, double w, double h, double start_angle, double sweep,
-                                  double chord_angle, double **point_list, int32_t *npoints) {
-    static double buffer[2 * (MAX_SEGMENTS + 1)];
-    CHECK(IS_PTR(point_list) && IS_PTR(npoints));
-    CHECK(chord_angle > 0);
-    const double nsegments = count_segments(sweep, chord_angle);
-    CHECK(nsegments <= 721);
-
-    TRY(mat_trans_arc_points({x, y}, w, h, start_angle, sweep, chord_angle, static_cast<int64_t>(nsegments), buffer,
-                             npoints));
-    *point_list = buffer;
-    return 0;
-}
-
-int32_t mat__trans_arc_point(double w, double h, double angle, double *x, double *y) {
-    CHECK(IS_PTR(x) && IS_PTR(y));
-
-    *x = *y = 0;
-    if (!(w > 0)) return 0;
-    const double rad = angle * MAT_PI / 180;
-    const double t = std::tan(rad);
-    const double ratio = h / w;
-    const double px = h / 2 / std::sqrt(ratio * ratio + t * t);
-    const double py = std::fabs(px * t);
-    *x = std::cos(rad) < 0 ? -px : px;
-    *y = std::sin(rad) < 0 ? -py : py;
     return 0;
 }

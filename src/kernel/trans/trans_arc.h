@@ -1,18 +1,30 @@
-// Arcs in doubles: making them consistent, cutting them, turning them into legal integer shapes.
+// Arcs in doubles: seen from their centre, made consistent, cut and turned.
 #pragma once
 
 #include "kernel/base/records.h"
 #include "mat/trans.h"
 
-// The strict rounding: the arc consistent in place, its radius out.
-int32_t mat_trans_dcurve_check(mat__dcurve_t *curve, double *r_p);
+// An arc as seen from its centre, with angles in radians, counter-clockwise.
+struct mat_trans_polar_t {
+    double diameter;
+    double start;  // the direction of the start from the x axis
+    double sweep;  // below 0 for a clockwise arc
+};
 
-// The arc cut at the axis directions into at most 5 shapes.
-int32_t mat_trans_dcurve_split(const mat__dcurve_t *dcurve_in, mat__dshape_t *dshapes, int32_t *n_shape_p);
+// All three are 0 when an end lies on the centre. The form of an integer arc is kept until another one is asked for.
+mat_trans_polar_t mat_trans_polar(const mat__dcurve_t &arc);
+mat_trans_polar_t mat_trans_polar(const mat__curve_t &arc);
 
-int32_t mat_trans_dseg_limits(const mat__dseg_t *dseg, mat__dlimits_t *dlimits);
+// The arc about a centre that has this form, its ends rounded to whole units.
+mat__dcurve_t mat_trans_arc_about(const mat__dpoint_t &pc, const mat_trans_polar_t &polar);
 
-// Clockwise about a point; the output may be the input.
+// The strict rounding: the centre moves to the nearest point that is equally far from both ends, the radius `r`.
+int32_t mat_trans_dcurve_check(mat__dcurve_t &arc, double &r);
+
+// Cuts an arc at the axis directions into `num` curves, or segments where they have hardly any sweep.
+int32_t mat_trans_dcurve_split(const mat__dcurve_t &arc, mat__dshape_t (&pieces)[5], int32_t &num);
+
+// mat__trans_rotate_seg for an arc.
 int32_t mat_trans_rotate_curve(const mat__curve_t *curve, const mat__point_t *pc, double sin_fi, double cos_fi,
                                mat__curve_t *curve_p);
 

@@ -1,44 +1,24 @@
 // Boxes of points, edges and shapes, shapes in doubles and back, and the small algebra of boxes.
 #define MAT_MODULE "mat/mat_trans"
+#include "kernel/base/dbox.h"
 #include "kernel/base/memory.h"
-#include "kernel/base/records.h"
 #include "kernel/base/uneven_arc.h"
-#include "kernel/trans/trans_arc.h"
-#include "kernel/trans/trans_point_list.h"
-#include "mat/cont.h"
+#include "kernel/trans/trans.h"
 
-int32_t mat__trans_pt_limits(const mat__point_t *point, int32_t dx, int32_t dy, mat__limits_t *limits) {
-    CHECK(IS_PTR(point) && IS_PTR(limits));
+// ---- Points and edges ----
 
-    const mat__point_t p = *point;
-    *limits = {p.x, p.y, p.x, p.y};
-    return mat__trans_expand_limits_d(limits, dx, dy);
+namespace {
+
+mat__limits_t expanded_box(const mat__limits_t &box, int64_t dx, int64_t dy) {
+    return {sat_i32(box.x_min - dx), sat_i32(box.y_min - dy), sat_i32(box.x_max + dx), sat_i32(box.y_max + dy)};
 }
 
-int32_t mat__trans_seg_limits(const mat__seg_t *seg, mat__limits_t *limits) {
-    CHECK(IS_PTR(seg) && IS_PTR(limits));
-
-    const auto [ps, pe] = *seg;
-    *limits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
-    return 0;
-}
-
-int32_t mat_trans_dseg_limits(const mat__dseg_t *dseg, mat__dlimits_t *dlimits) {
-    CHECK(IS_PTR(dseg) && IS_PTR(dlimits));
-
-    const auto [ps, pe] = *dseg;
-    *dlimits = {std::min(ps.x, pe.x), std::min(ps.y, pe.y), std::max(ps.x, pe.x), std::max(ps.y, pe.y)};
-    return 0;
-}
-
-// ---- Arcs ----
-
-static int quadrant(double dx, double dy) {
+int quadrant(double dx, double dy) {
     return dy >= 0 ? (dx >= 0 ? 0 : 1) : (dx < 0 ? 2 : 3);
 }
 
 // The distance of an end from the centre, exact where an end stands straight above or beside it.
-static double end_radius(double dxa, double dya, double dxb, double dyb) {
+double end_radius(double dxa, double dya, double dxb, double dyb) {
     if (dxa == 0) return std::fabs(dya);
     if (dya == 0) return std::fabs(dxa);
     if (dxb == 0) return std::fabs(dyb);
@@ -47,19 +27,18 @@ static double end_radius(double dxa, double dya, double dxb, double dyb) {
 }
 
 //     1 | 0     The arc runs clockwise from a to b, through the quadrants 0, 3, 2, 1. Where it leaves one it passes
-//    ---c---    an extreme of the circle: right, bottom, left, top.
+//    ---c---    an extreme of the circle: right, bottom, left, top. A negative radius is taken from the ends.
 //     2 | 3
-static mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius) {
+mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius = -1) {
     const mat__dpoint_t a = arc.flags.cw ? arc.ps : arc.pe;
     const mat__dpoint_t b = arc.flags.cw ? arc.pe : arc.ps;
     const mat__dpoint_t c = arc.pc;
     const double dxa = a.x - c.x, dya = a.y - c.y;
     const double dxb = b.x - c.x, dyb = b.y - c.y;
-    const double r = radius >= 0 ? radius : end_radius(dxa, dya, dxb, dyb);
 
-    const mat__dlimits_t ends = {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-    const mat__dlimits_t circle = {std::min(c.x - r, ends.x_min), std::min(c.y - r, ends.y_min),
-                                   std::max(c.x + r, ends.x_max), std::max(c.y + r, ends.y_max)};
+    const mat__dlimits_t ends = dbox_of(a, b);
+    mat__dlimits_t circle = box_around(c, radius >= 0 ? radius : end_radius(dxa, dya, dxb, dyb));
+    widen(circle, ends);
     const int qa = quadrant(dxa, dya);
     const int qb = quadrant(dxb, dyb);
     if (qa == qb) {
@@ -76,15 +55,8 @@ static mat__dlimits_t arc_limits(const mat__dcurve_t &arc, double radius) {
     return box;
 }
 
-int32_t mat__trans_dcurve_limits(const mat__dcurve_t *dcurve, double radius, mat__dlimits_t *dlimits) {
-    CHECK(IS_PTR(dcurve) && IS_PTR(dlimits));
-
-    *dlimits = arc_limits(*dcurve, radius);
-    return 0;
-}
-
 // Both ends stand on the vertical through the centre: half a circle, or a full one.
-static mat__limits_t upright_arc_limits(const mat__curve_t &arc) {
+mat__limits_t upright_arc_limits(const mat__curve_t &arc) {
     const int64_t x = arc.pc.x, ys = arc.ps.y, ye = arc.pe.y;
     const int64_t r = std::max(std::abs(ys - arc.pc.y), std::abs(ye - arc.pc.y));
     if (ys == ye) return box_around(arc.pc, r);
@@ -93,39 +65,71 @@ static mat__limits_t upright_arc_limits(const mat__curve_t &arc) {
             std::max(arc.ps.y, arc.pe.y)};
 }
 
+mat__limits_t curve_limits(const mat__curve_t &arc) {
+    if (arc.pc.x == arc.ps.x && arc.pc.x == arc.pe.x) return upright_arc_limits(arc);
+    return rounded_box(arc_limits(to_dcurve(arc)));
+}
+
+}  // namespace
+
+int32_t mat__trans_pt_limits(const mat__point_t *point, int32_t dx, int32_t dy, mat__limits_t *limits) {
+    CHECK(IS_PTR(point) && IS_PTR(limits));
+
+    *limits = expanded_box(box_around(*point), dx, dy);
+    return 0;
+}
+
+int32_t mat__trans_seg_limits(const mat__seg_t *seg, mat__limits_t *limits) {
+    CHECK(IS_PTR(seg) && IS_PTR(limits));
+
+    *limits = box_of(seg->ps, seg->pe);
+    return 0;
+}
+
+int32_t mat__trans_dcurve_limits(const mat__dcurve_t *dcurve, double radius, mat__dlimits_t *dlimits) {
+    CHECK(IS_PTR(dcurve) && IS_PTR(dlimits));
+
+    *dlimits = arc_limits(*dcurve, radius);
+    return 0;
+}
+
 int32_t mat__trans_curve_limits(const mat__curve_t *curve, mat__limits_t *limits) {
     CHECK(IS_PTR(curve) && IS_PTR(limits));
 
-    if (curve->pc.x == curve->ps.x && curve->pc.x == curve->pe.x) {
-        *limits = upright_arc_limits(*curve);
-        return 0;
-    }
-    const mat__dlimits_t box = arc_limits(to_dcurve(*curve), -1.0);
-    *limits = {round_i32(box.x_min), round_i32(box.y_min), round_i32(box.x_max), round_i32(box.y_max)};
+    *limits = curve_limits(*curve);
     return 0;
 }
 
 int32_t mat__trans_edge_limits(const mat__cont_rec_t *edge, mat__limits_t *limits) {
     CHECK(IS_PTR(edge) && IS_PTR(limits));
+    CHECK_AS(is_edge_rec(*edge), "((edge)->flags.type) & 0");
 
-    if (is_seg(*edge)) return mat__trans_seg_limits(&edge->e.seg, limits);
-    if (is_arc(*edge)) return mat__trans_curve_limits(&edge->e.curve, limits);
-    FAIL_CHECK("((edge)->flags.type) & 0");
+    *limits = is_seg(*edge) ? box_of(edge->e.seg.ps, edge->e.seg.pe) : curve_limits(edge->e.curve);
+    return 0;
 }
 
 // ---- Shapes ----
 
+namespace {
+
 // A slanted line with square caps is a turned rectangle: its outline has the corners.
-static int32_t slanted_line_limits(const mat__line_t &line, mat__limits_t *limits) {
+int32_t slanted_line_limits(const mat__line_t &line, mat__limits_t &limits) {
     mat__shape_t line_shape = {};
     TRY(mat__trans_sqr_line_shape(&line, &line_shape));
     CHECK(line_shape.type == MAT_SHAPE_CONT);
-    *limits = box_of(line_shape.s.cont);
-    TRY(mat__cont_free(line_shape.s.cont));
+    limits = box_of(line_shape.s.cont);
+    return mat__cont_free(line_shape.s.cont);
+}
+
+int32_t line_limits(const mat__line_t &line, mat__limits_t &limits) {
+    const auto [ps, pe] = line.seg;
+    const bool has_square_caps = line.w.cap == MAT_CAP_SQUARE && line.w.r > 0;
+    if (has_square_caps && ps.x != pe.x && ps.y != pe.y) return slanted_line_limits(line, limits);
+    limits = grown_box(box_of(ps, pe), line.w.r);
     return 0;
 }
 
-static mat__limits_t points_limits(const mat__points_t &points) {
+mat__limits_t points_limits(const mat__points_t &points) {
     mat__limits_t box = MAT_NO_LIMITS;
     for (int32_t i = 0; i < points.num_p; ++i) {
         if (!is_marker(points.p[i])) widen(box, points.p[i]);
@@ -133,45 +137,43 @@ static mat__limits_t points_limits(const mat__points_t &points) {
     return box;
 }
 
+mat__dlimits_t points_limits(const mat__dpoints_t &points) {
+    mat__dlimits_t box = MAT_NO_DLIMITS;
+    for (int32_t i = 0; i < points.num_p; ++i) {
+        if (!is_marker(points.p[i])) widen(box, dbox_of(points.p[i], points.p[i]));
+    }
+    return box;
+}
+
+}  // namespace
+
 int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits) {
     CHECK(IS_PTR(shape) && IS_PTR(limits));
 
     mat_uneven_arc arc;
     TRY(arc.replace_by_outline(shape));
-    switch (shape->type) {
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_POINT:
-        return mat__trans_pt_limits(&shape->s.point, 0, 0, limits);
+        *limits = box_around(shape->s.point);
+        return 0;
     case MAT_SHAPE_SEG:
-        return mat__trans_seg_limits(&shape->s.seg, limits);
+        *limits = box_of(shape->s.seg.ps, shape->s.seg.pe);
+        return 0;
     case MAT_SHAPE_CURVE:
-        return mat__trans_curve_limits(&shape->s.curve, limits);
-    case MAT_SHAPE_LINE: {
-        const mat__line_t line = shape->s.line;
-        const auto [ps, pe] = line.seg;
-        if (line.w.cap == MAT_CAP_SQUARE && line.w.r > 0 && ps.x != pe.x && ps.y != pe.y) {
-            return slanted_line_limits(line, limits);
-        }
-        TRY(mat__trans_seg_limits(&line.seg, limits));
-        *limits = grown_box(*limits, line.w.r);
+        *limits = curve_limits(shape->s.curve);
         return 0;
-    }
+    case MAT_SHAPE_LINE:
+        return line_limits(shape->s.line, *limits);
     case MAT_SHAPE_CIRCLE:
-    case MAT_SHAPE_SQUARE: {
-        const auto [pc, r] = shape->s.circle;
-        *limits = box_around(pc, r);
+    case MAT_SHAPE_SQUARE:
+        *limits = box_around(shape->s.circle.pc, shape->s.circle.r);
         return 0;
-    }
-    case MAT_SHAPE_RECT: {
-        const auto [pll, w, h] = shape->s.rect;
-        *limits = {pll.x, pll.y, sat_i32(int64_t{pll.x} + w), sat_i32(int64_t{pll.y} + h)};
+    case MAT_SHAPE_RECT:
+        *limits = box_of(shape->s.rect);
         return 0;
-    }
-    case MAT_SHAPE_ARC: {
-        const int64_t r = shape->s.arc.w.r;
-        TRY(mat__trans_curve_limits(arc_curve(&shape->s.arc), limits));
-        *limits = grown_box(*limits, r);
+    case MAT_SHAPE_ARC:
+        *limits = grown_box(curve_limits(shape->s.curve), shape->s.arc.w.r);
         return 0;
-    }
     case MAT_SHAPE_POLY:
         CHECK(shape->s.poly.num_p < 1 || IS_PTR(shape->s.poly.p));
         *limits = points_limits(shape->s.poly);
@@ -179,9 +181,10 @@ int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits
     case MAT_SHAPE_CONT:
         TRY(mat__cont_get_cont_limits(shape->s.cont, limits));
         return 0;
-    default:
-        FAIL_CHECK("shape->type & 0");
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("shape->type & 0");
 }
 
 int32_t mat__trans_shapes_limits(const mat__shape_t *shapes, int32_t n, mat__limits_t *limits) {
@@ -198,7 +201,7 @@ int32_t mat__trans_shapes_limits(const mat__shape_t *shapes, int32_t n, mat__lim
 int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center) {
     CHECK(IS_PTR(shape) && IS_PTR(center));
 
-    switch (shape->type) {
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_POINT:
     case MAT_SHAPE_CIRCLE:
     case MAT_SHAPE_SQUARE:
@@ -215,13 +218,15 @@ int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center)
         *center = moved_point(pll, w / 2, h / 2);
         return 0;
     }
-    default: {
-        mat__limits_t box;
-        TRY(mat__trans_shape_limits(shape, &box));
-        *center = centre_of(box);
-        return 0;
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
-    }
+    mat__limits_t box;
+    TRY(mat__trans_shape_limits(shape, &box));
+    *center = centre_of(box);
+    return 0;
 }
 
 // ---- Shapes in doubles ----
@@ -229,24 +234,22 @@ int32_t mat__trans_shape_center(const mat__shape_t *shape, mat__point_t *center)
 int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dlimits) {
     CHECK(IS_PTR(dshape) && IS_PTR(dlimits));
 
-    switch (dshape->type) {
-    case MAT_SHAPE_POINT: {
-        const mat__dpoint_t p = dshape->s.point;
-        *dlimits = {p.x, p.y, p.x, p.y};
+    switch (mat__shape_type_t(dshape->type)) {
+    case MAT_SHAPE_POINT:
+        *dlimits = dbox_of(dshape->s.point, dshape->s.point);
         return 0;
-    }
     case MAT_SHAPE_SEG:
     case MAT_SHAPE_LINE:
-        return mat_trans_dseg_limits(&dshape->s.seg, dlimits);
+        *dlimits = dbox_of(dshape->s.seg.ps, dshape->s.seg.pe);
+        return 0;
     case MAT_SHAPE_CURVE:
     case MAT_SHAPE_ARC:
-        return mat__trans_dcurve_limits(&dshape->s.curve, -1.0, dlimits);
-    case MAT_SHAPE_CIRCLE:
-    case MAT_SHAPE_SQUARE: {
-        const auto [pc, r] = dshape->s.circle;
-        *dlimits = {pc.x - r, pc.y - r, pc.x + r, pc.y + r};
+        *dlimits = arc_limits(dshape->s.curve);
         return 0;
-    }
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE:
+        *dlimits = box_around(dshape->s.circle.pc, dshape->s.circle.r);
+        return 0;
     case MAT_SHAPE_RECT: {
         const auto [pll, w, h] = dshape->s.rect;
         *dlimits = {pll.x, pll.y, pll.x + w, pll.y + h};
@@ -255,18 +258,14 @@ int32_t mat__trans_dshape_limits(const mat__dshape_t *dshape, mat__dlimits_t *dl
     case MAT_SHAPE_POLY: {
         const auto [p, n] = dshape->s.poly;
         CHECK(n < 1 || IS_PTR(p));
-        mat__dlimits_t box = MAT_NO_DLIMITS;
-        for (int32_t i = 0; i < n; ++i) {
-            if (is_marker(p[i])) continue;
-            box = {std::min(box.x_min, p[i].x), std::min(box.y_min, p[i].y), std::max(box.x_max, p[i].x),
-                   std::max(box.y_max, p[i].y)};
-        }
-        *dlimits = box;
+        *dlimits = points_limits(dshape->s.poly);
         return 0;
     }
-    default:
-        FAIL_CHECK("dshape->type & 0");
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("dshape->type & 0");
 }
 
 int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape) {
@@ -274,7 +273,7 @@ int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape
 
     *dshape = {};
     dshape->type = shape->type;
-    switch (shape->type) {
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_POINT:
         dshape->s.point = to_dpoint(shape->s.point);
         return 0;
@@ -305,12 +304,14 @@ int32_t mat__trans_shape2dshape(const mat__shape_t *shape, mat__dshape_t *dshape
         CHECK_ALLOC(dshape->s.poly.num_p > 0);
         CHECK(IS_PTR(shape->s.poly.p));
         dshape->s.poly.p = NEW_ARRAY(mat__dpoint_t, shape->s.poly.num_p);
-        CHECK_ALLOC((dshape->s.poly.p) != ((void *)0));
+        CHECK_ALLOC_AS(dshape->s.poly.p, "(dshape->s.poly.p) != ((void *)0)");
         std::transform(shape->s.poly.p, shape->s.poly.p + shape->s.poly.num_p, dshape->s.poly.p, to_dpoint);
         return 0;
-    default:
-        FAIL_CHECK("shape->type & 0");
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("shape->type & 0");
 }
 
 int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape) {
@@ -318,7 +319,7 @@ int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape
 
     *shape = {};
     shape->type = dshape->type;
-    switch (dshape->type) {
+    switch (mat__shape_type_t(dshape->type)) {
     case MAT_SHAPE_POINT:
         shape->s.point = round_point(dshape->s.point);
         return 0;
@@ -331,11 +332,9 @@ int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape
     case MAT_SHAPE_ARC:
         shape->s.arc.w = dshape->w;
         [[fallthrough]];
-    case MAT_SHAPE_CURVE: {
-        const mat__dcurve_t &c = dshape->s.curve;
-        shape->s.curve = {round_point(c.ps), round_point(c.pe), round_point(c.pc), {c.flags.cw, 0, 0}};
+    case MAT_SHAPE_CURVE:
+        shape->s.curve = round_curve(dshape->s.curve);
         return 0;
-    }
     case MAT_SHAPE_CIRCLE:
     case MAT_SHAPE_SQUARE:
         shape->s.circle = {round_point(dshape->s.circle.pc), round_i32(dshape->s.circle.r)};
@@ -351,12 +350,14 @@ int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape
         CHECK_ALLOC(shape->s.poly.num_p > 0);
         CHECK(IS_PTR(dshape->s.poly.p));
         shape->s.poly.p = NEW_ARRAY(mat__point_t, dshape->s.poly.num_p);
-        CHECK_ALLOC((shape->s.poly.p) != ((void *)0));
+        CHECK_ALLOC_AS(shape->s.poly.p, "(shape->s.poly.p) != ((void *)0)");
         std::transform(dshape->s.poly.p, dshape->s.poly.p + dshape->s.poly.num_p, shape->s.poly.p, round_point);
         return 0;
-    default:
-        FAIL_CHECK("shape->type & 0");
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("shape->type & 0");
 }
 
 // ---- Boxes ----
@@ -410,9 +411,7 @@ int32_t mat__trans_expand_limits_p(mat__limits_t *limits, const mat__point_t *po
 int32_t mat__trans_expand_limits_d(mat__limits_t *limits, int32_t dx, int32_t dy) {
     CHECK(IS_PTR(limits));
 
-    const auto [x_min, y_min, x_max, y_max] = *limits;
-    *limits = {sat_i32(int64_t{x_min} - dx), sat_i32(int64_t{y_min} - dy), sat_i32(int64_t{x_max} + dx),
-               sat_i32(int64_t{y_max} + dy)};
+    *limits = expanded_box(*limits, dx, dy);
     return 0;
 }
 

@@ -6,14 +6,9 @@
 //
 // Each polygon ends on its own first point; the next entry begins another one.
 #define MAT_MODULE "mat/mat_trans"
-#include "kernel/trans/trans_point_list.h"
-
-#include <cmath>
-
-#include "kernel/base/check.h"
 #include "kernel/base/memory.h"
 #include "kernel/base/num.h"
-#include "kernel/base/records.h"
+#include "kernel/trans/trans.h"
 #include "mat/cont.h"
 
 namespace {
@@ -54,34 +49,30 @@ int32_t mat__trans_poly_add_point(mat__points_t *poly, const mat__point_t *pt, i
 
 namespace {
 
-int32_t add_curve(const mat__cont_rec_t &edge, bool alone, int32_t mode, mat__points_t *points) {
-    mat__curve_t curve = edge.e.curve;
-    const bool cw = curve.flags.cw;
-    const int32_t own_angle_code = cw ? MAT_POLY_MARK_CW_ANGLE : MAT_POLY_MARK_CCW_ANGLE;
-    const bool full_circle = alone && same_point(curve.ps, curve.pe);
+// Appends the end of an arc, and before it whatever the mode needs to say how the arc gets there.
+int32_t add_curve(const mat__curve_t &arc, bool is_alone, int32_t mode, mat__points_t &points) {
+    const int32_t angle_code = arc.flags.cw ? MAT_POLY_MARK_CW_ANGLE : MAT_POLY_MARK_CCW_ANGLE;
     if (mode == MAT_POLY_MARK_CENTRE) {
-        TRY(mat__trans_poly_add_point(points, &curve.pc, mode, cw));
-    } else if (full_circle) {
-        TRY(mat__trans_poly_add_point(points, &curve.pc, is_angle_code(mode) ? own_angle_code : mode, 0));
+        TRY(mat__trans_poly_add_point(&points, &arc.pc, mode, arc.flags.cw));
+    } else if (is_alone && same_point(arc.ps, arc.pe)) {
+        TRY(mat__trans_poly_add_point(&points, &arc.pc, is_angle_code(mode) ? angle_code : mode, 0));
     } else if (is_angle_code(mode)) {
-        double w, ang, sweep;
-        TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
-        return mat__trans_poly_add_point(points, &curve.pe, own_angle_code, sweep * 180 / MAT_PI);
+        return mat__trans_poly_add_point(&points, &arc.pe, angle_code, mat_trans_polar(arc).sweep * 180 / MAT_PI);
     }
-    return mat__trans_poly_add_point(points, &curve.pe, 0, 0);
+    return mat__trans_poly_add_point(&points, &arc.pe, 0, 0);
 }
 
-int32_t mat_trans_poly_to_points(const mat__cont_rec_t *poly, int32_t mode, mat__points_t *points) {
+int32_t mat_trans_poly_to_points(const mat__cont_rec_t *poly, int32_t mode, mat__points_t &points) {
     CHECK(IS_CHECKED_POLY(poly));
 
     const auto edges = edges_of(poly);
     if (edges.first == edges.last) return 0;
-    TRY(mat__trans_poly_add_point(points, &edges.first->e.seg.ps, 0, 0));
+    TRY(mat__trans_poly_add_point(&points, &start_of(*edges.first), 0, 0));
     for (const mat__cont_rec_t &edge : edges) {
         if (is_arc(edge)) {
-            TRY(add_curve(edge, poly->e.poly.nedge == 1, mode, points));
+            TRY(add_curve(edge.e.curve, poly->e.poly.nedge == 1, mode, points));
         } else {
-            TRY(mat__trans_poly_add_point(points, &edge.e.seg.pe, 0, 0));
+            TRY(mat__trans_poly_add_point(&points, &end_of(edge), 0, 0));
         }
     }
     return 0;
@@ -117,7 +108,7 @@ int32_t mat__trans_cont_to_poly(const mat__cont_rec_t *cont, int32_t mode, mat__
         std::stable_sort(polys.begin(), polys.end(),
                          [](const sized_poly_t &a, const sized_poly_t &b) { return a.area > b.area; });
         for (const sized_poly_t &one : polys)
-            TRY(mat_trans_poly_to_points(one.poly, mode, poly_p));
+            TRY(mat_trans_poly_to_points(one.poly, mode, *poly_p));
         return 0;
     });
 }
@@ -126,7 +117,7 @@ int32_t mat__trans_cont_to_poly(const mat__cont_rec_t *cont, int32_t mode, mat__
 
 namespace {
 
-// The point before entry i, markers left out.
+// Finds the point before entry i, markers left out.
 int32_t point_before(const mat__point_t *p, int32_t i, mat__point_t &before) {
     int32_t j = 1;
     while (j < 3 && i - j >= 0 && is_marker(p[i - j]))
@@ -172,18 +163,16 @@ int32_t read_edge(const mat__points_t &poly, int32_t &i, mat__cont_rec_t &edge, 
 }
 
 // Among short edges a huge arc of nearly a full turn was meant as the small one between the same points.
-int32_t flip_large_arcs(mat__cont_rec_t *edges, int32_t ne) {
+void flip_large_arcs(mat__cont_rec_t *edges, int32_t ne) {
     double sum = 0;
     for (int32_t i = 0; i < ne; ++i)
         sum += point_dist(edges[i].e.seg.ps, edges[i].e.seg.pe);
     const double mean = sum / ne;
     for (int32_t i = 0; i < ne; ++i) {
         if (!is_arc(edges[i])) continue;
-        double w, ang, sweep;
-        TRY(mat__trans_curve_representation(0, &edges[i].e.curve, &w, &ang, &sweep));
-        if (sweep > NEAR_FULL_SWEEP && w > 10 * mean) edges[i].e.curve.flags.cw ^= 1;
+        const mat_trans_polar_t polar = mat_trans_polar(edges[i].e.curve);
+        if (polar.sweep > NEAR_FULL_SWEEP && polar.diameter > 10 * mean) edges[i].e.curve.flags.cw ^= 1;
     }
-    return 0;
 }
 
 int32_t read_edges(const mat__points_t &poly, uint16_t flags, mat__cont_rec_t *edges, int32_t &ne) {
@@ -195,7 +184,7 @@ int32_t read_edges(const mat__points_t &poly, uint16_t flags, mat__cont_rec_t *e
         TRY(read_edge(poly, i, edge, has_circle));
         if (!one_chain && i < poly.num_p - 1 && same_point(edge.e.seg.pe, start)) start = poly.p[++i];
     }
-    if ((flags & 1) && !has_circle) TRY(flip_large_arcs(edges, ne));
+    if ((flags & 1) && !has_circle) flip_large_arcs(edges, ne);
     return 0;
 }
 
@@ -209,7 +198,7 @@ int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t flags, mat_
     if (poly->num_p < 2) return 0;
     CHECK(IS_PTR(poly->p));
     mat__cont_rec_t *edges = NEW_ARRAY(mat__cont_rec_t, poly->num_p - 1);
-    CHECK_ALLOC((edges) != ((void *)0));
+    CHECK_ALLOC_AS(edges, "(edges) != ((void *)0)");
     int32_t ne = 0;
     if (const int32_t status = read_edges(*poly, flags, edges, ne)) {
         FREE_ARRAY(edges);

@@ -6,16 +6,14 @@
 #include "kernel/base/memory.h"
 #include "kernel/base/num.h"
 #include "kernel/base/vec2.h"
-#include "kernel/trans/trans_arc.h"
+#include "kernel/trans/trans.h"
 #include "mat/cont.h"
 
 // ---- Rotations, clockwise ----
 
 int32_t mat__trans_rotate_point(const mat__point_t *pt, const mat__point_t *pc, double sin_fi, double cos_fi,
                                 mat__point_t *pt_p) {
-    // clang-format off
     CHECK(SIZE_OF(sin_fi*sin_fi + cos_fi*cos_fi -1) < 0.000001);
-    // clang-format on
     CHECK(IS_PTR(pt) && IS_PTR(pc) && IS_PTR(pt_p));
 
     const auto [dx, dy] = between(*pc, *pt);
@@ -47,8 +45,6 @@ int32_t mat__trans_rotate_seg_fi(const mat__seg_t *seg, const mat__point_t *pc, 
 
 int32_t mat_trans_rotate_curve(const mat__curve_t *curve, const mat__point_t *pc, double sin_fi, double cos_fi,
                                mat__curve_t *curve_p) {
-    CHECK(IS_PTR(curve) && IS_PTR(curve_p));
-
     mat__curve_t turned = *curve;
     TRY(mat__trans_rotate_point(&curve->ps, pc, sin_fi, cos_fi, &turned.ps));
     TRY(mat__trans_rotate_point(&curve->pe, pc, sin_fi, cos_fi, &turned.pe));
@@ -59,6 +55,8 @@ int32_t mat_trans_rotate_curve(const mat__curve_t *curve, const mat__point_t *pc
 
 int32_t mat__trans_rotate_curve_fi(const mat__curve_t *curve, const mat__point_t *pc, double fi,
                                    mat__curve_t *curve_p) {
+    CHECK(IS_PTR(curve) && IS_PTR(curve_p));
+
     return mat_trans_rotate_curve(curve, pc, std::sin(fi), std::cos(fi), curve_p);
 }
 
