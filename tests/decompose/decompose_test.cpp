@@ -91,6 +91,7 @@ TEST(decompose, pieces_cover_named_regions) {
          "3500000,1500000<2500000,1500000"},
         {"hole with a corner on the top", plate + "300000,600000 600000,600000 450000,900000"},
         {"low step", "0,0 0,100000 100000,100000 100000,100300 200000,100300 200000,0"},
+        {"needle beside a plate", test::square(0, 0, 900000) + " | 1000000,0 1000002,0 20000000,-7000000"},
         {"island in a hole", plate + test::hole(100000, 100000, 700000) + " | " + test::square(300000, 300000, 99999)},
         {"nearly full arc that ends at its top", "2000,99980>1970,-20 -1000,99936"},
         {"hole with a cusp", test::square(10300000, 5300000, 200000) +
@@ -160,6 +161,22 @@ TEST(decompose, an_edge_limit_below_that_of_a_trapezoid_loses_nothing) {
     test::decomposition_t way = test::MONOTONE;
     way.run = [](auto *cont, auto *list) { return mat__decompose_convex(cont, 1, MAT_DECOMPOSE_MONOTONE, list); };
     expect_cover(way, pieces_t(way, plane), plane);
+}
+
+TEST(decompose, smoothing_keeps_the_area_of_small_pieces) {
+    for (const std::string text :
+         {"0,0 0,400 500,400 500,0", "0,0 0,2000 2500,2000 2500,0", "-900,-100 -500,300 100000,300 100400,-100",
+          "281,97 200,-97 157,-456 -104,-214 -231,-80 -448,218 -70,202 106,217"}) {
+        const mat_cont_holder region = test::contour(text);
+        for (const int32_t max_edges : {0, 4}) {
+            mat_poly_list_holder pieces;
+            ASSERT_EQ(mat__decompose_convex(region, max_edges, MAT_DECOMPOSE_MONOTONE, &pieces), 0);
+            double area = 0;
+            for (int32_t i = 0; i < pieces.num; ++i)
+                area += test::area_of(pieces.polys[i]);
+            EXPECT_NEAR(area / test::area_of(region), 1, 0.1) << text;
+        }
+    }
 }
 
 TEST(decompose, pieces_cover_layers) {

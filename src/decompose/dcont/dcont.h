@@ -63,7 +63,7 @@ int32_t mat_dcont_split_polys(int32_t dcd, int32_t max_edges);
 
 // ---- Reading. Faces that are at most one unit high after rounding are left out. ----
 
-// The faces as bare islands, smoothed by 800 units where that leaves an area. Those without one are left out.
+// The faces as bare islands, smoothed by 800 units where that keeps their area.
 int32_t mat_dcont_get_polys(int32_t dcd, mat_dcont_polys &polys);
 
 // The faces nested into a contour in inherited order; null when there are none.

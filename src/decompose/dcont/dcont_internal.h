@@ -193,10 +193,8 @@ int32_t mat_dcont_make_poly(const mat__dcont_t &dcont, const mat_dcont_face_t &f
 int32_t mat_dcont_make_island(const mat__dcont_t &dcont, const mat_dcont_face_t &face, mat_cont_holder &poly);
 int32_t mat_dcont_make_islands(const mat__dcont_t &dcont, mat_dcont_polys &polys);
 
-// Whether a polygon has not collapsed to a line.
-bool mat_dcont_encloses_area(const mat__cont_rec_t *poly);
-
-// A polygon so low that it would collapse to a line keeps its outline; only edges that continue each other are joined.
+// A polygon that is hardly larger than the tolerance, and would lose much of its area, keeps its outline; only edges that
+// continue each other are joined.
 int32_t mat_dcont_smoothen(mat_cont_holder &poly, int32_t tol);
 int32_t mat_dcont_to_cont(const mat__dcont_t &dcont, mat_cont_holder &cont, int32_t tol);
 int32_t mat_dcont_to_cont_by_levels(const mat__dcont_t &dcont, mat_cont_holder &cont);

@@ -9,6 +9,7 @@
 #include "decompose/decompose/decompose_internal.h"
 #include "kernel/base/progress.h"
 #include "mat/cont.h"
+#include "mat/poly.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ constexpr int32_t ANGLES[] = {0, 90, 30, 45, 60, 120, 135, 150};     // degrees,
 constexpr int32_t MAX_RECORDS = 5000, MAX_RECORDS_SELECTED = 25000;  // An island of so many is subdivided at once.
 constexpr int32_t SIMPLE_RECORDS = 12;                               // Strips are no simpler than an island of so few.
 constexpr int32_t STRIPS = 3;
+constexpr double MIN_AREA = 1;  // square units; less is a piece that has collapsed to a line
 
 // ---- Rotations ----
 
@@ -36,6 +38,11 @@ int32_t mat_decompose_convex_dcont(const mat__cont_rec_t *island, int32_t max_ed
 int32_t cut_island(const mat__cont_rec_t *island, const mat__decompose_setup_t &setup, mat_pieces_t &pieces) {
     if (setup.mode == mat_decompose_mode::MONOTONE) return mat_decompose_convex_dcont(island, setup.max_edges, pieces);
     return mat_decompose_partition(island, setup, pieces);
+}
+
+bool encloses_area(const mat__cont_rec_t *piece) {
+    double area;
+    return mat__poly_calc_area(piece, &area) != 0 || std::fabs(area) >= MIN_AREA;
 }
 
 int32_t mat_decompose_main(const mat__cont_rec_t *island, const mat__decompose_setup_t &setup, mat_pieces_t &pieces) {
@@ -57,7 +64,7 @@ int32_t mat_decompose_main(const mat__cont_rec_t *island, const mat__decompose_s
 
         for (mat_cont_holder &piece : found) {
             if (angle != 0) TRY(mat__cont_rotate_fi(piece, &centre, (360 - angle) * MAT_PI / 180));
-            pieces.push_back(std::move(piece));
+            if (encloses_area(piece)) pieces.push_back(std::move(piece));
         }
         return progress.close();
     }
