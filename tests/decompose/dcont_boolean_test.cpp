@@ -12,6 +12,8 @@
 #include "support/shapes.h"
 #include "support/stop.h"
 
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
+
 namespace {
 
 constexpr mat__cop_op_t OPS[] = {MAT_COP_OP_UNION, MAT_COP_OP_INTERSECT, MAT_COP_OP_DIFF};

@@ -8,7 +8,7 @@
 #include "support/regions.h"
 
 // The tracer is also tested on edges that no contour can hold.
-#include "decompose/dcont/dcont_internal.h"
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
 
 namespace {
 

@@ -8,7 +8,6 @@
 //     load        The polygons are the faces; flat arcs are segments, and junctions have no spikes.
 //     split arcs  Every edge is monotone in x and y.
 //     cut         Pairs of opposite horizontal edges run through the interior.
-//     boolean     The edges are those of the combined region, and they are traced.
 //     trace       The points are sorted, and the chain lists the smallest faces that the edges enclose.
 //     output      The faces are integer polygons.
 //
@@ -17,11 +16,14 @@
 
 #include <span>
 
-#include "decompose/dcont/dcont_types.h"
+#include "decompose/dcont/dcont.h"
 #include "kernel/base/arc.h"
 #include "kernel/base/dbox.h"
+#include "mat/cop.h"
 
 // ---- Records ----
+
+using mat_dcont_dshapes = mat_vector<mat__dshape_t>;
 
 struct mat__dcont_edge_t {
     mat__dcurve_t curve = {};  // A segment uses only the ends.
@@ -177,12 +179,10 @@ struct mat__dcont_cross_t {
 int32_t mat_dcont_nearest_crossing(const mat__dcont_t &dcont, const mat__dpoint_t &from, mat_dcont_side_t side,
                                    mat_ind_list &candidates, mat__dcont_cross_t &nearest);
 
-int32_t mat_dcont_point_relation(const mat__dcont_t &dcont, const mat__dpoint_t &point, mat__dcont_point_rel_t &rel);
-
 int32_t mat_dcont_cut_vertices(mat__dcont_t &dcont, bool selected);
 int32_t mat_dcont_split_big_polys(mat__dcont_t &dcont, int32_t max_edges, bool &changed);
 
-// ---- Output (dcont_output.cpp, dcont_levels.cpp) ----
+// ---- Output (dcont_output.cpp) ----
 
 constexpr int32_t DCONT_SMOOTH_TOL = 800;  // units by which smoothing moves an outline unless the caller says otherwise
 
@@ -197,79 +197,6 @@ int32_t mat_dcont_make_islands(const mat__dcont_t &dcont, mat_dcont_polys &polys
 // continue each other are joined.
 int32_t mat_dcont_smoothen(mat_cont_holder &poly, int32_t tol);
 int32_t mat_dcont_to_cont(const mat__dcont_t &dcont, mat_cont_holder &cont, int32_t tol);
-int32_t mat_dcont_to_cont_by_levels(const mat__dcont_t &dcont, mat_cont_holder &cont);
-
-// ---- Common points (dcont_intersect.cpp) ----
-
-// Appends the common points of two edges.
-int32_t mat_dcont_intersect_edges(const mat__dcont_edge_t &edge1, const mat__dcont_edge_t &edge2, mat__ip_t &ip);
-
-// Calls visit(edge index 1, edge index 2), which returns a status, for the pairs of edges whose boxes come close.
-template <class Visit>
-int32_t each_close_pair(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, Visit &&visit) {
-    constexpr double REACH = 2;  // units; the kernels round and snap, so they find points a little outside the boxes
-    mat_ind_list edges1, edges2;
-    TRY(mat_dcont_find_box(dcont1, dcont2.limits, edges1));
-    for (const int32_t e1 : edges1) {
-        TRY(mat_dcont_find_box(dcont2, dcont1.edge(e1).limits, edges2));
-        for (const int32_t e2 : edges2) {
-            if (!boxes_apart(dcont1.edge(e1).limits, dcont2.edge(e2).limits, REACH)) TRY(visit(e1, e2));
-        }
-    }
-    return 0;
-}
-
-int32_t mat_dcont_intersections(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, mat_dcont_int_points &points);
-
-// An edge that meets the other boundary, and the pieces into which the common points divide it, in their order.
-struct mat_dcont_split_t {
-    int32_t edge;
-    mat_dcont_edges pieces;
-};
-
-// The splits of the first (0) or second (1) contour of an intersection, by ascending edge. The record is not changed.
-int32_t mat_dcont_splits_of(const mat__dcont_t &dcont, int32_t which, mat_dcont_int_points points,
-                            mat_vector<mat_dcont_split_t> &splits);
-
-// Where an edge lies that meets the other boundary at most at its ends, or runs along it.
-int32_t mat_dcont_classify_edge(const mat__dcont_edge_t &edge, const mat__dcont_t &other,
-                                mat__dcont_point_rel_t &where);
-
-// ---- Boolean (dcont_boolean.cpp) ----
-
-// The first record becomes the result. After MAT_DCONT_ERR_INCONSISTENT it still describes its old region.
-int32_t mat_dcont_boolean(mat__dcont_t &dcont1, mat__dcont_t &dcont2, int32_t op);
-
-// ---- Relations and distances (dcont_relation.cpp, dcont_distance.cpp) ----
-
-// Without `refine` all boundaries that meet count as crossing. The second function finds the common points itself.
-int32_t mat_dcont_relation(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, const mat_dcont_int_points &points,
-                           bool refine, mat__dcont_relation_t &relation);
-int32_t mat_dcont_records_relation(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, bool refine,
-                                   mat__dcont_relation_t &relation);
-int32_t mat_dcont_shape_relation(const mat__shape_t &shape, const mat__dcont_t &dcont, bool refine,
-                                 mat__dcont_relation_t &relation);
-
-inline bool boundaries_meet(mat__dcont_relation_t relation) {
-    return relation == DCONT_RELATION_TOUCH || relation >= DCONT_RELATION_1_IN_2_TOUCH;
-}
-
-inline bool has_area(const mat__shape_t &shape) {
-    return shape.type & (MAT_SHAPE_LINE | MAT_SHAPE_CIRCLE | MAT_SHAPE_SQUARE | MAT_SHAPE_RECT | MAT_SHAPE_ARC |
-                         MAT_SHAPE_POLY | MAT_SHAPE_CONT);
-}
-
-// The points lie on the first and the second record; for DCONT_RELATION_1_IN_2 the other way round.
-int32_t mat_dcont_distance(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, mat__dcont_relation_t relation,
-                           mat_dcont_distance_t &distance);
-
-// The first point lies on a point, segment or curve. A shape with an area is the second record of mat_dcont_distance.
-int32_t mat_dcont_shape_distance(const mat__dcont_t &dcont, const mat__shape_t &shape, mat__dcont_relation_t relation,
-                                 mat_dcont_distance_t &distance);
-int32_t mat_dcont_point_distance_within(const mat__dcont_t &dcont, const mat__dpoint_t &point, double dist_max,
-                                        mat_dcont_distance_t &distance);
-int32_t mat_dcont_near_test(const mat__dcont_t &dcont, const mat__shape_t &shape, int32_t max_dist,
-                            mat__dcont_relation_t relation, double &dist, bool &is_near);
 
 // ---- Handles (dcont.cpp) ----
 
@@ -281,11 +208,4 @@ int32_t with_record(int32_t dcd, Work &&work) {
     mat__dcont_t *record = nullptr;
     TRY(mat_dcont_record_of(dcd, record));
     return mat_no_throw(MAT_DCONT_ERR_MEMORY, [&] { return work(*record); });
-}
-
-template <class Work>
-int32_t with_records(int32_t dcd1, int32_t dcd2, Work &&work) {
-    mat__dcont_t *first = nullptr;
-    TRY(mat_dcont_record_of(dcd1, first));
-    return with_record(dcd2, [&](mat__dcont_t &second) { return work(*first, second); });
 }

@@ -1,4 +1,4 @@
-// Horizontal rays in a double-precision contour: where a cut ends, and where a point lies.
+// Horizontal rays in a double-precision contour: where a cut ends.
 //
 // A ray runs through the interior when it crosses the boundary an odd number of times. An edge is counted unless the ray
 // is level with its lowest point, so that a vertex on the ray counts once where the boundary passes it, and twice or not
@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "decompose/dcont/dcont_internal.h"
-#include "kernel/query/query_inside.h"
+#include "mat/query.h"
 
 namespace {
 
@@ -121,21 +121,5 @@ int32_t mat_dcont_nearest_crossing(const mat__dcont_t &dcont, const mat__dpoint_
         }
     }
     if (ray.total_int % 2 == 1 || same_dpoint(ray.nearest.pt, from)) nearest = ray.nearest;
-    return 0;
-}
-
-int32_t mat_dcont_point_relation(const mat__dcont_t &dcont, const mat__dpoint_t &point, mat__dcont_point_rel_t &rel) {
-    rel = DCONT_REL_OUTSIDE;
-    if (boxes_apart(dcont.limits, box_around(point), 1.0)) return 0;
-
-    mat_dcont_dshapes edges;
-    TRY(mat_dcont_get_dshapes(dcont, {point.x, point.y, std::max(point.x, dcont.limits.x_max), point.y}, edges));
-    if (edges.empty()) return 0;
-
-    uint32_t crossings = 0;
-    uint8_t on_boundary = 0;
-    TRY(mat_query_dpoint_in_dshapes(&point, edges.data(), static_cast<int32_t>(edges.size()), &crossings,
-                                    &on_boundary));
-    rel = on_boundary ? DCONT_REL_BOUNDARY : crossings % 2 ? DCONT_REL_INSIDE : DCONT_REL_OUTSIDE;
     return 0;
 }

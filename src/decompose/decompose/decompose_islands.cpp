@@ -9,6 +9,7 @@
 #include "decompose/decompose/decompose_internal.h"
 #include "kernel/base/progress.h"
 #include "mat/cont.h"
+#include "mat/cop.h"
 #include "mat/poly.h"
 
 namespace {

@@ -3,7 +3,7 @@
 // The faces are taken by the area of their boxes, the largest first, and each claims the later ones that lie inside it.
 // The last claim holds, so a face ends up under the smallest face around it. Even levels are islands, odd ones holes.
 #define MAT_MODULE "mat/mat_dcont"
-#include "decompose/dcont/dcont_internal.h"
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
 #include "mat/cont.h"
 #include "mat/poly.h"
 

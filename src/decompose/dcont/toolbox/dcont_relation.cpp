@@ -4,8 +4,9 @@
 // part are divided at the common points: pieces on both sides of the other boundary mean a crossing, and pieces on one
 // side a touch. A stroke is its skeleton together with the distance that the skeleton keeps from the boundary.
 #define MAT_MODULE "mat/mat_dcont"
-#include "decompose/dcont/dcont_internal.h"
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
 #include "kernel/base/shapes.h"
+#include "kernel/query/query_inside.h"
 
 namespace {
 
@@ -169,6 +170,22 @@ int32_t line_relation(const mat__line_t *line, const mat__dcont_t &dcont, bool r
 }
 
 }  // namespace
+
+int32_t mat_dcont_point_relation(const mat__dcont_t &dcont, const mat__dpoint_t &point, mat__dcont_point_rel_t &rel) {
+    rel = DCONT_REL_OUTSIDE;
+    if (boxes_apart(dcont.limits, box_around(point), 1.0)) return 0;
+
+    mat_dcont_dshapes edges;
+    TRY(mat_dcont_get_dshapes(dcont, {point.x, point.y, std::max(point.x, dcont.limits.x_max), point.y}, edges));
+    if (edges.empty()) return 0;
+
+    uint32_t crossings = 0;
+    uint8_t on_boundary = 0;
+    TRY(mat_query_dpoint_in_dshapes(&point, edges.data(), static_cast<int32_t>(edges.size()), &crossings,
+                                    &on_boundary));
+    rel = on_boundary ? DCONT_REL_BOUNDARY : crossings % 2 ? DCONT_REL_INSIDE : DCONT_REL_OUTSIDE;
+    return 0;
+}
 
 int32_t mat_dcont_relation(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, const mat_dcont_int_points &points,
                            bool refine, relation_t &relation) {

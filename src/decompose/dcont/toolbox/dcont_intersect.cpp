@@ -1,7 +1,7 @@
 // The points that the boundaries of two double-precision contours have in common, the pieces into which they divide the
 // edges, and on which side of the other boundary such a piece lies.
 #define MAT_MODULE "mat/mat_dcont"
-#include "decompose/dcont/dcont_internal.h"
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
 #include "kernel/int/int.h"
 
 namespace {

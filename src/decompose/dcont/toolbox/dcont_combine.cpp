@@ -1,7 +1,6 @@
 // Boolean operations in double precision: of two handles, and of a list of operands.
 #define MAT_MODULE "mat/mat_dcont"
-#include "decompose/dcont/dcont.h"
-#include "decompose/dcont/dcont_internal.h"
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
 #include "kernel/base/progress.h"
 
 namespace {

@@ -8,7 +8,7 @@
 //        crossings contradict each other, and the operands still have all their edges for another try.
 //     4. The new graph is traced and replaces the first contour.
 #define MAT_MODULE "mat/mat_dcont"
-#include "decompose/dcont/dcont_internal.h"
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 // Intersections, relations and distances of the double-precision contours behind handles.
 #define MAT_MODULE "mat/mat_dcont"
-#include "decompose/dcont/dcont.h"
-#include "decompose/dcont/dcont_internal.h"
+#include "decompose/dcont/toolbox/dcont_toolbox.h"
 
 namespace {
 
