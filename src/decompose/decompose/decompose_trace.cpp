@@ -8,14 +8,12 @@
 #define MAT_MODULE "mat/mat_decompose"
 #include "contour/poly/poly_internal.h"
 #include "decompose/decompose/decompose_internal.h"
-#include "kernel/base/clock.h"
+#include "fill/fill/fill_walk.h"
 
 namespace {
 
 constexpr int32_t MAX_TINY_SIZE = 39;  // units; a piece that is no higher and no wider is left by rounding
 constexpr int32_t MAX_SLIVER_HEIGHT = 10, MAX_SLIVER_HEIGHT_SELECTED = 100;  // units between two cuts
-
-constexpr double SAME_DIRECTION = 1e-5;  // hours on the clock face
 
 class tracer_t {
 public:
@@ -30,18 +28,11 @@ public:
         return 0;
     }
 
-    // Brings the ends of the edges together by vertex. An odd number of them cannot be walked.
+    // An odd number of ends at a vertex cannot be walked.
     int32_t sort_points() {
-        mat_cop_cp_order(points);
-        mat_cop_cp_link(points);
-        for (int32_t first = 0, ng; first < points.size(); first += ng) {
-            for (ng = 1; is_at(first + ng, points[first].p);)
-                ++ng;
-            if (!SOFT_CHECK((ng % 2) == 0)) return MAT_DECOMPOSE_ERR_ARGUMENT;
-            for (int32_t np = first; np < first + ng; ++np)
-                points[np].nt = ng;
-        }
-        return 0;
+        if (mat_fill_sort_points(walk)) return 0;
+        mat_check_failed_softly("(ng % 2) == 0", MAT_MODULE, __LINE__);
+        return MAT_DECOMPOSE_ERR_ARGUMENT;
     }
 
     int32_t create_pieces(mat_pieces_t &pieces) {
@@ -56,59 +47,12 @@ public:
 private:
     mat_partition_graph_t &graph;
     const bool selected;
-    mat_cop_points_t points;
+    mat_fill_walk_t walk{graph.boundary};
+    mat_cop_points_t &points = walk.points;
     mat_vector<mat__cont_rec_t> records;  // the rounded edges of the piece in hand
-
-    const mat__cop_ledge_t &edge_at(int32_t np) const { return graph.boundary[points.edge_of(np).local_edge]; }
 
     bool is_at(int32_t np, const mat__dpoint_t &vertex) const {
         return np >= 0 && np < points.size() && same_dpoint(points[np].p, vertex);
-    }
-
-    // ---- The turn at a vertex ----
-
-    // The hours clockwise from the way back to a way on. Where the two leave together, it is none or a full turn,
-    // depending on the side to which they part.
-    double turn_between(int32_t arrival, int32_t departure) const {
-        const mat__cop_cp_t &back = points[arrival], &on = points[departure];
-        double turn = on.dir - back.dir;
-        if (MAT_CLOCK_TURN - turn < SAME_DIRECTION) turn -= MAT_CLOCK_TURN;
-        if (turn < -SAME_DIRECTION) turn += MAT_CLOCK_TURN;
-        if (std::fabs(turn) >= SAME_DIRECTION) return turn;
-
-        if (!selected && !back.is_arc && !on.is_arc) {
-            const mat__dcurve_t &in = edge_at(arrival).geom, &out = edge_at(departure).geom;
-            return cross(in.ps - in.pe, out.pe - out.ps) > MAT_SAME ? MAT_CLOCK_TURN : 0;
-        }
-        const bool parts_to_left = on.is_arc ? on.bend() == MAT_COP_BENDS_LEFT : back.bend() == MAT_COP_BENDS_RIGHT;
-        if (!parts_to_left) return turn;
-        return selected ? MAT_CLOCK_TURN : turn + MAT_CLOCK_TURN;
-    }
-
-    // Of two ways on in one direction, whether the first one bends further to the right.
-    bool wins_tie(int32_t arrival, int32_t candidate, int32_t best) const {
-        const mat__cop_bend_t bend = points[candidate].bend(), best_bend = points[best].bend();
-        if (bend != best_bend || bend == MAT_COP_STRAIGHT) return bend > best_bend;
-
-        const double r = edge_at(candidate).cons.curve.r, best_r = edge_at(best).cons.curve.r;
-        return radius_wins_tie(points[arrival].dir, r, best_r);
-    }
-
-    // The point at which the walk leaves a vertex, or MAT_COP_NONE.
-    int32_t next_point(int32_t arrival) const {
-        int32_t best = MAT_COP_NONE;
-        double best_turn = -1;
-        for (const int32_t step : {-1, 1}) {
-            for (int32_t np = arrival + step; is_at(np, points[arrival].p); np += step) {
-                if (points[np].nt == 0 || !points[np].is_start) continue;
-                const double turn = turn_between(arrival, np);
-                if (turn < best_turn - SAME_DIRECTION) continue;
-                if (turn <= best_turn + SAME_DIRECTION && !wins_tie(arrival, np, best)) continue;
-                best = np;
-                best_turn = turn;
-            }
-        }
-        return best;
     }
 
     int32_t report_unconnected(int32_t np) const {
@@ -123,7 +67,7 @@ private:
 
     // An edge that rounds to a point is left out, or an arc would become a full circle.
     void record_edge(int32_t from, int32_t to) {
-        const mat__cop_ledge_t &edge = edge_at(from);
+        const mat__cop_ledge_t &edge = walk.edge_at(from);
         const mat__point_t ps = round_point(points[from].p), pe = round_point(points[to].p);
         if (same_point(ps, pe) && (!edge.is_arc() || std::fabs(edge.cons.curve.sweep) <= MAT_PI)) return;
 
@@ -140,7 +84,7 @@ private:
             record_edge(cont_np, arrival);
             if (is_at(arrival, points[start].p)) return 0;
 
-            cont_np = next_point(arrival);
+            cont_np = mat_fill_next_point(walk, arrival, mat_fill_backwards::NONE);
             if (!SOFT_CHECK(cont_np >= 0)) return report_unconnected(arrival);
         }
     }
