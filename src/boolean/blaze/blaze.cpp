@@ -11,7 +11,6 @@
 #include "mat/poly.h"
 #include "mat/trans.h"
 
-namespace blaze {
 namespace {
 
 constexpr int32_t DEFAULT_ACCURACY = 2540;  // 0.25 mil.
@@ -30,11 +29,11 @@ using operands_t = std::span<const mat__cop_shape_t>;
 
 struct raster_holder : mat_no_copy {
     mat__raster_setup_t setup = {};
-    int32_t session = NONE;
+    int32_t session = MAT_BLAZE_NONE;
 
     ~raster_holder() { close(); }
     void close() {
-        if (session != NONE) mat__raster_close(std::exchange(session, NONE));
+        if (session != MAT_BLAZE_NONE) mat__raster_close(std::exchange(session, MAT_BLAZE_NONE));
     }
 };
 
@@ -55,7 +54,7 @@ int32_t rasterise(operands_t operands, int32_t accuracy, raster_holder &raster) 
     raster.setup = {limits, pixel, pixel / CIRCLE_STEPS_PER_PIXEL, 0, -1, 1};
     TRY(mat__raster_get(&raster.setup, &raster.session));
 
-    progress_t progress;
+    mat_blaze_progress_t progress;
     TRY(progress.open(std::ssize(operands)));
     const int32_t per_report = std::max(static_cast<int32_t>(operands.size()) / 10, 1);
     int32_t done = 0;
@@ -98,7 +97,7 @@ int32_t nest(mat_vector<mat__cont_rec_t *> &polys, int32_t tolerance, mat_cont_h
 }
 
 int32_t make_result(mat_vector<mat_cont_holder> &polys, int32_t pixel, int32_t tolerance, mat_cont_holder &result) {
-    progress_t progress;
+    mat_blaze_progress_t progress;
     TRY(progress.open(std::ssize(polys) + 1));
     mat_vector<mat__cont_rec_t *> kept;
     for (int64_t i = 0; i < std::ssize(polys); ++i) {
@@ -121,7 +120,7 @@ int32_t contourize(operands_t operands, int32_t accuracy, int32_t smoothing_over
         raster_holder raster;
         mat_vector<mat_cont_holder> polys;
         mat_cont_holder result;
-        progress_t progress;
+        mat_blaze_progress_t progress;
         TRY(progress.open(100));
         TRY(progress.step(30, [&] { return rasterise(operands, accuracy, raster); }));
         TRY(progress.step(30, [&] { return mat_blaze_trace(raster.session, raster.setup, polys); }));
@@ -146,23 +145,22 @@ int32_t clean(mat__cont_rec_t **cont, int32_t accuracy, int32_t smoothing_overri
 }
 
 }  // namespace
-}  // namespace blaze
 
 int32_t mat__blaze_do(const mat__cop_shape_t *shapes, int32_t num, mat__cont_rec_t **res_cont_p,
                       const mat__cop_setup_t *setup) {
     CHECK(IS_PTR(res_cont_p));
     CHECK(num == 0 || (num > 0 && IS_PTR(shapes)));
 
-    const int32_t accuracy = setup ? setup->prec_a : blaze::DEFAULT_ACCURACY;
-    return blaze::contourize({shapes, static_cast<size_t>(num)}, accuracy, blaze::NO_OVERRIDE, res_cont_p);
+    const int32_t accuracy = setup ? setup->prec_a : DEFAULT_ACCURACY;
+    return contourize({shapes, static_cast<size_t>(num)}, accuracy, NO_OVERRIDE, res_cont_p);
 }
 
 int32_t mat__blaze_clean(mat__cont_rec_t **cont, int32_t accuracy) {
-    return blaze::clean(cont, accuracy, blaze::NO_OVERRIDE);
+    return clean(cont, accuracy, NO_OVERRIDE);
 }
 
 int32_t mat__blaze_clean_simplify_control(mat__cont_rec_t **cont, int32_t accuracy) {
     int32_t tolerance = 0;
     TRY(configured_length("mat_blaze_simplify_tol", 0, tolerance));
-    return blaze::clean(cont, accuracy, tolerance);
+    return clean(cont, accuracy, tolerance);
 }

@@ -10,26 +10,24 @@
 #define MAT_MODULE "mat/mat_blaze"
 #include "boolean/blaze/blaze_internal.h"
 
-namespace blaze {
-
-int32_t graph_t::add_point(int32_t x, int64_t y, bool is_mid) {
-    points.push_back({x, sat_i32(y), {NONE, NONE}, is_mid});
+int32_t mat_blaze_graph_t::add_point(int32_t x, int64_t y, bool is_mid) {
+    points.push_back({x, sat_i32(y), {MAT_BLAZE_NONE, MAT_BLAZE_NONE}, is_mid});
     return static_cast<int32_t>(points.size()) - 1;
 }
 
-void graph_t::add_seg(int32_t pt1, int32_t pt2) {
+void mat_blaze_graph_t::add_seg(int32_t pt1, int32_t pt2) {
     for (const int32_t end : {pt1, pt2}) {
         int32_t *both = points[end].segs;
-        assert(both[1] == NONE);
-        both[both[0] != NONE] = static_cast<int32_t>(segs.size());
+        assert(both[1] == MAT_BLAZE_NONE);
+        both[both[0] != MAT_BLAZE_NONE] = static_cast<int32_t>(segs.size());
     }
     segs.push_back({pt1, pt2, 0, false});
 }
 
 // Adds the horizontal segments. In both lists left and right ends alternate. Taken from left to right, the corners that
 // are not shared begin and end a segment in turn.
-void graph_t::join_rows(std::span<const int32_t> bottoms) {
-    int32_t begun = NONE;
+void mat_blaze_graph_t::join_rows(std::span<const int32_t> bottoms) {
+    int32_t begun = MAT_BLAZE_NONE;
     for (size_t t = 0, b = 0; t < tops.size() || b < bottoms.size();) {
         bool take_top = b == bottoms.size();
         if (t < tops.size() && b < bottoms.size()) {
@@ -43,12 +41,12 @@ void graph_t::join_rows(std::span<const int32_t> bottoms) {
             take_top = top_x != bottom_x ? top_x < bottom_x : t % 2 == 1;
         }
         const int32_t corner = take_top ? tops[t++] : bottoms[b++];
-        if (begun != NONE) add_seg(begun, corner);
-        begun = begun == NONE ? corner : NONE;
+        if (begun != MAT_BLAZE_NONE) add_seg(begun, corner);
+        begun = begun == MAT_BLAZE_NONE ? corner : MAT_BLAZE_NONE;
     }
 }
 
-void graph_t::add_row(std::span<const mat__raster_run_t> runs, int64_t centre, int32_t pixel) {
+void mat_blaze_graph_t::add_row(std::span<const mat__raster_run_t> runs, int64_t centre, int32_t pixel) {
     const int32_t half = pixel / 2;
     new_bottoms.clear();
     new_tops.clear();
@@ -74,14 +72,15 @@ void graph_t::add_row(std::span<const mat__raster_run_t> runs, int64_t centre, i
     tops.swap(new_tops);
 }
 
-void graph_t::compact() {
-    graph_t kept;
-    mat_vector<int32_t> new_index(points.size(), NONE);
+void mat_blaze_graph_t::compact() {
+    mat_blaze_graph_t kept;
+    mat_vector<int32_t> new_index(points.size(), MAT_BLAZE_NONE);
     const auto keep = [&](int32_t old) {
-        if (new_index[old] == NONE) new_index[old] = kept.add_point(points[old].x, points[old].y, points[old].is_mid);
+        if (new_index[old] == MAT_BLAZE_NONE)
+            new_index[old] = kept.add_point(points[old].x, points[old].y, points[old].is_mid);
         return new_index[old];
     };
-    for (const seg_t &seg : segs) {
+    for (const mat_blaze_seg_t &seg : segs) {
         if (seg.is_removed) continue;
         const int32_t pt1 = keep(seg.pt1);
         kept.add_seg(pt1, keep(seg.pt2));
@@ -93,5 +92,3 @@ void graph_t::compact() {
     points.assign(kept.points.begin(), kept.points.end());
     segs.assign(kept.segs.begin(), kept.segs.end());
 }
-
-}  // namespace blaze

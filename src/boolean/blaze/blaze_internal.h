@@ -14,36 +14,34 @@
 #include "kernel/base/progress.h"
 #include "mat/raster.h"
 
-namespace blaze {
+constexpr const char *MAT_BLAZE_PROGRESS_TEXT = "@$@#mat_blaze@$@#GENERAL@$@#493@$@#Fast contourize";
 
-constexpr const char *PROGRESS_TEXT = "@$@#mat_blaze@$@#GENERAL@$@#493@$@#Fast contourize";
-
-struct progress_t : mat_progress {
-    progress_t() : mat_progress(PROGRESS_TEXT, MAT_BLAZE_ERR_STOPPED, MAT_MODULE) {}
+struct mat_blaze_progress_t : mat_progress {
+    mat_blaze_progress_t() : mat_progress(MAT_BLAZE_PROGRESS_TEXT, MAT_BLAZE_ERR_STOPPED, MAT_MODULE) {}
 };
 
-constexpr int32_t NONE = -1;
+constexpr int32_t MAT_BLAZE_NONE = -1;
 
-struct point_t {
+struct mat_blaze_point_t {
     int32_t x, y;
-    int32_t segs[2];  // The second is NONE at the top of the newest row, where the boundary is still open.
+    int32_t segs[2];  // The second is MAT_BLAZE_NONE at the top of the newest row, where the boundary is still open.
     bool is_mid;      // The point lies on the centre of a row, and so on the true outline; corners of pixels do not.
 };
 
-struct seg_t {
+struct mat_blaze_seg_t {
     int32_t pt1, pt2;
     int32_t boundary;  // The number of the last walk that passed it, or 0.
     bool is_removed;
 };
 
 // A point of a boundary, and the segment by which a walk leaves it.
-struct cursor_t {
+struct mat_blaze_cursor_t {
     int32_t point, seg;
 };
 
-struct graph_t {
-    mat_vector<point_t> points;
-    mat_vector<seg_t> segs;
+struct mat_blaze_graph_t {
+    mat_vector<mat_blaze_point_t> points;
+    mat_vector<mat_blaze_seg_t> segs;
     mat_vector<int32_t> tops;  // The upper corners of the newest row's runs, from left to right.
 
     // Adds the row above the last one. An empty row closes all boundaries.
@@ -52,16 +50,16 @@ struct graph_t {
     // Drops removed segments and the points without a segment, and forgets the walks.
     void compact();
 
-    cursor_t start_of(int32_t seg) const { return {segs[seg].pt1, seg}; }
+    mat_blaze_cursor_t start_of(int32_t seg) const { return {segs[seg].pt1, seg}; }
 
     int32_t other_seg(int32_t point, int32_t seg) const {
         const int32_t *both = points[point].segs;
         return both[0] == seg ? both[1] : both[0];
     }
 
-    // One point further along the boundary. Its segment is NONE at an open end.
-    cursor_t next(cursor_t at) const {
-        const seg_t &seg = segs[at.seg];
+    // One point further along the boundary. Its segment is MAT_BLAZE_NONE at an open end.
+    mat_blaze_cursor_t next(mat_blaze_cursor_t at) const {
+        const mat_blaze_seg_t &seg = segs[at.seg];
         const int32_t point = seg.pt1 == at.point ? seg.pt2 : seg.pt1;
         return {point, other_seg(point, at.seg)};
     }
@@ -75,9 +73,7 @@ private:
 };
 
 // Straightens all boundaries, and lists a segment of each one that is closed and does not rise above y_limit.
-int32_t mat_blaze_simplify(graph_t &graph, int32_t pixel, int64_t y_limit, mat_vector<int32_t> &boundaries);
+int32_t mat_blaze_simplify(mat_blaze_graph_t &graph, int32_t pixel, int64_t y_limit, mat_vector<int32_t> &boundaries);
 
 // Reads all rows of a raster session, and appends the boundaries of what it covers as clockwise polygons.
 int32_t mat_blaze_trace(int32_t session, const mat__raster_setup_t &setup, mat_vector<mat_cont_holder> &polys);
-
-}  // namespace blaze

@@ -12,7 +12,6 @@
 #define MAT_MODULE "mat/mat_blaze"
 #include "boolean/blaze/blaze_internal.h"
 
-namespace blaze {
 namespace {
 
 constexpr double MAX_EXCESS = 2.0;      // The units by which removed points may shorten the boundary from one P0 on.
@@ -28,23 +27,24 @@ struct offset_t {
     int64_t x, y;
 };
 
-offset_t operator-(const point_t &to, const point_t &from) {
+offset_t operator-(const mat_blaze_point_t &to, const mat_blaze_point_t &from) {
     return {int64_t{to.x} - from.x, int64_t{to.y} - from.y};
 }
 
-double distance(const point_t &a, const point_t &b) {
+double distance(const mat_blaze_point_t &a, const mat_blaze_point_t &b) {
     return point_dist(mat__point_t{a.x, a.y}, mat__point_t{b.x, b.y});
 }
 
 class window_t {
 public:
-    window_t(graph_t &boundaries, int32_t pixel_size) : graph(boundaries), pixel(pixel_size) {}
+    window_t(mat_blaze_graph_t &boundaries, int32_t pixel_size) : graph(boundaries), pixel(pixel_size) {}
 
-    // Walks a boundary once, from a segment on. `closed_at` is a segment of it when the walk came round, or else NONE.
-    int32_t walk(int32_t start_seg, int32_t number, int64_t y_limit, progress_t &progress, int32_t *closed_at);
+    // Walks a boundary once, from a segment on. `closed_at` is a segment of it when the walk came round, or else MAT_BLAZE_NONE.
+    int32_t walk(int32_t start_seg, int32_t number, int64_t y_limit, mat_blaze_progress_t &progress,
+                 int32_t *closed_at);
 
 private:
-    point_t &p(int32_t i) { return graph.points[at[i].point]; }
+    mat_blaze_point_t &p(int32_t i) { return graph.points[at[i].point]; }
     bool fill();
     void advance();
     bool remove(int32_t count);
@@ -54,13 +54,13 @@ private:
     bool straighten();
     bool straighten_stair();
     bool cut_step();
-    bool shape_bump(const point_t &before, const point_t &after);
+    bool shape_bump(const mat_blaze_point_t &before, const mat_blaze_point_t &after);
 
-    graph_t &graph;
+    mat_blaze_graph_t &graph;
     int32_t pixel;
-    cursor_t at[4] = {};
+    mat_blaze_cursor_t at[4] = {};
     int32_t filled = 0;
-    int32_t start = NONE;  // The point at which the walk began.
+    int32_t start = MAT_BLAZE_NONE;  // The point at which the walk began.
     bool has_come_round = false;
     double excess = 0;
     int64_t steps = 0;
@@ -69,7 +69,7 @@ private:
 // Fills the empty places of the window. The result is false at an open end of the boundary.
 bool window_t::fill() {
     for (; filled < 4; ++filled) {
-        if (at[filled - 1].seg == NONE) return false;
+        if (at[filled - 1].seg == MAT_BLAZE_NONE) return false;
         at[filled] = graph.next(at[filled - 1]);
         has_come_round |= at[filled].point == start;
     }
@@ -84,12 +84,12 @@ void window_t::advance() {
 
 // Removes one or two points behind P0, unless fewer than three would remain.
 bool window_t::remove(int32_t count) {
-    const cursor_t kept = at[count + 1];
-    if (kept.seg != NONE && graph.next(kept).point == at[0].point) return false;
+    const mat_blaze_cursor_t kept = at[count + 1];
+    if (kept.seg != MAT_BLAZE_NONE && graph.next(kept).point == at[0].point) return false;
 
     for (int32_t i = 1; i <= count; ++i)
         graph.segs[at[i].seg].is_removed = true;
-    seg_t &bridge = graph.segs[at[0].seg];
+    mat_blaze_seg_t &bridge = graph.segs[at[0].seg];
     bridge.pt1 = at[0].point;
     bridge.pt2 = kept.point;
     int32_t *both = graph.points[kept.point].segs;
@@ -101,7 +101,7 @@ bool window_t::remove(int32_t count) {
 
 // P0 and P2 are midpoints: P1 goes when it lies in line with them, or nearly so.
 bool window_t::straighten() {
-    const point_t &p0 = p(0), &p1 = p(1), &p2 = p(2);
+    const mat_blaze_point_t &p0 = p(0), &p1 = p(1), &p2 = p(2);
     if ((p0.x == p1.x && p1.x == p2.x) || (p0.y == p1.y && p1.y == p2.y)) return remove(1);
 
     if (is_between(p1.x, p0.x, p2.x) && is_between(p1.y, p0.y, p2.y)) {
@@ -138,20 +138,20 @@ bool window_t::straighten_stair() {
 
 // Two corners lie between the midpoints P0 and P3: a step becomes its diagonal.
 bool window_t::cut_step() {
-    const point_t &p0 = p(0), &p1 = p(1), &p2 = p(2), &p3 = p(3);
+    const mat_blaze_point_t &p0 = p(0), &p1 = p(1), &p2 = p(2), &p3 = p(3);
     if (p0.x != p1.x || p1.y != p2.y || p2.x != p3.x) return false;
     if (std::abs(int64_t{mid_i32(p0.y, p3.y)} - p1.y) < STEP_TOLERANCE) return remove(2);
 
     const int32_t seg_before = graph.other_seg(at[0].point, at[0].seg);
-    if (p0.y != p3.y || seg_before == NONE || at[3].seg == NONE) return false;
-    const point_t &after = graph.points[graph.next(at[3]).point];
+    if (p0.y != p3.y || seg_before == MAT_BLAZE_NONE || at[3].seg == MAT_BLAZE_NONE) return false;
+    const mat_blaze_point_t &after = graph.points[graph.next(at[3]).point];
     return after.is_mid && shape_bump(graph.points[graph.next({at[0].point, seg_before}).point], after);
 }
 
 // A bump or a notch, between the points A and P4. It stays a rectangle where both neighbouring stretches are upright.
 // Where neither A nor P4 lies ahead of its foot in the direction of the top, the sides lean inward by the slopes of those
 // stretches. In any other case, that of the drawing included, the bump is flattened.
-bool window_t::shape_bump(const point_t &before, const point_t &after) {
+bool window_t::shape_bump(const mat_blaze_point_t &before, const mat_blaze_point_t &after) {
     const auto [run_in, rise_in] = p(0) - before;
     const auto [run_out, rise_out] = after - p(3);
     const auto [width, height] = p(2) - p(0);
@@ -186,8 +186,9 @@ bool window_t::apply_rules() {
     return !p(1).is_mid && p(3).is_mid && cut_step();
 }
 
-int32_t window_t::walk(int32_t start_seg, int32_t number, int64_t y_limit, progress_t &progress, int32_t *closed_at) {
-    *closed_at = NONE;
+int32_t window_t::walk(int32_t start_seg, int32_t number, int64_t y_limit, mat_blaze_progress_t &progress,
+                       int32_t *closed_at) {
+    *closed_at = MAT_BLAZE_NONE;
     at[0] = graph.start_of(start_seg);
     filled = 1;
     start = at[0].point;
@@ -209,8 +210,8 @@ int32_t window_t::walk(int32_t start_seg, int32_t number, int64_t y_limit, progr
 
 }  // namespace
 
-int32_t mat_blaze_simplify(graph_t &graph, int32_t pixel, int64_t y_limit, mat_vector<int32_t> &boundaries) {
-    progress_t progress;
+int32_t mat_blaze_simplify(mat_blaze_graph_t &graph, int32_t pixel, int64_t y_limit, mat_vector<int32_t> &boundaries) {
+    mat_blaze_progress_t progress;
     TRY(progress.open(std::ssize(graph.segs)));
     window_t window(graph, pixel);
     int32_t number = 0;
@@ -218,12 +219,10 @@ int32_t mat_blaze_simplify(graph_t &graph, int32_t pixel, int64_t y_limit, mat_v
         if (graph.segs[seg].is_removed || graph.segs[seg].boundary != 0) continue;
         int32_t closed_at;
         TRY(window.walk(seg, ++number, y_limit, progress, &closed_at));
-        const int32_t again = closed_at != NONE ? closed_at : seg;
+        const int32_t again = closed_at != MAT_BLAZE_NONE ? closed_at : seg;
         if (graph.segs[again].is_removed) continue;
         TRY(window.walk(again, number, y_limit, progress, &closed_at));
-        if (closed_at != NONE) boundaries.push_back(closed_at);
+        if (closed_at != MAT_BLAZE_NONE) boundaries.push_back(closed_at);
     }
     return progress.close();
 }
-
-}  // namespace blaze

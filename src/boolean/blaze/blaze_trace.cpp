@@ -5,7 +5,6 @@
 #include "contour/poly/poly_internal.h"
 #include "mat/poly.h"
 
-namespace blaze {
 namespace {
 
 constexpr int64_t FLUSH_GROWTH = 500'000;  // About this many segments are added between two flushes.
@@ -13,13 +12,13 @@ constexpr int64_t FLUSH_MARGIN = 4;        // A flush stays this many pixels bel
 constexpr int32_t ROWS_PER_REPORT = 100;
 
 // Takes a closed boundary out of the graph.
-int32_t mat_blaze_trace_poly(graph_t &graph, int32_t start_seg, mat_vector<mat_cont_holder> &polys) {
+int32_t mat_blaze_trace_poly(mat_blaze_graph_t &graph, int32_t start_seg, mat_vector<mat_cont_holder> &polys) {
     mat_vector<mat__cont_rec_t> edges;
-    for (cursor_t at = graph.start_of(start_seg); !graph.segs[at.seg].is_removed;) {
+    for (mat_blaze_cursor_t at = graph.start_of(start_seg); !graph.segs[at.seg].is_removed;) {
         graph.segs[at.seg].is_removed = true;
-        const point_t &from = graph.points[at.point];
+        const mat_blaze_point_t &from = graph.points[at.point];
         at = graph.next(at);
-        const point_t &to = graph.points[at.point];
+        const mat_blaze_point_t &to = graph.points[at.point];
         if (from.x != to.x || from.y != to.y) edges.push_back(seg_rec({from.x, from.y}, {to.x, to.y}));
     }
     const int32_t count = static_cast<int32_t>(edges.size());
@@ -32,8 +31,9 @@ int32_t mat_blaze_trace_poly(graph_t &graph, int32_t start_seg, mat_vector<mat_c
     return 0;
 }
 
-int32_t mat_blaze_make_polys(graph_t &graph, std::span<const int32_t> boundaries, mat_vector<mat_cont_holder> &polys) {
-    progress_t progress;
+int32_t mat_blaze_make_polys(mat_blaze_graph_t &graph, std::span<const int32_t> boundaries,
+                             mat_vector<mat_cont_holder> &polys) {
+    mat_blaze_progress_t progress;
     TRY(progress.open(std::ssize(boundaries)));
     for (const int32_t start_seg : boundaries) {
         TRY(mat_blaze_trace_poly(graph, start_seg, polys));
@@ -42,7 +42,7 @@ int32_t mat_blaze_make_polys(graph_t &graph, std::span<const int32_t> boundaries
     return progress.close();
 }
 
-int32_t mat_blaze_flush(graph_t &graph, int32_t pixel, int64_t y_limit, mat_vector<mat_cont_holder> &polys) {
+int32_t mat_blaze_flush(mat_blaze_graph_t &graph, int32_t pixel, int64_t y_limit, mat_vector<mat_cont_holder> &polys) {
     const mat_progress_freeze freeze;
     mat_vector<int32_t> boundaries;
     TRY(mat_blaze_simplify(graph, pixel, y_limit, boundaries));
@@ -51,10 +51,10 @@ int32_t mat_blaze_flush(graph_t &graph, int32_t pixel, int64_t y_limit, mat_vect
     return 0;
 }
 
-int32_t mat_blaze_scan_lines(int32_t session, const mat__raster_setup_t &setup, graph_t &graph,
+int32_t mat_blaze_scan_lines(int32_t session, const mat__raster_setup_t &setup, mat_blaze_graph_t &graph,
                              mat_vector<mat_cont_holder> &polys) {
     const int32_t pixel = setup.resolution;
-    progress_t progress;
+    mat_blaze_progress_t progress;
     TRY(progress.open(height_of(setup.limits) / pixel));
     int64_t centre = int64_t{setup.limits.y_min} + pixel / 2, growth = 0;
     for (int64_t row = 1;; ++row, centre += pixel) {
@@ -76,14 +76,12 @@ int32_t mat_blaze_scan_lines(int32_t session, const mat__raster_setup_t &setup, 
 }  // namespace
 
 int32_t mat_blaze_trace(int32_t session, const mat__raster_setup_t &setup, mat_vector<mat_cont_holder> &polys) {
-    graph_t graph;
+    mat_blaze_graph_t graph;
     mat_vector<int32_t> boundaries;
-    progress_t progress;
+    mat_blaze_progress_t progress;
     TRY(progress.open(100));
     TRY(progress.step(40, [&] { return mat_blaze_scan_lines(session, setup, graph, polys); }));
     TRY(progress.step(40, [&] { return mat_blaze_simplify(graph, setup.resolution, INT64_MAX, boundaries); }));
     TRY(progress.step(20, [&] { return mat_blaze_make_polys(graph, boundaries, polys); }));
     return progress.close();
 }
-
-}  // namespace blaze

@@ -7,13 +7,13 @@ namespace {
 constexpr int32_t FIRST_HANDLE = 141090;
 
 // A free slot is null. Sessions keep their addresses, because hosts hold pointers to their rows.
-mat_vector<std::shared_ptr<raster::session_t>> sessions;
+mat_vector<std::shared_ptr<mat_raster_session_t>> sessions;
 
 bool is_open(int32_t rsd) {
     return rsd >= FIRST_HANDLE && rsd - FIRST_HANDLE < std::ssize(sessions) && sessions[rsd - FIRST_HANDLE];
 }
 
-raster::session_t &session_of(int32_t rsd) {
+mat_raster_session_t &session_of(int32_t rsd) {
     return *sessions[rsd - FIRST_HANDLE];
 }
 
@@ -27,7 +27,7 @@ int32_t mat__raster_get(const mat__raster_setup_t *setup_st, int32_t *rsd_p) {
     CHECK(IS_PTR(setup_st) && IS_PTR(rsd_p));
 
     return mat_no_throw(MAT_RASTER_ERR_MEMORY, [&] {
-        auto session = std::allocate_shared<raster::session_t>(mat_allocator<raster::session_t>());
+        auto session = std::allocate_shared<mat_raster_session_t>(mat_allocator<mat_raster_session_t>());
         TRY(session->open(*setup_st));
         const auto slot = std::find(sessions.begin(), sessions.end(), nullptr) - sessions.begin();
         if (slot == std::ssize(sessions)) sessions.emplace_back();
@@ -82,7 +82,7 @@ int32_t mat__raster_int_line(const mat__raster_line_t *line1_p, const mat__raste
     const mat__raster_line_t line1 = *line1_p, line2 = *line2_p;
     *int_line_p = {};
     return mat_no_throw(MAT_RASTER_ERR_MEMORY, [&] {
-        raster::runs_t common;
+        mat_raster_runs_t common;
         for (int32_t i = 0, j = 0; i < line1.num_runs && j < line2.num_runs;) {
             const auto a = line1.runs[i].r, b = line2.runs[j].r;
             if (b.end > a.start && b.start < a.end) {

@@ -7,7 +7,6 @@
 #include "mat/query.h"
 #include "mat/trans.h"
 
-namespace raster {
 namespace {
 
 // The units by which a sample may leave the centre of its row, upward first.
@@ -22,7 +21,7 @@ int32_t seg_crossing(const mat__dpoint_t &ps, const mat__dpoint_t &pe, double y)
 
 }  // namespace
 
-int32_t contour_scanner::load(const mat__cont_rec_t *cont) {
+int32_t mat_raster_scanner_t::load(const mat__cont_rec_t *cont) {
     mat_vector<edge_t> loaded;
     loaded.reserve(rec_count(cont));
     for (const mat__cont_rec_t &rec : std::span(cont, rec_count(cont))) {
@@ -45,7 +44,7 @@ int32_t contour_scanner::load(const mat__cont_rec_t *cont) {
 }
 
 // Makes `active` the edges that any sample of a row can meet.
-void contour_scanner::activate(int64_t centre) {
+void mat_raster_scanner_t::activate(int64_t centre) {
     if (centre < last_centre) {  // A slice is rendered again after a failure.
         next_edge = 0;
         active.clear();
@@ -56,7 +55,7 @@ void contour_scanner::activate(int64_t centre) {
     std::erase_if(active, [&](const edge_t *edge) { return edge->y_max < centre - MAX_FALL; });
 }
 
-int32_t contour_scanner::add_arc_crossings(const edge_t &arc, double y) {
+int32_t mat_raster_scanner_t::add_arc_crossings(const edge_t &arc, double y) {
     const double rise = y - arc.curve.pc.y;
     const double half_chord = std::sqrt(std::max(0.0, arc.radius * arc.radius - rise * rise));
     if (half_chord < MAT_SAME) return 0;  // A tangent row does not cross.
@@ -71,7 +70,7 @@ int32_t contour_scanner::add_arc_crossings(const edge_t &arc, double y) {
 }
 
 // Collects the crossings at a height. A vertex there leaves a single one, so that the sample counts as failed.
-int32_t contour_scanner::sample(int64_t y) {
+int32_t mat_raster_scanner_t::sample(int64_t y) {
     crossings.clear();
     const double height = static_cast<double>(y);
     for (const edge_t *edge : active) {
@@ -90,7 +89,7 @@ int32_t contour_scanner::sample(int64_t y) {
 }
 
 // Leaves an even number of crossings, sorted, from a height at or near the centre of a row.
-int32_t contour_scanner::sample_near(int64_t centre) {
+int32_t mat_raster_scanner_t::sample_near(int64_t centre) {
     activate(centre);
     for (int64_t attempt = 0; attempt <= MAX_RISE + MAX_FALL; ++attempt) {
         TRY(sample(attempt <= MAX_RISE ? centre + attempt : centre - (attempt - MAX_RISE)));
@@ -104,7 +103,7 @@ int32_t contour_scanner::sample_near(int64_t centre) {
     return 0;
 }
 
-int32_t contour_scanner::render(bool draws, slice_t &slice) {
+int32_t mat_raster_scanner_t::render(bool draws, mat_raster_slice_t &slice) {
     const int64_t end = slice.lines_up_to(std::min<int64_t>(limits.y_max, slice.top));
     for (int64_t line = slice.first_line(limits.y_min); line < std::min(end, slice.size()); ++line) {
         TRY(sample_near(slice.centre(line)));
@@ -113,5 +112,3 @@ int32_t contour_scanner::render(bool draws, slice_t &slice) {
     }
     return 0;
 }
-
-}  // namespace raster

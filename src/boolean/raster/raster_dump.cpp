@@ -4,7 +4,6 @@
 #include "boolean/raster/raster_internal.h"
 #include "kernel/base/dump_file.h"
 
-namespace raster {
 namespace {
 
 mat_file file;         // It belongs to the session that was opened last.
@@ -40,15 +39,15 @@ void dump_shape(const mat__shape_t &shape, std::FILE *out) {
 
 }  // namespace
 
-void open_dump_if_wanted() {
+void mat_raster_open_dump_if_wanted() {
     if (!vez__log_print_debug("mat_raster")) return;
 
-    close_dump();
+    mat_raster_close_dump();
     file = mat_open_dump_file("/tmp/mat_raster");
     if (file) std::fputs("P\n", file.get());
 }
 
-void dump_element(const mat__raster_shape_t &element) {
+void mat_raster_dump_element(const mat__raster_shape_t &element) {
     if (!file) return;
 
     if (element.polarity != polarity) std::fputs(element.polarity ? "P\n" : "N\n", file.get());
@@ -58,18 +57,16 @@ void dump_element(const mat__raster_shape_t &element) {
     std::fprintf(file.get(), "S %d %d %d\n", static_cast<int32_t>(sym), x, y);
 }
 
-void dump_special(const mat__raster_special_t &special) {
+void mat_raster_dump_special(const mat__raster_special_t &special) {
     if (!file) return;
 
     std::fprintf(file.get(), "I %d\n", static_cast<int32_t>(special.sym));
     for (const mat__raster_shape_t &element : std::span(special.shapes, special.num_shapes))
-        dump_element(element);
+        mat_raster_dump_element(element);
     std::fputs("Q\n", file.get());
 }
 
-void close_dump() {
+void mat_raster_close_dump() {
     file.reset();
     polarity = 1;
 }
-
-}  // namespace raster

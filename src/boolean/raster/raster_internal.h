@@ -15,25 +15,23 @@
 #include "kernel/base/holders.h"
 #include "mat/raster.h"
 
-namespace raster {
-
-using runs_t = mat_vector<mat__raster_run_t>;
+using mat_raster_runs_t = mat_vector<mat__raster_run_t>;
 
 // The most rows that a slice or a symbol may hold: a bound on memory, far above the rows of any panel's slice.
-constexpr int64_t MAX_ROWS = 1 << 22;
+constexpr int64_t MAT_RASTER_MAX_ROWS = 1 << 22;
 
 // The lines from `first` up to, but without, `end`.
-struct lines_t {
+struct mat_raster_range_t {
     int64_t first, end;
 };
 
 // The rows that are being rendered, here called lines and counted from 0.
-struct slice_t {
+struct mat_raster_slice_t {
     int64_t x_min = 0, x_max = 0;  // Runs are clipped to these.
     int64_t bottom = 0, top = 0;
     int64_t pitch = 1;
     int64_t circle_step = 0;
-    mat_vector<runs_t> lines;
+    mat_vector<mat_raster_runs_t> lines;
 
     int64_t size() const { return std::ssize(lines); }
     int64_t centre(int64_t line) const { return bottom + pitch * line + pitch / 2; }
@@ -53,15 +51,15 @@ struct slice_t {
 
     // Unites a run with a line or subtracts it from the line. An empty or reversed run changes nothing.
     void paint(int64_t line, int64_t start, int64_t end, bool draws);
-    void paint(lines_t range, int64_t start, int64_t end, bool draws);
+    void paint(mat_raster_range_t range, int64_t start, int64_t end, bool draws);
 };
 
 // Scans a contour by the even-odd rule. It keeps the edges that are active at the last row, from slice to slice.
-class contour_scanner {
+class mat_raster_scanner_t {
 public:
     bool is_loaded() const { return !edges.empty(); }
     int32_t load(const mat__cont_rec_t *cont);
-    int32_t render(bool draws, slice_t &slice);
+    int32_t render(bool draws, mat_raster_slice_t &slice);
 
 private:
     struct edge_t {
@@ -84,31 +82,34 @@ private:
 };
 
 // Renders a plain shape. `outline` is the shape's own, and is loaded here if the shape needs it.
-int32_t render_shape(const mat__shape_t &shape, bool draws, contour_scanner &outline, slice_t &slice);
+int32_t mat_raster_render_shape(const mat__shape_t &shape, bool draws, mat_raster_scanner_t &outline,
+                                mat_raster_slice_t &slice);
 
 // What an element does to the picture.
-enum class polarity_t {
+enum class mat_raster_polarity_t {
     ERASES,
     DRAWS,
     BOTH
 };
 
 // A rasterised symbol.
-struct symbol_t {
+struct mat_raster_symbol_t {
     struct run_t {
         int32_t start, end;
         bool draws;
     };
-    polarity_t polarity = polarity_t::DRAWS;
+    mat_raster_polarity_t polarity = mat_raster_polarity_t::DRAWS;
     mat__limits_t limits = {};  // A symbol without runs is a point at its origin.
     mat_vector<run_t> runs;
     mat_vector<size_t> row_starts;  // Row i has the runs from row_starts[i] up to row_starts[i + 1].
 };
 
-int32_t mat_raster_symbol_map(const mat__raster_special_t &special, const mat__raster_setup_t &setup, symbol_t &symbol);
-void mat_raster_stamp_symbol(const symbol_t &symbol, mat__point_t offset, bool draws, slice_t &slice);
+int32_t mat_raster_symbol_map(const mat__raster_special_t &special, const mat__raster_setup_t &setup,
+                              mat_raster_symbol_t &symbol);
+void mat_raster_stamp_symbol(const mat_raster_symbol_t &symbol, mat__point_t offset, bool draws,
+                             mat_raster_slice_t &slice);
 
-class session_t : mat_no_copy {
+class mat_raster_session_t : mat_no_copy {
 public:
     int32_t open(const mat__raster_setup_t &wanted);
     int32_t add_special(const mat__raster_special_t &special);
@@ -128,10 +129,10 @@ private:
     };
     struct active_t {
         size_t entry;
-        contour_scanner outline;
+        mat_raster_scanner_t outline;
     };
 
-    void store(entry_t entry, polarity_t polarity, const mat__limits_t &limits);
+    void store(entry_t entry, mat_raster_polarity_t polarity, const mat__limits_t &limits);
     bool renders_before(size_t a, size_t b) const;
     void start_reading();
     void activate(int64_t slice_index);
@@ -140,24 +141,23 @@ private:
     mat__raster_setup_t setup = {};
     int64_t num_rows = 0;
     int64_t cur_line = -1;  // The next row to hand out, or -1 while elements may be added.
-    std::map<uint32_t, symbol_t, std::less<>, mat_allocator<std::pair<const uint32_t, symbol_t>>> symbols;
+    std::map<uint32_t, mat_raster_symbol_t, std::less<>, mat_allocator<std::pair<const uint32_t, mat_raster_symbol_t>>>
+        symbols;
     mat_vector<entry_t> entries;
-    polarity_t last_polarity = polarity_t::BOTH;
+    mat_raster_polarity_t last_polarity = mat_raster_polarity_t::BOTH;
     mat_vector<size_t> waiting;   // The entries that no slice has reached yet, the next one last.
     mat_vector<active_t> active;  // The entries of the current slice, in rendering order.
-    slice_t slice;
-    runs_t gaps;
+    mat_raster_slice_t slice;
+    mat_raster_runs_t gaps;
     mat__raster_line_t line = {};
 };
 
 // The intervals between x_min and x_max that the runs leave free.
-void find_gaps(const runs_t &runs, int32_t x_min, int32_t x_max, runs_t &gaps);
+void mat_raster_find_gaps(const mat_raster_runs_t &runs, int32_t x_min, int32_t x_max, mat_raster_runs_t &gaps);
 
 // ---- The debug dump: one file for the process, written only while it is open ----
 
-void open_dump_if_wanted();
-void dump_element(const mat__raster_shape_t &element);
-void dump_special(const mat__raster_special_t &special);
-void close_dump();
-
-}  // namespace raster
+void mat_raster_open_dump_if_wanted();
+void mat_raster_dump_element(const mat__raster_shape_t &element);
+void mat_raster_dump_special(const mat__raster_special_t &special);
+void mat_raster_close_dump();

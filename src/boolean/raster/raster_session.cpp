@@ -9,7 +9,6 @@
 #include "mat/cont.h"
 #include "mat/trans.h"
 
-namespace raster {
 namespace {
 
 constexpr int32_t DEFAULT_LINES_PER_SLICE = 256;
@@ -74,16 +73,16 @@ void widen_to_pitch(mat__shape_t &shape, const mat__limits_t &limits, int32_t pi
     }
 }
 
-polarity_t placed_polarity(polarity_t of_symbol, bool draws) {
-    if (draws || of_symbol == polarity_t::BOTH) return of_symbol;
-    return of_symbol == polarity_t::DRAWS ? polarity_t::ERASES : polarity_t::DRAWS;
+mat_raster_polarity_t placed_polarity(mat_raster_polarity_t of_symbol, bool draws) {
+    if (draws || of_symbol == mat_raster_polarity_t::BOTH) return of_symbol;
+    return of_symbol == mat_raster_polarity_t::DRAWS ? mat_raster_polarity_t::ERASES : mat_raster_polarity_t::DRAWS;
 }
 
 }  // namespace
 
 // ---- Collecting ----
 
-int32_t session_t::open(const mat__raster_setup_t &wanted) {
+int32_t mat_raster_session_t::open(const mat__raster_setup_t &wanted) {
     CHECK_ALLOC(wanted.resolution > 0);
     CHECK_ALLOC(wanted.lines_per_slice >= 0);
 
@@ -93,7 +92,7 @@ int32_t session_t::open(const mat__raster_setup_t &wanted) {
     const int64_t num_slices = std::max<int64_t>(1, divide_rounding_up(height, pitch * per_slice));
     num_rows = height < 0 ? 0 : std::min(height / pitch + 1, num_slices * per_slice);
     const int64_t num_lines = std::min(per_slice, num_rows);
-    CHECK_ALLOC(num_lines <= MAX_ROWS);
+    CHECK_ALLOC(num_lines <= MAT_RASTER_MAX_ROWS);
 
     slice.x_min = setup.limits.x_min;
     slice.x_max = setup.limits.x_max;
@@ -101,21 +100,21 @@ int32_t session_t::open(const mat__raster_setup_t &wanted) {
     slice.circle_step = setup.circle_step;
     slice.lines.resize(num_lines);
     entries.reserve(setup.expected_shapes < 0 ? DEFAULT_SHAPES : std::min(setup.expected_shapes, MAX_RESERVED_SHAPES));
-    open_dump_if_wanted();
+    mat_raster_open_dump_if_wanted();
     return 0;
 }
 
-int32_t session_t::add_special(const mat__raster_special_t &special) {
+int32_t mat_raster_session_t::add_special(const mat__raster_special_t &special) {
     CHECK_AS(!symbols.contains(special.sym), "!map->valid");
 
-    symbol_t symbol;
+    mat_raster_symbol_t symbol;
     TRY(mat_raster_symbol_map(special, setup, symbol));
     symbols.emplace(special.sym, std::move(symbol));
-    dump_special(special);
+    mat_raster_dump_special(special);
     return 0;
 }
 
-int32_t session_t::add(const mat__raster_shape_t &element) {
+int32_t mat_raster_session_t::add(const mat__raster_shape_t &element) {
     CHECK_AS(cur_line == -1, "rs->cur_line == -1");
     CHECK(element.kind == MAT_RASTER_KIND_SYMBOL || element.kind == MAT_RASTER_KIND_SHAPE);
 
@@ -124,7 +123,7 @@ int32_t session_t::add(const mat__raster_shape_t &element) {
     if (element.kind == MAT_RASTER_KIND_SYMBOL) {
         const auto [x, y, sym] = element.s.sym;
         CHECK(symbols.contains(sym));
-        const symbol_t &symbol = symbols.at(sym);
+        const mat_raster_symbol_t &symbol = symbols.at(sym);
         store(std::move(entry), placed_polarity(symbol.polarity, element.polarity), moved_box(symbol.limits, x, y));
         return 0;
     }
@@ -138,12 +137,12 @@ int32_t session_t::add(const mat__raster_shape_t &element) {
     mat__limits_t limits;
     TRY(mat__trans_shape_limits(&element.s.shape, &limits));
     widen_to_pitch(shape, limits, setup.resolution);
-    store(std::move(entry), element.polarity ? polarity_t::DRAWS : polarity_t::ERASES, limits);
+    store(std::move(entry), element.polarity ? mat_raster_polarity_t::DRAWS : mat_raster_polarity_t::ERASES, limits);
     return 0;
 }
 
-void session_t::store(entry_t entry, polarity_t polarity, const mat__limits_t &limits) {
-    const bool opens_layer = polarity != last_polarity || polarity == polarity_t::BOTH;
+void mat_raster_session_t::store(entry_t entry, mat_raster_polarity_t polarity, const mat__limits_t &limits) {
+    const bool opens_layer = polarity != last_polarity || polarity == mat_raster_polarity_t::BOTH;
     entry.layer = entries.empty() ? 0 : entries.back().layer + opens_layer;
     entry.x_min = limits.x_min;
     const int64_t slice_height = slice.pitch * setup.lines_per_slice, y_min = setup.limits.y_min;
@@ -155,11 +154,11 @@ void session_t::store(entry_t entry, polarity_t polarity, const mat__limits_t &l
 
 // ---- Reading ----
 
-bool session_t::renders_before(size_t a, size_t b) const {
+bool mat_raster_session_t::renders_before(size_t a, size_t b) const {
     return std::tie(entries[a].layer, entries[a].x_min, a) < std::tie(entries[b].layer, entries[b].x_min, b);
 }
 
-void session_t::start_reading() {
+void mat_raster_session_t::start_reading() {
     active.clear();
     waiting.resize(entries.size());
     std::iota(waiting.begin(), waiting.end(), size_t{0});
@@ -170,12 +169,12 @@ void session_t::start_reading() {
     cur_line = 0;
 
     for (const entry_t &entry : entries)
-        dump_element(entry.element);
-    close_dump();
+        mat_raster_dump_element(entry.element);
+    mat_raster_close_dump();
 }
 
 // Merges the entries that begin in a slice into the active ones, and drops those that have ended.
-void session_t::activate(int64_t slice_index) {
+void mat_raster_session_t::activate(int64_t slice_index) {
     const auto begun = std::partition_point(waiting.begin(), waiting.end(),
                                             [&](size_t entry) { return entries[entry].first_slice > slice_index; });
     mat_vector<active_t> merged;
@@ -190,18 +189,18 @@ void session_t::activate(int64_t slice_index) {
     active = std::move(merged);
 }
 
-int32_t session_t::render_slice(int64_t slice_index) {
+int32_t mat_raster_session_t::render_slice(int64_t slice_index) {
     const int64_t slice_height = slice.pitch * setup.lines_per_slice;
     slice.bottom = setup.limits.y_min + slice_height * slice_index;
     slice.top = std::min<int64_t>(setup.limits.y_max, slice.bottom + slice_height);
-    for (runs_t &runs : slice.lines)
+    for (mat_raster_runs_t &runs : slice.lines)
         runs.clear();
 
     activate(slice_index);
     for (auto &[entry, outline] : active) {
         const mat__raster_shape_t &element = entries[entry].element;
         if (element.kind == MAT_RASTER_KIND_SHAPE) {
-            TRY(render_shape(element.s.shape, element.polarity, outline, slice));
+            TRY(mat_raster_render_shape(element.s.shape, element.polarity, outline, slice));
         } else {
             const auto [x, y, sym] = element.s.sym;
             mat_raster_stamp_symbol(symbols.at(sym), {x, y}, element.polarity, slice);
@@ -210,19 +209,17 @@ int32_t session_t::render_slice(int64_t slice_index) {
     return 0;
 }
 
-int32_t session_t::next_line(mat__raster_line_t **line_p) {
+int32_t mat_raster_session_t::next_line(mat__raster_line_t **line_p) {
     if (cur_line == -1) start_reading();
     *line_p = nullptr;
     if (cur_line >= num_rows) return 0;
 
     const int64_t in_slice = cur_line % setup.lines_per_slice;
     if (in_slice == 0) TRY(render_slice(cur_line / setup.lines_per_slice));
-    if (!setup.positive_runs) find_gaps(slice.lines[in_slice], setup.limits.x_min, setup.limits.x_max, gaps);
-    runs_t &runs = setup.positive_runs ? slice.lines[in_slice] : gaps;
+    if (!setup.positive_runs) mat_raster_find_gaps(slice.lines[in_slice], setup.limits.x_min, setup.limits.x_max, gaps);
+    mat_raster_runs_t &runs = setup.positive_runs ? slice.lines[in_slice] : gaps;
     line = {sat_i32(slice.centre(in_slice)), runs.data(), sat_i32(runs.size()), sat_i32(runs.capacity())};
     ++cur_line;
     *line_p = &line;
     return 0;
 }
-
-}  // namespace raster

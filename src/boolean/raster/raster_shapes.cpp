@@ -7,7 +7,6 @@
 #include "kernel/base/rough_box.h"
 #include "mat/cont.h"
 
-namespace raster {
 namespace {
 
 // Within 4.5 degrees of an axis a round line is scanned as a contour, because a flat band moves too far in one row.
@@ -26,7 +25,7 @@ int64_t truncated(double value) {
     return static_cast<int64_t>(value);
 }
 
-void mat_raster_render_rect(int64_t x, int64_t y, int64_t w, int64_t h, bool draws, slice_t &slice) {
+void mat_raster_render_rect(int64_t x, int64_t y, int64_t w, int64_t h, bool draws, mat_raster_slice_t &slice) {
     const int64_t top = y + h > slice.top - slice.pitch / 2 ? slice.top : y + h;
     slice.paint({slice.first_line(y), slice.lines_up_to(top)}, x, x + w, draws);
 }
@@ -40,7 +39,7 @@ struct profile_t {
     int64_t height;  // The number of whole rows.
     int64_t excess;  // The units by which these overshoot the circle. Where they fall short, a partial row follows.
 
-    profile_t(int64_t true_radius, const slice_t &slice) {
+    profile_t(int64_t true_radius, const mat_raster_slice_t &slice) {
         const int64_t steps = true_radius / slice.circle_step;
         radius = slice.circle_step * steps + slice.circle_step / 2;
         step = steps >= COARSE_PROFILE_STEPS || 2 * radius <= slice.pitch ? slice.pitch : slice.circle_step;
@@ -57,7 +56,7 @@ struct profile_t {
     }
 };
 
-int32_t mat_raster_render_circle(const mat__point_t &pc, int64_t r, bool draws, slice_t &slice) {
+int32_t mat_raster_render_circle(const mat__point_t &pc, int64_t r, bool draws, mat_raster_slice_t &slice) {
     CHECK(slice.circle_step > 0);
     const profile_t profile(r, slice);
     CHECK(profile.step <= slice.pitch);
@@ -91,7 +90,7 @@ int32_t mat_raster_render_circle(const mat__point_t &pc, int64_t r, bool draws, 
 // The leading side is the one toward which the band moves as it rises. The end circles cover the rest of the end zones.
 class band_t {
 public:
-    band_t(const mat__line_t &stroke, bool draws_band, slice_t &target) : slice(target), draws(draws_band) {
+    band_t(const mat__line_t &stroke, bool draws_band, mat_raster_slice_t &target) : slice(target), draws(draws_band) {
         const auto [ps, pe] = stroke.seg;
         lower = ps.y >= pe.y ? pe : ps;
         upper = ps.y >= pe.y ? ps : pe;
@@ -171,7 +170,7 @@ private:
         }
     }
 
-    slice_t &slice;
+    mat_raster_slice_t &slice;
     bool draws;
     mat__point_t lower, upper;  // L and U in the drawing.
     double r;
@@ -196,7 +195,7 @@ bool needs_outline(const mat__line_t &line) {
 }
 
 // A line that needs no outline.
-int32_t mat_raster_render_line(const mat__line_t &line, bool draws, slice_t &slice) {
+int32_t mat_raster_render_line(const mat__line_t &line, bool draws, mat_raster_slice_t &slice) {
     const auto [ps, pe] = line.seg;
     const int64_t r = line.w.r;
     const mat__limits_t ends = rough_box(line.seg);
@@ -219,7 +218,8 @@ int32_t mat_raster_render_line(const mat__line_t &line, bool draws, slice_t &sli
     return 0;
 }
 
-int32_t render_outline(const mat__shape_t &shape, bool draws, contour_scanner &outline, slice_t &slice) {
+int32_t render_outline(const mat__shape_t &shape, bool draws, mat_raster_scanner_t &outline,
+                       mat_raster_slice_t &slice) {
     if (!outline.is_loaded()) {
         mat_cont_holder made;
         if (shape.type == MAT_SHAPE_LINE) TRY(mat__cont_line(&shape.s.line, &made));
@@ -231,7 +231,8 @@ int32_t render_outline(const mat__shape_t &shape, bool draws, contour_scanner &o
 
 }  // namespace
 
-int32_t render_shape(const mat__shape_t &shape, bool draws, contour_scanner &outline, slice_t &slice) {
+int32_t mat_raster_render_shape(const mat__shape_t &shape, bool draws, mat_raster_scanner_t &outline,
+                                mat_raster_slice_t &slice) {
     switch (shape.type) {
     case MAT_SHAPE_RECT: {
         const auto [pll, w, h] = shape.s.rect;
@@ -256,5 +257,3 @@ int32_t render_shape(const mat__shape_t &shape, bool draws, contour_scanner &out
         FAIL_CHECK("shape->shape.s.shape.type & 0");
     }
 }
-
-}  // namespace raster

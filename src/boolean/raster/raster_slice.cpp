@@ -3,10 +3,9 @@
 #define MAT_MODULE "mat/mat_raster"
 #include "boolean/raster/raster_internal.h"
 
-namespace raster {
 namespace {
 
-void unite(runs_t &row, int32_t start, int32_t end) {
+void unite(mat_raster_runs_t &row, int32_t start, int32_t end) {
     if (row.empty() || row.back().r.end < start) return row.push_back({{start, end}});
 
     const auto first = std::partition_point(row.begin(), row.end(), [&](auto run) { return run.r.end < start; });
@@ -19,7 +18,7 @@ void unite(runs_t &row, int32_t start, int32_t end) {
     row.erase(first + 1, last);
 }
 
-void subtract(runs_t &row, int32_t start, int32_t end) {
+void subtract(mat_raster_runs_t &row, int32_t start, int32_t end) {
     auto first = std::partition_point(row.begin(), row.end(), [&](auto run) { return run.r.end <= start; });
     if (first == row.end()) return;
 
@@ -38,7 +37,7 @@ void subtract(runs_t &row, int32_t start, int32_t end) {
 
 }  // namespace
 
-void slice_t::paint(int64_t line, int64_t start, int64_t end, bool draws) {
+void mat_raster_slice_t::paint(int64_t line, int64_t start, int64_t end, bool draws) {
     assert(line >= 0 && line < size());
     start = std::max(start, x_min);
     end = std::min(end, x_max);
@@ -46,12 +45,12 @@ void slice_t::paint(int64_t line, int64_t start, int64_t end, bool draws) {
     (draws ? unite : subtract)(lines[line], static_cast<int32_t>(start), static_cast<int32_t>(end));
 }
 
-void slice_t::paint(lines_t range, int64_t start, int64_t end, bool draws) {
+void mat_raster_slice_t::paint(mat_raster_range_t range, int64_t start, int64_t end, bool draws) {
     for (int64_t line = range.first; line < std::min(range.end, size()); ++line)
         paint(line, start, end, draws);
 }
 
-void find_gaps(const runs_t &runs, int32_t x_min, int32_t x_max, runs_t &gaps) {
+void mat_raster_find_gaps(const mat_raster_runs_t &runs, int32_t x_min, int32_t x_max, mat_raster_runs_t &gaps) {
     gaps.clear();
     int32_t start = x_min;
     for (const mat__raster_run_t &run : runs) {
@@ -60,5 +59,3 @@ void find_gaps(const runs_t &runs, int32_t x_min, int32_t x_max, runs_t &gaps) {
     }
     if (start < x_max) gaps.push_back({{start, x_max}});
 }
-
-}  // namespace raster

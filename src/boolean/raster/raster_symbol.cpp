@@ -3,12 +3,11 @@
 #define MAT_MODULE "mat/mat_raster"
 #include "boolean/raster/raster_internal.h"
 
-namespace raster {
 namespace {
 
 using elements_t = std::span<const mat__raster_shape_t>;
 
-int32_t load(session_t &session, const mat__raster_setup_t &setup, elements_t elements, bool inverted) {
+int32_t load(mat_raster_session_t &session, const mat__raster_setup_t &setup, elements_t elements, bool inverted) {
     TRY(session.open(setup));
     for (mat__raster_shape_t element : elements) {
         if (inverted) element.polarity = !element.polarity;
@@ -17,7 +16,7 @@ int32_t load(session_t &session, const mat__raster_setup_t &setup, elements_t el
     return 0;
 }
 
-void append_runs(const mat__raster_line_t &line, bool draws, symbol_t &symbol) {
+void append_runs(const mat__raster_line_t &line, bool draws, mat_raster_symbol_t &symbol) {
     for (const mat__raster_run_t &run : std::span(line.runs, line.num_runs))
         symbol.runs.push_back({run.r.start, run.r.end, draws});
 }
@@ -25,19 +24,19 @@ void append_runs(const mat__raster_line_t &line, bool draws, symbol_t &symbol) {
 }  // namespace
 
 int32_t mat_raster_symbol_map(const mat__raster_special_t &special, const mat__raster_setup_t &setup,
-                              symbol_t &symbol) {
+                              mat_raster_symbol_t &symbol) {
     if (smaller_side(special.limits) < setup.resolution) return 0;
-    CHECK_ALLOC(height_of(special.limits) / setup.resolution <= MAX_ROWS);
+    CHECK_ALLOC(height_of(special.limits) / setup.resolution <= MAT_RASTER_MAX_ROWS);
 
     const elements_t elements(special.shapes, special.num_shapes);
     const bool draws = std::ranges::any_of(elements, &mat__raster_shape_t::polarity);
     const bool erases = !std::ranges::all_of(elements, &mat__raster_shape_t::polarity);
-    if (erases) symbol.polarity = draws ? polarity_t::BOTH : polarity_t::ERASES;
+    if (erases) symbol.polarity = draws ? mat_raster_polarity_t::BOTH : mat_raster_polarity_t::ERASES;
 
     mat__raster_setup_t nested = setup;
     nested.limits = special.limits;
     nested.positive_runs = 1;
-    session_t drawn, erased;
+    mat_raster_session_t drawn, erased;
     TRY(load(drawn, nested, elements, false));
     if (erases) TRY(load(erased, nested, elements, true));
     for (;;) {
@@ -56,7 +55,8 @@ int32_t mat_raster_symbol_map(const mat__raster_special_t &special, const mat__r
     return 0;
 }
 
-void mat_raster_stamp_symbol(const symbol_t &symbol, mat__point_t offset, bool draws, slice_t &slice) {
+void mat_raster_stamp_symbol(const mat_raster_symbol_t &symbol, mat__point_t offset, bool draws,
+                             mat_raster_slice_t &slice) {
     if (symbol.runs.empty()) return;
 
     const int64_t lowest_line = slice.line_at(int64_t{symbol.limits.y_min} + offset.y);
@@ -64,10 +64,8 @@ void mat_raster_stamp_symbol(const symbol_t &symbol, mat__point_t offset, bool d
     for (int64_t line = std::max<int64_t>(lowest_line, 0); line < end_line; ++line) {
         const int64_t row = line - lowest_line;
         for (size_t i = symbol.row_starts[row]; i < symbol.row_starts[row + 1]; ++i) {
-            const symbol_t::run_t &run = symbol.runs[i];
+            const mat_raster_symbol_t::run_t &run = symbol.runs[i];
             slice.paint(line, int64_t{run.start} + offset.x, int64_t{run.end} + offset.x, run.draws == draws);
         }
     }
 }
-
-}  // namespace raster
