@@ -77,9 +77,9 @@ int32_t finish_poly(mat_cont_holder &poly, int32_t pixel, int32_t tolerance) {
         if (status && memory.saw_failure()) return MAT_BLAZE_ERR_MEMORY;
     }
     if (!IS_CHECKED_POLY(poly.cont)) {
-        uint8_t ok_p;
-        TRY(mat__poly_invisible(poly, pixel, &ok_p));
-        CHECK(ok_p);
+        uint8_t is_invisible;
+        TRY(mat__poly_invisible(poly, pixel, &is_invisible));
+        CHECK_AS(is_invisible, "ok_p");
         poly.reset();
     } else if (std::min(width_of(box_of(poly)), height_of(box_of(poly))) <= pixel) {
         poly.reset();

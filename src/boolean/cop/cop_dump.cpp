@@ -29,7 +29,7 @@ void dump_box(const mat__limits_t &box, std::FILE *fp) {
 void dump_shape(const mat__shape_t &shape, std::FILE *fp) {
     const mat__line_t &line = shape.s.line;
     const mat__arc_t &arc = shape.s.arc;
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_POINT:
         std::fputs("Point - N/I\n", fp);
         break;
@@ -57,7 +57,8 @@ void dump_shape(const mat__shape_t &shape, std::FILE *fp) {
     case MAT_SHAPE_CONT:
         mat_cop_dump_cont(shape.s.cont, fp);
         break;
-    default:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
         break;
     }
 }
@@ -136,7 +137,7 @@ bool mat_cop_env_is(const char *name, const char *value) {
 void mat_cop_dump_ops(std::span<const mat__cop_shape_t> operands) {
     const mat_file file = mat_open_dump_file(OPERAND_FILE);
     std::FILE *fp = file.get();
-    CHECK_VOID(fp != ((void *)0));
+    CHECK_AS(fp, "fp != ((void *)0)", void());
     mat_cop_write_ops(operands, fp);
 }
 

@@ -108,7 +108,7 @@ int32_t mat_util_shape_to_qshape(const mat__shape_t *m, mat__qshape_t *vf) {
     mat__qshape_t *f = vf;
     *f = {};
     f->type = m->type;
-    switch (m->type) {
+    switch (mat__shape_type_t(m->type)) {
     case MAT_SHAPE_POINT:
         f->s.point = to_q(m->s.point);
         return 0;
@@ -151,9 +151,10 @@ int32_t mat_util_shape_to_qshape(const mat__shape_t *m, mat__qshape_t *vf) {
     case MAT_SHAPE_CONT:
         TRY(mat_util_cont_to_qcont(m->s.cont, &f->s.cont));
         return 0;
-    default:
-        FAIL_CHECK("m->type & 0");
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("m->type & 0");
 }
 
 int32_t mat_util_cont_to_qcont(const mat__cont_rec_t *m, mat__qcont_rec_t **vf_p) {
@@ -185,7 +186,7 @@ int32_t mat_util_qshape_to_shape(const mat__qshape_t *vf, mat__shape_t *m) {
 
     const mat__qshape_t *f = vf;
     m->type = f->type;
-    switch (f->type) {
+    switch (mat__shape_type_t(f->type)) {
     case MAT_SHAPE_POINT:
         m->s.point = from_q(f->s.point);
         return 0;
@@ -227,9 +228,10 @@ int32_t mat_util_qshape_to_shape(const mat__qshape_t *vf, mat__shape_t *m) {
     case MAT_SHAPE_CONT:
         TRY(mat_util_qcont_to_cont(f->s.cont, &m->s.cont));
         return 0;
-    default:
-        FAIL_CHECK("f->type & 0");
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("f->type & 0");
 }
 
 int32_t mat_util_qcont_to_cont(const mat__qcont_rec_t *vf, mat__cont_rec_t **m_p) {

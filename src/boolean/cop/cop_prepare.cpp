@@ -101,8 +101,9 @@ int32_t mat_cop_shake_shape(mat__shape_t &shape, wave_t &wave) {
     const auto move = [&](std::initializer_list<mat__point_t *> points) {
         for (mat__point_t *p : points)
             *p = {sat_i32(int64_t{p->x} + wave.offset), sat_i32(int64_t{p->y} + wave.offset)};
+        wave.advance();
     };
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_LINE:
         move({&shape.s.line.seg.ps, &shape.s.line.seg.pe});
         break;
@@ -122,12 +123,16 @@ int32_t mat_cop_shake_shape(mat__shape_t &shape, wave_t &wave) {
         mat__trans_t translation = {};
         translation.offset = {wave.offset, wave.offset};
         TRY(mat__cont_trans(shape.s.cont, &translation));
+        wave.advance();
         break;
     }
-    default:
-        return 0;
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;
     }
-    wave.advance();
     return 0;
 }
 

@@ -28,11 +28,11 @@ int32_t mat_cop_le_arc_setup(mat__cop_ledge_t &edge) {
     mat__dcurve_t &arc = edge.geom;
     edge.type = MAT_CONT_TYPE_CURVE;
     TRY(mat__trans_dcurve_round(&arc, &edge.cons.curve.r));
-    const auto [dxs, dys] = arc.ps - arc.pc;
-    const auto [dxe, dye] = arc.pe - arc.pc;
-    CHECK((dxs != 0. || dys != 0.) && (dxe != 0. || dye != 0.));
+    CHECK_AS(!identical(arc.ps, arc.pc) && !identical(arc.pe, arc.pc),
+             "(dxs != 0. || dys != 0.) && (dxe != 0. || dye != 0.)");
 
-    const double start = std::atan2(dys, dxs), end = std::atan2(dye, dxe);
+    const mat__dpoint_t to_start = arc.ps - arc.pc, to_end = arc.pe - arc.pc;
+    const double start = std::atan2(to_start.y, to_start.x), end = std::atan2(to_end.y, to_end.x);
     const double full_turn = arc.flags.cw ? -MAT_FULL_TURN : MAT_FULL_TURN;
     const bool wraps = arc.flags.cw ? start <= end : start > end;
     edge.cons.curve.ang = start;

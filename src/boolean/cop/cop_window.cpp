@@ -59,7 +59,7 @@ int32_t copy_polys_in_window(const mat__cont_rec_t *cont, const mat__limits_t &w
 }  // namespace
 
 bool mat_cop_has_area(const mat__shape_t &shape) {
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_LINE:
         return shape.s.line.w.r > 0;
     case MAT_SHAPE_ARC:
@@ -72,9 +72,15 @@ bool mat_cop_has_area(const mat__shape_t &shape) {
         return shape.s.rect.w > 0 && shape.s.rect.h > 0;
     case MAT_SHAPE_POLY:
         return shape.s.poly.p && shape.s.poly.num_p > 2;
-    default:
-        return shape.type == MAT_SHAPE_CONT;
+    case MAT_SHAPE_CONT:
+        return true;
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return false;
 }
 
 mat__limits_t mat_cop_reach_of(const mat__shape_t &shape) {

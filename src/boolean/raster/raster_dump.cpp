@@ -11,7 +11,7 @@ uint8_t polarity = 1;  // The polarity that the file has announced last.
 
 void dump_shape(const mat__shape_t &shape, std::FILE *out) {
     const auto &s = shape.s;
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_LINE:
         std::fprintf(out, "l %d %d %d %d %d %s\n", s.line.seg.ps.x, s.line.seg.ps.y, s.line.seg.pe.x, s.line.seg.pe.y,
                      static_cast<int32_t>(s.line.w.r), s.line.w.cap == MAT_CAP_SQUARE ? "s" : "r");
@@ -32,7 +32,11 @@ void dump_shape(const mat__shape_t &shape, std::FILE *out) {
     case MAT_SHAPE_CONT:
         mat_cop_dump_cont(s.cont, out);
         break;
-    default:
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
         break;
     }
 }

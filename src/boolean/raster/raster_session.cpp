@@ -21,7 +21,7 @@ int64_t divide_rounding_up(int64_t dividend, int64_t divisor) {
 }
 
 bool is_too_thin(const mat__shape_t &shape, int32_t pitch) {
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_LINE:
         return static_cast<int32_t>(shape.s.line.w.r) < pitch / 4;
     case MAT_SHAPE_ARC:
@@ -31,9 +31,15 @@ bool is_too_thin(const mat__shape_t &shape, int32_t pitch) {
         return shape.s.circle.r < pitch / 4;
     case MAT_SHAPE_RECT:
         return shape.s.rect.w < pitch / 2 || shape.s.rect.h < pitch / 2;
-    default:
-        return false;
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return false;
 }
 
 // A line that leaves an axis direction by less than a row is put into that direction.
@@ -53,7 +59,7 @@ void mat_raster_snap_line(mat__line_t &line, const mat__limits_t &limits, int32_
 
 // Keeps a shape from falling between two rows.
 void widen_to_pitch(mat__shape_t &shape, const mat__limits_t &limits, int32_t pitch) {
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_LINE:
         mat_raster_snap_line(shape.s.line, limits, pitch);
         break;
@@ -68,7 +74,12 @@ void widen_to_pitch(mat__shape_t &shape, const mat__limits_t &limits, int32_t pi
         shape.s.rect.w = std::max(shape.s.rect.w, pitch);
         shape.s.rect.h = std::max(shape.s.rect.h, pitch);
         break;
-    default:
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
         break;
     }
 }

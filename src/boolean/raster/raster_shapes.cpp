@@ -233,7 +233,7 @@ int32_t render_outline(const mat__shape_t &shape, bool draws, mat_raster_scanner
 
 int32_t mat_raster_render_shape(const mat__shape_t &shape, bool draws, mat_raster_scanner_t &outline,
                                 mat_raster_slice_t &slice) {
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_RECT: {
         const auto [pll, w, h] = shape.s.rect;
         mat_raster_render_rect(pll.x, pll.y, w, h, draws, slice);
@@ -253,7 +253,12 @@ int32_t mat_raster_render_shape(const mat__shape_t &shape, bool draws, mat_raste
     case MAT_SHAPE_ARC:
     case MAT_SHAPE_CONT:
         return render_outline(shape, draws, outline, slice);
-    default:
-        FAIL_CHECK("shape->shape.s.shape.type & 0");
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("shape->shape.s.shape.type & 0");
 }

@@ -14,10 +14,10 @@ int32_t dcont_table_alloc = 0;
 
 int32_t grow_table() {
     const int32_t capacity = grown(dcont_table_alloc, dcont_table_alloc, MIN_TABLE_GROWTH);
-    mat__dcont_t **_new_buf = RESIZE_ARRAY(dcont_table, capacity);
-    CHECK_ALLOC(IS_PTR(_new_buf));
-    std::fill(_new_buf + dcont_table_alloc, _new_buf + capacity, nullptr);
-    dcont_table = _new_buf;
+    mat__dcont_t **table = RESIZE_ARRAY(dcont_table, capacity);
+    CHECK_AS(IS_PTR(table), "((ullong)(_new_buf) > 1000)", MAT_DCONT_ERR_MEMORY);
+    std::fill(table + dcont_table_alloc, table + capacity, nullptr);
+    dcont_table = table;
     dcont_table_alloc = capacity;
     return 0;
 }

@@ -106,7 +106,7 @@ int32_t mat_dcont_shape_distance(const mat__dcont_t &dcont, const mat__shape_t &
                                  mat_dcont_distance_t &distance) {
     distance = {};
     const auto &s = shape.s;
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_POINT:
         return mat_dcont_point_distance_within(dcont, to_dpoint(s.point), 0, distance);
     case MAT_SHAPE_SEG:
@@ -114,9 +114,17 @@ int32_t mat_dcont_shape_distance(const mat__dcont_t &dcont, const mat__shape_t &
     case MAT_SHAPE_CURVE:
         return edge_distance(dcont, mat_dcont_arc_edge(to_dcurve(s.curve), point_dist(s.curve.ps, s.curve.pc)),
                              distance);
-    default:
-        return area_distance(dcont, shape, relation, distance);
+    case MAT_SHAPE_LINE:
+    case MAT_SHAPE_CIRCLE:
+    case MAT_SHAPE_SQUARE:
+    case MAT_SHAPE_RECT:
+    case MAT_SHAPE_ARC:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return area_distance(dcont, shape, relation, distance);
 }
 
 int32_t mat_dcont_near_test(const mat__dcont_t &dcont, const mat__shape_t &shape, int32_t max_dist,

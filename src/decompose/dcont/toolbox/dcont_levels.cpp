@@ -73,7 +73,7 @@ int32_t append_island(const mat__dcont_t &dcont, const nodes_t &nodes, const nod
     mat_cont_holder poly;
     TRY(mat_dcont_make_poly(dcont, island.face, poly));
     if (!poly) return 0;
-    CHECK(((poly)->e.poly.flags.is_island));
+    CHECK_AS(is_island(poly), "((poly)->e.poly.flags.is_island)");
     TRY(mat__cont_add_phys_poly(poly, &cont));
 
     for (const int32_t hole : island.children) {

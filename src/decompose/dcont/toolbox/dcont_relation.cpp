@@ -207,7 +207,7 @@ int32_t mat_dcont_records_relation(const mat__dcont_t &dcont1, const mat__dcont_
 int32_t mat_dcont_shape_relation(const mat__shape_t &shape, const mat__dcont_t &dcont, bool refine,
                                  relation_t &relation) {
     relation = DCONT_RELATION_NONE;
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_POINT: {
         place_t where;
         TRY(mat_dcont_point_relation(dcont, to_dpoint(shape.s.point), where));
@@ -230,7 +230,9 @@ int32_t mat_dcont_shape_relation(const mat__shape_t &shape, const mat__dcont_t &
     case MAT_SHAPE_RECT:
     case MAT_SHAPE_CONT:
         return outline_relation(shape, dcont, refine, relation);
-    default:
-        FAIL_CHECK("shape->type != shape->type");
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("shape->type != shape->type");
 }
