@@ -15,7 +15,7 @@ struct cut_t {
 };
 using cuts_t = mat_vector<cut_t>;
 
-int32_t cut_at(mat__dcont_t &dcont, const cut_t &cut, mat_ind_list &scratch) {
+int32_t mat_dcont_cut_at(mat__dcont_t &dcont, const cut_t &cut, mat_ind_list &scratch) {
     mat__dcont_cross_t hit;
     TRY(mat_dcont_nearest_crossing(dcont, cut.from, cut.side, scratch, hit));
     if (hit.edge < 0) return 0;
@@ -37,7 +37,7 @@ int32_t cut_at(mat__dcont_t &dcont, const cut_t &cut, mat_ind_list &scratch) {
 int32_t make_cuts(mat__dcont_t &dcont, const cuts_t &cuts) {
     mat_ind_list scratch;
     for (const cut_t &cut : cuts)
-        TRY(cut_at(dcont, cut, scratch));
+        TRY(mat_dcont_cut_at(dcont, cut, scratch));
     return 0;
 }
 
@@ -48,7 +48,7 @@ int32_t climb_of(double dir) {
 }
 
 // Whether the boundary goes through a vertex monotonically in y, so that it needs no cut.
-int32_t vertex_passes(std::span<const mat__dcont_cp_t> vertex, bool &passes) {
+int32_t mat_dcont_vertex_passes(std::span<const mat__dcont_cp_t> vertex, bool &passes) {
     passes = false;
     if (vertex.size() != 2) return 0;
     CHECK(vertex[0].is_start != vertex[1].is_start);
@@ -92,7 +92,7 @@ int32_t mat_dcont_cut_vertices(mat__dcont_t &dcont, bool selected) {
     for (int32_t np = 0; np < dcont.num_points(); np += dcont.point(np).nt) {
         const mat__dcont_cp_t &cp = dcont.point(np);
         bool passes = false;
-        if (selected) TRY(vertex_passes(dcont.vertex_of(cp), passes));
+        if (selected) TRY(mat_dcont_vertex_passes(dcont.vertex_of(cp), passes));
         if (!passes) cuts.insert(cuts.end(), {{cp.pt, DCONT_LEFT}, {cp.pt, DCONT_RIGHT}});
     }
     return make_cuts(dcont, cuts);

@@ -11,7 +11,7 @@ bool has_points(const mat__dcont_edge_t &edge) {
 }
 
 // Links a new edge behind another one, or into an empty chain behind -1.
-int32_t insert_edge_after(mat__dcont_t &dcont, mat__dcont_edge_t edge, int32_t after) {
+int32_t mat_dcont_insert_edge_after(mat__dcont_t &dcont, mat__dcont_edge_t edge, int32_t after) {
     const mat__dcurve_t &c = edge.curve;
     if (has_points(edge)) {
         TRY(mat_query_edge_clock_dirs(edge.is_arc ? MAT_CONT_TYPE_CURVE : MAT_CONT_TYPE_SEG, c.ps.x, c.ps.y, c.pe.x,
@@ -29,7 +29,7 @@ int32_t insert_edge_after(mat__dcont_t &dcont, mat__dcont_edge_t edge, int32_t a
     return dcont.index.enter(cells_of(edge.limits), index);
 }
 
-int32_t remove_edge(mat__dcont_t &dcont, int32_t index) {
+int32_t mat_dcont_remove_edge(mat__dcont_t &dcont, int32_t index) {
     mat__dcont_edge_t &edge = dcont.edge(index);
     (edge.prev < 0 ? dcont.first : dcont.edge(edge.prev).next) = edge.next;
     (edge.next < 0 ? dcont.last : dcont.edge(edge.next).prev) = edge.prev;
@@ -71,19 +71,19 @@ int32_t mat_dcont_append_edges(mat__dcont_t &dcont, std::span<const mat__dcont_e
         dcont.local_edges.reserve(edges.size());
     }
     for (const mat__dcont_edge_t &edge : edges)
-        TRY(insert_edge_after(dcont, edge, dcont.last));
+        TRY(mat_dcont_insert_edge_after(dcont, edge, dcont.last));
     return 0;
 }
 
 int32_t mat_dcont_replace_edge(mat__dcont_t &dcont, int32_t index, std::span<const mat__dcont_edge_t> pieces) {
     int32_t after = index;
     for (const mat__dcont_edge_t &piece : pieces) {
-        TRY(insert_edge_after(dcont, piece, after));
+        TRY(mat_dcont_insert_edge_after(dcont, piece, after));
         after = dcont.edge(after).next;
         dcont.edge(after).is_cut = dcont.edge(index).is_cut;
     }
     dcont.edge(after).eop = dcont.edge(index).eop;
-    return remove_edge(dcont, index);
+    return mat_dcont_remove_edge(dcont, index);
 }
 
 int32_t mat_dcont_sort_points(mat__dcont_t &dcont) {

@@ -25,7 +25,7 @@ struct keep_rule_t {
     bool keeps_twins;
 };
 
-int32_t split_at_points(mat__dcont_t &dcont, int32_t which, const mat_dcont_int_points &points) {
+int32_t mat_dcont_split_at_points(mat__dcont_t &dcont, int32_t which, const mat_dcont_int_points &points) {
     mat_vector<mat_dcont_split_t> splits;
     TRY(mat_dcont_splits_of(dcont, which, points, splits));
     for (const mat_dcont_split_t &split : splits)
@@ -95,8 +95,8 @@ int32_t mat_dcont_boolean(mat__dcont_t &dcont1, mat__dcont_t &dcont2, int32_t op
     mat_dcont_int_points points;
     TRY(mat_dcont_intersections(dcont1, dcont2, points));
     if (!points.empty()) {
-        TRY(split_at_points(dcont1, 0, points));
-        TRY(split_at_points(dcont2, 1, points));
+        TRY(mat_dcont_split_at_points(dcont1, 0, points));
+        TRY(mat_dcont_split_at_points(dcont2, 1, points));
         TRY(mat_dcont_sort_points(dcont1));
         TRY(mat_dcont_sort_points(dcont2));
     }

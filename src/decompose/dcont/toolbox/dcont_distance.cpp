@@ -13,7 +13,8 @@ void keep_shorter(mat_dcont_distance_t &best, const mat_dcont_distance_t &found)
     if (found.dist < best.dist - MAT_SAME) best = found;
 }
 
-int32_t measure_edges(const mat__dcont_edge_t &edge1, const mat__dcont_edge_t &edge2, mat_dcont_distance_t &best) {
+int32_t mat_dcont_edge_distance(const mat__dcont_edge_t &edge1, const mat__dcont_edge_t &edge2,
+                                mat_dcont_distance_t &best) {
     // Rounding can bring two edges closer than their boxes by this many units.
     constexpr double KERNEL_SLACK = 2 * ARC_SLACK;
     if (boxes_apart(edge1.limits, edge2.limits, best.dist + KERNEL_SLACK)) return 0;
@@ -40,16 +41,16 @@ int32_t inclusion_distance(const mat__dcont_t &outer, const mat__dcont_t &inner,
     TRY(mat_dcont_find_box(outer, inner.limits, around));
     for (const int32_t i : around) {
         for (int32_t j = inner.first; j >= 0; j = inner.edge(j).next)
-            TRY(measure_edges(outer.edge(i), inner.edge(j), distance));
+            TRY(mat_dcont_edge_distance(outer.edge(i), inner.edge(j), distance));
     }
     return 0;
 }
 
-int32_t edge_distance(const mat__dcont_t &dcont, const mat__dcont_edge_t &edge, mat_dcont_distance_t &distance) {
+int32_t distance_to_edge(const mat__dcont_t &dcont, const mat__dcont_edge_t &edge, mat_dcont_distance_t &distance) {
     mat_ind_list around;
     TRY(mat_dcont_find_box(dcont, edge.limits, around));
     for (const int32_t i : around)
-        TRY(measure_edges(edge, dcont.edge(i), distance));
+        TRY(mat_dcont_edge_distance(edge, dcont.edge(i), distance));
     return 0;
 }
 
@@ -79,7 +80,7 @@ int32_t mat_dcont_distance(const mat__dcont_t &dcont1, const mat__dcont_t &dcont
     TRY(mat_dcont_find_box(dcont2, dcont1.limits, edges2));
     for (const int32_t i : edges1) {
         for (const int32_t j : edges2)
-            TRY(measure_edges(dcont1.edge(i), dcont2.edge(j), distance));
+            TRY(mat_dcont_edge_distance(dcont1.edge(i), dcont2.edge(j), distance));
     }
     return 0;
 }
@@ -110,10 +111,10 @@ int32_t mat_dcont_shape_distance(const mat__dcont_t &dcont, const mat__shape_t &
     case MAT_SHAPE_POINT:
         return mat_dcont_point_distance_within(dcont, to_dpoint(s.point), 0, distance);
     case MAT_SHAPE_SEG:
-        return edge_distance(dcont, mat_dcont_seg_edge(to_dpoint(s.seg.ps), to_dpoint(s.seg.pe)), distance);
+        return distance_to_edge(dcont, mat_dcont_seg_edge(to_dpoint(s.seg.ps), to_dpoint(s.seg.pe)), distance);
     case MAT_SHAPE_CURVE:
-        return edge_distance(dcont, mat_dcont_arc_edge(to_dcurve(s.curve), point_dist(s.curve.ps, s.curve.pc)),
-                             distance);
+        return distance_to_edge(dcont, mat_dcont_arc_edge(to_dcurve(s.curve), point_dist(s.curve.ps, s.curve.pc)),
+                                distance);
     case MAT_SHAPE_LINE:
     case MAT_SHAPE_CIRCLE:
     case MAT_SHAPE_SQUARE:

@@ -20,7 +20,7 @@ int32_t neighbour_at(const mat__dcont_t &dcont, int32_t np) {
 }
 
 // Moves the points at vertices of one contour exactly onto them, and lists each on both edges that meet there.
-int32_t snap_points(const mat__dcont_t &dcont, int32_t which, mat_dcont_int_points &points) {
+int32_t mat_dcont_snap_points(const mat__dcont_t &dcont, int32_t which, mat_dcont_int_points &points) {
     mat_vector<mat_vector<size_t>> on_edge(points.empty() ? 0 : dcont.local_edges.size());
     for (size_t k = 0; k < points.size(); ++k)
         on_edge[points[k].edge[which]].push_back(k);
@@ -102,8 +102,8 @@ int32_t mat_dcont_intersections(const mat__dcont_t &dcont1, const mat__dcont_t &
             points.push_back({ip->dpt[i], {e1, e2}});
         return 0;
     }));
-    TRY(snap_points(dcont1, 0, points));
-    return snap_points(dcont2, 1, points);
+    TRY(mat_dcont_snap_points(dcont1, 0, points));
+    return mat_dcont_snap_points(dcont2, 1, points);
 }
 
 int32_t mat_dcont_splits_of(const mat__dcont_t &dcont, int32_t which, mat_dcont_int_points points,

@@ -14,7 +14,7 @@ mat_dcont_face_t next_face(mat__dcont_t &dcont, int32_t &cursor) {
     return face;
 }
 
-mat_vector<mat__dcont_vertex_info_t> vertex_info(const mat__dcont_t &dcont, const mat__dpoint_t &point) {
+mat_vector<mat__dcont_vertex_info_t> mat_dcont_vertex_info(const mat__dcont_t &dcont, const mat__dpoint_t &point) {
     mat_vector<mat__dcont_vertex_info_t> info;
     for (const mat__dcont_cp_t &cp : mat_dcont_vertex_at(dcont, point)) {
         const mat__dcont_edge_t &edge = dcont.edge(cp.nlocal_edge);
@@ -100,7 +100,7 @@ int32_t mat_dcont_get_limits(int32_t dcd, mat__dlimits_t &limits) {
 
 int32_t mat_dcont_get_vertex_info(int32_t dcd, const mat__dpoint_t &point, mat_vector<mat__dcont_vertex_info_t> &info) {
     return with_record(dcd, [&](const mat__dcont_t &dcont) {
-        info = vertex_info(dcont, point);
+        info = mat_dcont_vertex_info(dcont, point);
         return 0;
     });
 }
@@ -108,7 +108,7 @@ int32_t mat_dcont_get_vertex_info(int32_t dcd, const mat__dpoint_t &point, mat_v
 int32_t mat_dcont_get_vertex_shapes(int32_t dcd, const mat__dpoint_t &point, mat_dcont_dshapes &dshapes) {
     return with_record(dcd, [&](const mat__dcont_t &dcont) {
         dshapes.clear();
-        for (const mat__dcont_vertex_info_t &end : vertex_info(dcont, point))
+        for (const mat__dcont_vertex_info_t &end : mat_dcont_vertex_info(dcont, point))
             dshapes.push_back(mat_dcont_edge_to_dshape(dcont.edge(end.nlocal_edge)));
         return 0;
     });

@@ -60,8 +60,8 @@ int32_t touching_inclusion(const mat__dcont_t &dcont1, const mat__dcont_t &dcont
     return 0;
 }
 
-int32_t relation_refine(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, const mat_dcont_int_points &points,
-                        relation_t &relation) {
+int32_t mat_dcont_relation_refine(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2,
+                                  const mat_dcont_int_points &points, relation_t &relation) {
     sides_t sides1, sides2;
     TRY(sides_of_pieces(dcont1, 0, dcont2, points, sides1));
     if (sides1.inside == sides1.outside) {
@@ -77,7 +77,7 @@ int32_t relation_refine(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, 
     return 0;
 }
 
-int32_t relation_apart(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, relation_t &relation) {
+int32_t mat_dcont_relation_apart(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, relation_t &relation) {
     place_t rel_start1, rel_start2;
     TRY(mat_dcont_point_relation(dcont2, dcont1.edge(dcont1.first).curve.ps, rel_start1));
     CHECK(rel_start1 != DCONT_REL_BOUNDARY);
@@ -110,7 +110,7 @@ relation_t touching(relation_t clear) {
 }
 
 // The ends decide, and the midpoint when both lie on the boundary. Crossings in between are not searched.
-int32_t seg_relation(const mat__seg_t &seg, const mat__dcont_t &dcont, relation_t &relation) {
+int32_t mat_dcont_seg_relation(const mat__seg_t &seg, const mat__dcont_t &dcont, relation_t &relation) {
     const mat__dpoint_t ps = to_dpoint(seg.ps), pe = to_dpoint(seg.pe);
     place_t start, end;
     TRY(mat_dcont_point_relation(dcont, ps, start));
@@ -125,7 +125,7 @@ int32_t seg_relation(const mat__seg_t &seg, const mat__dcont_t &dcont, relation_
     return 0;
 }
 
-int32_t curve_relation(const mat__curve_t &curve, const mat__dcont_t &dcont, relation_t &relation) {
+int32_t mat_dcont_curve_relation(const mat__curve_t &curve, const mat__dcont_t &dcont, relation_t &relation) {
     const mat__dcont_edge_t arc = mat_dcont_arc_edge(to_dcurve(curve), point_dist(curve.ps, curve.pc));
     mat_ip_static set;
     mat__ip_t *ip = nullptr;
@@ -161,7 +161,7 @@ int32_t stroke_relation(const mat__shape_t &skeleton, double r, const mat__dcont
     return 0;
 }
 
-int32_t line_relation(const mat__line_t *line, const mat__dcont_t &dcont, bool refine, relation_t &relation) {
+int32_t mat_dcont_line_relation(const mat__line_t *line, const mat__dcont_t &dcont, bool refine, relation_t &relation) {
     CHECK(line->w.r > 0);
 
     TRY(stroke_relation(shape_of(line->seg), line->w.r, dcont, relation));
@@ -191,8 +191,8 @@ int32_t mat_dcont_relation(const mat__dcont_t &dcont1, const mat__dcont_t &dcont
                            bool refine, relation_t &relation) {
     relation = DCONT_RELATION_APART;
     if (dcont1.empty() || dcont2.empty() || boxes_apart(dcont1.limits, dcont2.limits)) return 0;
-    if (points.empty()) return relation_apart(dcont1, dcont2, relation);
-    if (refine) return relation_refine(dcont1, dcont2, points, relation);
+    if (points.empty()) return mat_dcont_relation_apart(dcont1, dcont2, relation);
+    if (refine) return mat_dcont_relation_refine(dcont1, dcont2, points, relation);
     relation = DCONT_RELATION_CROSS;
     return 0;
 }
@@ -215,11 +215,11 @@ int32_t mat_dcont_shape_relation(const mat__shape_t &shape, const mat__dcont_t &
         return 0;
     }
     case MAT_SHAPE_SEG:
-        return seg_relation(shape.s.seg, dcont, relation);
+        return mat_dcont_seg_relation(shape.s.seg, dcont, relation);
     case MAT_SHAPE_CURVE:
-        return curve_relation(shape.s.curve, dcont, relation);
+        return mat_dcont_curve_relation(shape.s.curve, dcont, relation);
     case MAT_SHAPE_LINE:
-        return line_relation(&shape.s.line, dcont, refine, relation);
+        return mat_dcont_line_relation(&shape.s.line, dcont, refine, relation);
     case MAT_SHAPE_ARC:
         CHECK_AS(shape.s.arc.w.r > 0, "arc->w.r > 0");
         return stroke_relation(shape_of(*arc_curve(&shape.s.arc)), shape.s.arc.w.r, dcont, relation);
