@@ -4,7 +4,7 @@
 #include <random>
 
 #include "kernel/base/records.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "kernel/trans/trans_outline.h"
 #include "mat/trans.h"
 #include "support/alloc_failure.h"
@@ -307,13 +307,13 @@ TEST(cont_from_shape, strokes_are_what_lies_near_their_centre_line) {
             // An arc's outline has round caps, and an inner side this close to the centre is straight.
             if (is_arc && square) continue;
             if (is_arc && point_dist(p, centre_line.pc) < 200 && std::fabs(radius - r) < 102) continue;
-            ASSERT_EQ(mat_query_point_in_outline(&outline, &pt, &inside), 0);
-            ASSERT_EQ(inside, expected) << "outline, " << described();
+            bool in_outline = false;
+            ASSERT_EQ(mat_query_point_in_outline(outline, pt, in_outline), 0);
+            ASSERT_EQ(in_outline, expected) << "outline, " << described();
             if (!is_arc) continue;
-            uint32_t crossings = 0;
-            uint8_t on_boundary = 0;
-            ASSERT_EQ(mat_query_dpoint_in_dshapes(&p, doutline.s, doutline.num, &crossings, &on_boundary), 0);
-            ASSERT_EQ(crossings % 2, uint32_t{expected}) << "outline in doubles, " << described();
+            mat_query_crossings_t crossings;
+            ASSERT_EQ(mat_query_dpoint_in_dshapes(p, std::span(doutline.s, doutline.num), crossings), 0);
+            ASSERT_EQ(crossings.count % 2, uint32_t{expected}) << "outline in doubles, " << described();
         }
         mat__trans_destruct(&outline);
         vez__mem_free(doutline.s, 1, MAT_MODULE, __LINE__);

@@ -364,7 +364,7 @@ TEST(int_along_edge, touching_arcs) {
     for (const auto &c : cases) {
         ASSERT_EQ(mat__int_edge2edge(&left, &c.other, &ip, c.append, c.keep_tangent), 0);
         EXPECT_EQ(ip.num, c.num);
-        ASSERT_EQ(mat_int_edge2edge_round(&left, &c.other, &ip, c.append, c.keep_tangent), 0);
+        ASSERT_EQ(mat_int_edge2edge_round(left, c.other, ip, c.append, c.keep_tangent), 0);
     }
 }
 

@@ -46,8 +46,8 @@ TEST(int_conts, every_pair_of_edges_counts) {
                 ASSERT_EQ(mat__int(&a, &b, &expected, 1), 0);
             });
         });
-        mat_int_remove_duplicates(&expected);
-        ASSERT_EQ(mat_int_cont2cont(cont1, cont2, &found, 0), 0);
+        mat_int_remove_duplicates(expected);
+        ASSERT_EQ(mat_int_cont2cont(cont1, cont2, found, 0), 0);
         ASSERT_EQ(found.all(), expected.all());
         ASSERT_EQ(found.tangent, expected.tangent);
         met += found.num > 0;
@@ -118,23 +118,22 @@ TEST(int_conts, named) {
     const mat_cont_holder empty = test::contour("");
     points_t ip;
 
-    const mat__outline_t no_outline = {};
     const mat__seg_t through = {{-10, 50}, {110, 50}};
-    ASSERT_EQ(mat_int_seg2cont_pts(&through, square, &ip, 0), 0);
+    ASSERT_EQ(mat_int_seg2cont_pts(through, square, ip, 0), 0);
     EXPECT_EQ(ip.all(), (std::vector<mat__point_t>{{0, 50}, {100, 50}, {60, 50}, {40, 50}}));
-    ASSERT_EQ(mat_int_seg2cont_pts(&through, square, &ip, 1), 0);  // the same points again
+    ASSERT_EQ(mat_int_seg2cont_pts(through, square, ip, 1), 0);  // the same points again
     EXPECT_EQ(ip.num, 4);
-    EXPECT_EQ(mat_int_cont2cont(square, empty, &ip, 0), 0);
+    EXPECT_EQ(mat_int_cont2cont(square, empty, ip, 0), 0);
     EXPECT_EQ(ip.num, 0);
 
     mat__shape_t point = {};
     point.type = MAT_SHAPE_POINT;
     const mat__outline_t unknown = {&point, 1, 1, {0, 0, 100, 100}};
-    EXPECT_EQ(mat_int_outline2cont(&unknown, square, &ip), 16003);
-    EXPECT_EQ(mat_int_outline2cont(&no_outline, square + 1, &ip), 16001);
+    EXPECT_EQ(mat_int_outline2cont(unknown, square, ip), 16003);
+    EXPECT_EQ(mat_int_seg2cont_pts(through, square + 1, ip, 0), MAT_CONT_ERR_ARGUMENT);
 
     const mat_cont_holder moved = test::contour("50,50 50,150 150,150 150,50");
-    test::expect_survives_failing_allocations([&] { return mat_int_cont2cont(square, moved, &ip, 0); });
+    test::expect_survives_failing_allocations([&] { return mat_int_cont2cont(square, moved, ip, 0); });
 }
 
 }  // namespace

@@ -21,22 +21,22 @@ TEST(point_set, grows_by_200) {
     point_set_t set(2);
     std::vector<int32_t> rooms;
     for (int32_t i = 0; i < 203; ++i) {
-        ASSERT_EQ(mat_int_add_point(&set, {i, -i}), 0);
+        ASSERT_EQ(mat_int_add_point(set, {i, -i}), 0);
         if (rooms.empty() || rooms.back() != set.alloc) rooms.push_back(set.alloc);
     }
     EXPECT_EQ(rooms, (std::vector<int32_t>{2, 202, 402}));
     EXPECT_EQ(set.pt[202].y, -202);
     EXPECT_EQ(set.dpt[202].x, 202.0);
     mat__ip_t raw = {};
-    EXPECT_EQ(mat_int_add_point(&raw, {0, 0}), 16001);
+    EXPECT_EQ(mat_int_add_point(raw, {0, 0}), 16001);
 }
 
 TEST(point_set, first_of_equal_points_stays) {
     point_set_t set(5);
     for (const mat__dpoint_t p : {mat__dpoint_t{0.25, 0}, {5, 5}, {0, 0}, {-0.25, 0}, {7, 1}}) {
-        mat_int_add_dpoint(&set, p);
+        mat_int_add_dpoint(set, p);
     }
-    ASSERT_EQ(mat_int_remove_duplicates(&set), 0);
+    ASSERT_EQ(mat_int_remove_duplicates(set), 0);
     ASSERT_EQ(set.num, 3);
     EXPECT_EQ(set.dpt[0].x, 0.25);
     EXPECT_TRUE(same_point(set.pt[1], {5, 5}) && same_point(set.pt[2], {7, 1}));
@@ -49,10 +49,10 @@ TEST(point_set, many_duplicates) {
     std::vector<std::pair<int32_t, int32_t>> kept;
     for (int i = 0; i < 3000; ++i) {
         const std::pair<int32_t, int32_t> p(random() % 40 - 20, random() % 40 * 100000);
-        mat_int_add_point(&set, {p.first, p.second});
+        mat_int_add_point(set, {p.first, p.second});
         if (std::find(kept.begin(), kept.end(), p) == kept.end()) kept.push_back(p);
     }
-    ASSERT_EQ(mat_int_remove_duplicates(&set), 0);
+    ASSERT_EQ(mat_int_remove_duplicates(set), 0);
     ASSERT_EQ(set.num, static_cast<int32_t>(kept.size()));
     for (int32_t i = 0; i < set.num; ++i)
         ASSERT_TRUE(same_point(set.pt[i], {kept[i].first, kept[i].second}));
@@ -63,7 +63,7 @@ TEST(point_set, failing_allocations) {
         mat__ip_t set = {};
         int32_t status = mat__int_construct(&set, 1);
         for (int i = 0; status == 0 && i < 2; ++i)
-            status = mat_int_add_point(&set, {i, i});
+            status = mat_int_add_point(set, {i, i});
         if (set.alloc) mat__int_destruct(&set);
         return status;
     });

@@ -24,7 +24,7 @@ namespace {
     const mat__dseg_t seg = {{7 - 0.6 * dist - 4000, 500 + 0.8 * dist - 3000},
                              {7 - 0.6 * dist + 4000, 500 + 0.8 * dist + 3000}};
     const mat__dcircle_t circle = {{7, 500}, 1000};
-    if (mat_int_dseg2dcircle(&seg, &circle, &ip, 0) != 0) std::exit(99);
+    if (mat_int_dseg2dcircle(seg, circle, ip, 0) != 0) std::exit(99);
 
     int32_t snaps, off_by_1;
     mat__int_debug_get_tangent_info(&snaps, &off_by_1, nullptr, nullptr);

@@ -134,7 +134,7 @@ TEST(int, segment_and_circle) {
         SCOPED_TRACE(c.name);
         points p;
         const mat__point_t held = {7, 7};
-        mat_int_add_point(&p.ip, held);
+        mat_int_add_point(p.ip, held);
         EXPECT_EQ(mat__int_seg2circle(&c.seg, &c.circle, &p.ip, 1), 0);
         EXPECT_EQ(p.ip.pt[0].x, 7) << "points held before don't move";
         EXPECT_EQ(mat__int_seg2circle(&c.seg, &c.circle, &p.ip, 0), 0);
@@ -216,7 +216,7 @@ TEST(int, segment_and_arc_that_join) {
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
         points p;
-        EXPECT_EQ(mat_int_dseg2dcurve_radius(&c.seg, &c.curve, 100, &p.ip, 0), 0);
+        EXPECT_EQ(mat_int_dseg2dcurve_radius(c.seg, c.curve, 100, p.ip, 0), 0);
         EXPECT_EQ(p.text(), c.points);
     }
 }
@@ -282,14 +282,14 @@ TEST(int, boxes) {
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
         points p;
-        EXPECT_EQ(mat_int_rect2rect(&big, &c.rect, &p.ip, 0), 0);
+        EXPECT_EQ(mat_int_rect2rect(big, c.rect, p.ip, 0), 0);
         EXPECT_EQ(p.text(), c.points);
     }
 
     points p;
     const mat__square_t huge = {{0, 0}, INT32_MAX};
     const mat__rect_t at_edge = {{INT32_MAX - 5, 0}, 5, 5};
-    EXPECT_EQ(mat_int_square2rect(&huge, &at_edge, &p.ip, 0), 0);
+    EXPECT_EQ(mat_int_square2rect(huge, at_edge, p.ip, 0), 0);
     EXPECT_EQ(p.text(), "2147483647,0 2147483647,5");
 }
 

@@ -5,7 +5,7 @@
 
 #include "kernel/base/num.h"
 #include "kernel/base/records.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 
 namespace {
 
@@ -117,26 +117,25 @@ TEST(query_arc, ends_a_few_units_apart) {
 
 TEST(query_arc, clock_directions) {
     const struct {
-        int32_t kind;
+        bool is_arc;
         mat__dpoint_t ps, pe;
-        int32_t cw;
+        bool cw;
         double start, end;
     } cases[] = {
-        {3, {0, 0}, {5, 0}, 0, 3, 9},     {3, {0, 0}, {-5, 0}, 0, 9, 3},     {3, {0, 0}, {0, 5}, 0, 0, 6},
-        {3, {0, 0}, {0, -5}, 0, 6, 0},    {3, {0, 0}, {-1e-20, 5}, 0, 0, 6}, {4, {100, 0}, {0, 100}, 0, 0, 3},
-        {4, {0, 100}, {100, 0}, 1, 3, 0}, {4, {-100, 0}, {100, 0}, 1, 0, 0},
+        {false, {0, 0}, {5, 0}, false, 3, 9},      {false, {0, 0}, {-5, 0}, false, 9, 3},
+        {false, {0, 0}, {0, 5}, false, 0, 6},      {false, {0, 0}, {0, -5}, false, 6, 0},
+        {false, {0, 0}, {-1e-20, 5}, false, 0, 6}, {true, {100, 0}, {0, 100}, false, 0, 3},
+        {true, {0, 100}, {100, 0}, true, 3, 0},    {true, {-100, 0}, {100, 0}, true, 0, 0},
     };
+    mat_query_clock_dirs_t dirs;
     for (const auto &c : cases) {
-        double start = -1, end = -1;
-        EXPECT_EQ(mat_query_edge_clock_dirs(c.kind, c.ps.x, c.ps.y, c.pe.x, c.pe.y, 0, 0, c.cw, &start, &end), 0);
-        EXPECT_NEAR(start, c.start, 1e-9);
-        EXPECT_NEAR(end, c.end, 1e-9);
-        EXPECT_LT(std::max(start, end), 12.0);
+        EXPECT_EQ(mat_query_edge_clock_dirs({c.ps, c.pe, {0, 0}, {c.cw, 0, 0}}, c.is_arc, dirs), 0);
+        EXPECT_NEAR(dirs.start, c.start, 1e-9);
+        EXPECT_NEAR(dirs.end, c.end, 1e-9);
+        EXPECT_LT(std::max(dirs.start, dirs.end), 12.0);
     }
-    double start, end;
-    EXPECT_EQ(mat_query_edge_clock_dirs(3, 1, 1, 1, 1, 0, 0, 0, &start, &end), 17001);
-    EXPECT_EQ(mat_query_edge_clock_dirs(4, 0, 0, 1, 1, 0, 0, 0, &start, &end), 17001);
-    EXPECT_EQ(mat_query_edge_clock_dirs(5, 0, 0, 1, 1, 0, 0, 0, &start, &end), 17001);
+    EXPECT_EQ(mat_query_edge_clock_dirs({{1, 1}, {1, 1}, {0, 0}, {}}, false, dirs), MAT_QUERY_ERR_ARGUMENT);
+    EXPECT_EQ(mat_query_edge_clock_dirs({{0, 0}, {1, 1}, {0, 0}, {}}, true, dirs), MAT_QUERY_ERR_ARGUMENT);
 }
 
 TEST(query_arc, centres_from_included_angles) {
@@ -189,34 +188,32 @@ TEST(query_arc, angles_along_arcs) {
 // Half a turn about the origin, clockwise over the top.
 TEST(query_arc, parts_of_arcs) {
     const mat__curve_t whole = {{-1000, 0}, {1000, 0}, {0, 0}, {1, 1, 0}};
-    mat__point_t mid = {}, end = {};
+    mat__point_t mid = {};
     EXPECT_EQ(mat__query_curve_mid_pt(&whole, &mid), 0);
     EXPECT_TRUE(same_point(mid, {0, 1000}));
 
     mat__curve_t tail = whole;
-    EXPECT_EQ(mat_query_curve_tail(&tail, &end), 0);
-    EXPECT_TRUE(same_point(end, {-995, 100}) && same_point(tail.pe, end) && same_point(tail.ps, whole.ps));
+    mat_query_curve_tail(tail);
+    EXPECT_TRUE(same_point(tail.pe, {-995, 100}) && same_point(tail.ps, whole.ps));
 
     const struct {
-        uint32_t mode;
+        mat_query_keep_t kept;
         bool cw;
         double largest;
         mat__point_t ps, pe;
     } cases[] = {
-        {1, true, MAT_PI / 2, {0, 1000}, {1000, 0}},   {2, true, MAT_PI / 2, {-1000, 0}, {0, 1000}},
-        {1, false, MAT_PI / 2, {0, -1000}, {1000, 0}}, {2, false, MAT_PI / 2, {-1000, 0}, {0, -1000}},
-        {1, true, 4, {-1000, 0}, {1000, 0}},
+        {mat_query_keep_t::END, true, MAT_PI / 2, {0, 1000}, {1000, 0}},
+        {mat_query_keep_t::START, true, MAT_PI / 2, {-1000, 0}, {0, 1000}},
+        {mat_query_keep_t::END, false, MAT_PI / 2, {0, -1000}, {1000, 0}},
+        {mat_query_keep_t::START, false, MAT_PI / 2, {-1000, 0}, {0, -1000}},
+        {mat_query_keep_t::END, true, 4, {-1000, 0}, {1000, 0}},
     };
     for (const auto &c : cases) {
-        mat__shape_t shape = {}, buffer = {};
-        shape.type = MAT_SHAPE_CURVE;
-        shape.s.curve = whole;
-        shape.s.curve.flags.cw = c.cw;
-        const mat__shape_t *cut = &shape;
-        EXPECT_EQ(mat_query_curve_cut(&cut, &buffer, c.mode, c.largest), 0);
-        EXPECT_EQ(cut, c.largest > MAT_PI ? &shape : &buffer);
-        EXPECT_TRUE(same_point(cut->s.curve.ps, c.ps) && same_point(cut->s.curve.pe, c.pe)) << c.mode << c.cw;
-        EXPECT_TRUE(cut->s.curve.flags.cw == c.cw && cut->s.curve.flags.convexity);
+        mat__curve_t cut = whole;
+        cut.flags.cw = c.cw;
+        mat_query_curve_cut(cut, c.kept, c.largest);
+        EXPECT_TRUE(same_point(cut.ps, c.ps) && same_point(cut.pe, c.pe)) << cut.ps.y << ", " << cut.pe.y;
+        EXPECT_TRUE(cut.flags.cw == c.cw && cut.flags.convexity);
     }
 }
 
@@ -224,17 +221,14 @@ TEST(query_arc, points_on_segments) {
     const struct {
         mat__dpoint_t p;
         mat__dseg_t seg;
-        int32_t on;
+        bool is_on;
     } cases[] = {
-        {{0, 0}, {{0, 0}, {10, 10}}, 1},   {{5, 5}, {{0, 0}, {10, 10}}, 1}, {{5, 6}, {{0, 0}, {10, 10}}, 0},
-        {{11, 11}, {{0, 0}, {10, 10}}, 0}, {{3, 0}, {{0, 0}, {10, 0}}, 1},  {{3, 1}, {{0, 0}, {10, 0}}, 0},
-        {{5, 5}, {{3, 3}, {3, 3}}, 0},
+        {{0, 0}, {{0, 0}, {10, 10}}, true},    {{5, 5}, {{0, 0}, {10, 10}}, true}, {{5, 6}, {{0, 0}, {10, 10}}, false},
+        {{11, 11}, {{0, 0}, {10, 10}}, false}, {{3, 0}, {{0, 0}, {10, 0}}, true},  {{3, 1}, {{0, 0}, {10, 0}}, false},
+        {{5, 5}, {{3, 3}, {3, 3}}, false},
     };
-    for (const auto &c : cases) {
-        int32_t on = -1;
-        EXPECT_EQ(mat_query_dpoint_on_dseg(&c.p, &c.seg, &on), 0);
-        EXPECT_EQ(on, c.on) << c.p.x << ", " << c.p.y;
-    }
+    for (const auto &c : cases)
+        EXPECT_EQ(mat_query_dpoint_on_dseg(c.p, c.seg), c.is_on) << c.p.x << ", " << c.p.y;
 }
 
 TEST(query_arc, cross_sections) {

@@ -1,4 +1,4 @@
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "mat/cont.h"
 
 #include <gtest/gtest.h>
@@ -160,18 +160,17 @@ TEST(query_inside, random_boundaries_against_short_segments) {
             const int32_t count = crossings_of(points, p, error + 3);
             if (count < 0) continue;
             ++checked;
-            int32_t in_poly = -1, in_outline = -1;
+            int32_t in_poly = -1;
+            bool in_outline = false;
+            mat_query_crossings_t crossings;
             ASSERT_EQ(mat__query_point_in_cont_poly(poly.data(), &p, &in_poly), 0);
-            ASSERT_EQ(mat_query_point_in_outline(&outline, &p, &in_outline), 0);
-            const mat__dpoint_t dp = to_dpoint(p);
-            uint32_t crossings = 0;
-            uint8_t on = 9;
-            ASSERT_EQ(mat_query_dpoint_in_dshapes(&dp, dshapes.data(), n, &crossings, &on), 0);
+            ASSERT_EQ(mat_query_point_in_outline(outline, p, in_outline), 0);
+            ASSERT_EQ(mat_query_dpoint_in_dshapes(to_dpoint(p), dshapes, crossings), 0);
             const auto where = [&] { return testing::Message() << "round " << round << " at " << p.x << "," << p.y; };
             ASSERT_EQ(in_poly, count & 1) << where();
             ASSERT_EQ(in_outline, count & 1) << where();
-            ASSERT_EQ(on, 0) << where();
-            ASSERT_EQ(crossings & 1, static_cast<uint32_t>(count & 1)) << where();
+            ASSERT_FALSE(crossings.on_boundary) << where();
+            ASSERT_EQ(crossings.inside(), count & 1) << where();
         }
     }
     EXPECT_GT(checked, 40000);
@@ -257,8 +256,8 @@ TEST(query_inside, plain_shapes) {
     const mat__outline_t disc = {ring, 1, 1, {5, 15, 15, 25}};
     const mat__outline_t both = {ring, 2, 2, {5, 15, 15, 25}};
     const auto in = [](const mat__outline_t &outline, const mat__point_t &p) {
-        int32_t inside = -1;
-        EXPECT_EQ(mat_query_point_in_outline(&outline, &p, &inside), 0);
+        bool inside = false;
+        EXPECT_EQ(mat_query_point_in_outline(outline, p, inside), 0);
         return inside;
     };
     EXPECT_TRUE(in(disc, {13, 24}) && in(disc, {10, 20}) && in(both, {14, 20}) && in(both, {6, 20}));

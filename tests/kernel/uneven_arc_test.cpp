@@ -2,10 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "kernel/base/arc.h"
-#include "kernel/query/query_inside.h"
 #include "mat/cop.h"
 #include "mat/dist.h"
 #include "mat/int.h"
+#include "mat/query.h"
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/picture.h"

@@ -89,7 +89,7 @@ int32_t place_on_circle(double start, double angle, mat__ip_t &ip, mat__dpoint_t
     TRY(make_arc(OUTER_DIAMETER, start, angle, outer));
     const mat__dseg_t ray = {{0, 0}, outer.pe};
     const mat__dcircle_t circle = {{0, 0}, DIAMETER / 2};
-    TRY(mat_int_dseg2dcircle(&ray, &circle, &ip, 0));
+    TRY(mat_int_dseg2dcircle(ray, circle, ip, 0));
     CHECK_AS(ip.num == 1, "npoints == 1");
     p = ip.dpt[0];
     return 0;

@@ -56,10 +56,10 @@ int32_t intersect(const mat__dseg_t &seg, const mat__dedge_t &edge, mat__ip_t *&
     TRY(kept.ready(4, &ip));
     if (!is_arc(edge)) {
         const mat__dseg_t other = {edge.ps, edge.pe};
-        return mat_int_dseg2dseg_rounded(&seg, &other, ip, 0);
+        return mat_int_dseg2dseg_rounded(seg, other, *ip, 0);
     }
     const mat__dcurve_t arc = arc_of(edge);
-    return mat_int_dseg2dcurve(&seg, &arc, ip, 0);
+    return mat_int_dseg2dcurve(seg, arc, *ip, 0);
 }
 
 int32_t closest_point(const mat__dedge_t &edge, const mat__dpoint_t &p, mat__point_t &closest, int32_t &dist) {

@@ -229,7 +229,7 @@ int32_t cuts_of_arcs(mat__cop_state_t &run, const edge_t &a, const edge_t &b, cu
         return 0;
     }
     mat__ip_t *ip = point_set_of(run);
-    TRY(mat_int_dcurve2dcurve(&a.geom, &b.geom, ip, 0));
+    TRY(mat_int_dcurve2dcurve(a.geom, b.geom, *ip, 0));
     if (ip->num > 2) return 0;  // The arcs lie on one circle after all, and these points are their own ends.
     cut_points_t found;
     for (int32_t i = 0; i < ip->num; ++i)
@@ -294,7 +294,7 @@ int32_t mat_cop_seg_circle_points(mat__cop_state_t &run, const edge_t &seg, cons
     const mat__dseg_t dseg = {seg.geom.ps, seg.geom.pe};
     const mat__dcircle_t circle = {arc.geom.pc, arc.cons.curve.r};
     mat__ip_t *ip = point_set_of(run);
-    TRY(mat_int_dseg2dcircle(&dseg, &circle, ip, 0));
+    TRY(mat_int_dseg2dcircle(dseg, circle, *ip, 0));
     points = {ip->dpt, static_cast<size_t>(ip->num)};
     return 0;
 }
@@ -307,7 +307,7 @@ int32_t mat_cop_dseg_int(const mat__dseg_t &e1, const mat__dseg_t &e2, mat__ip_t
     if (!cuts.is_overlap) cuts.b = {};
     for (const cut_points_t &points : {cuts.a, cuts.b}) {
         for (const mat__dpoint_t &point : points.all())
-            TRY(mat_int_add_dpoint(&ip, point));
+            TRY(mat_int_add_dpoint(ip, point));
     }
     return 0;
 }

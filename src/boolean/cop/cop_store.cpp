@@ -3,7 +3,7 @@
 #include "boolean/cop/cop_store.h"
 
 #include "kernel/base/arc.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "mat/trans.h"
 #include "vez/midlevel.h"
 
@@ -222,12 +222,11 @@ int32_t mat_cop_cp_ce_add(const mat__cop_ledge_t &edge, int32_t local_edge, mat_
     const bool is_arc = edge.is_arc(), is_cw = is_arc && g.flags.cw;
     if (!is_arc && same_dpoint(g.ps, g.pe)) return 0;
 
-    double start_dir, end_dir;
-    TRY(mat_query_edge_clock_dirs(edge.type, g.ps.x, g.ps.y, g.pe.x, g.pe.y, g.pc.x, g.pc.y, is_cw, &start_dir,
-                                  &end_dir));
+    mat_query_clock_dirs_t dirs;
+    TRY(mat_query_edge_clock_dirs(g, is_arc, dirs));
     const int32_t np = points.size(), e = np / 2;
-    points.cp_array.push_back({g.ps, start_dir, e, 1, is_arc, is_cw, true});
-    points.cp_array.push_back({g.pe, end_dir, e, 1, is_arc, is_cw, false});
+    points.cp_array.push_back({g.ps, dirs.start, e, 1, is_arc, is_cw, true});
+    points.cp_array.push_back({g.pe, dirs.end, e, 1, is_arc, is_cw, false});
     points.ce_array.push_back({np, np + 1, local_edge});
     return 0;
 }

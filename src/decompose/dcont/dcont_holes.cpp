@@ -28,12 +28,12 @@ int32_t mat_dcont_hole_edge_int(const mat__cont_rec_t &a, const mat__cont_rec_t 
     if (a_is_arc && !b_is_arc) return mat_dcont_hole_edge_int(b, a, ip);
 
     const mat__dseg_t seg_a = dseg_of(a), seg_b = dseg_of(b);
-    if (!b_is_arc) return mat_int_dseg2dseg_rounded(&seg_a, &seg_b, &ip, 0);
+    if (!b_is_arc) return mat_int_dseg2dseg_rounded(seg_a, seg_b, ip, 0);
     mat__dcurve_t arc_a, arc_b;
     TRY(consistent_arc(b, arc_b));
-    if (!a_is_arc) return mat_int_dseg2dcurve(&seg_a, &arc_b, &ip, 0);
+    if (!a_is_arc) return mat_int_dseg2dcurve(seg_a, arc_b, ip, 0);
     TRY(consistent_arc(a, arc_a));
-    return mat_int_dcurve2dcurve(&arc_a, &arc_b, &ip, 0);
+    return mat_int_dcurve2dcurve(arc_a, arc_b, ip, 0);
 }
 
 int32_t mat_dcont_hole_touches(const mat__cont_rec_t *hole, const mat_box_tree &tree, mat__ip_t &ip,

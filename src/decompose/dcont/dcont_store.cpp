@@ -1,7 +1,7 @@
 // The store of a double-precision contour: the chain of edges, their cell table, and the sorted contour points.
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/dcont_internal.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "vez/midlevel.h"
 
 namespace {
@@ -12,10 +12,11 @@ bool has_points(const mat__dcont_edge_t &edge) {
 
 // Links a new edge behind another one, or into an empty chain behind -1.
 int32_t mat_dcont_insert_edge_after(mat__dcont_t &dcont, mat__dcont_edge_t edge, int32_t after) {
-    const mat__dcurve_t &c = edge.curve;
     if (has_points(edge)) {
-        TRY(mat_query_edge_clock_dirs(edge.is_arc ? MAT_CONT_TYPE_CURVE : MAT_CONT_TYPE_SEG, c.ps.x, c.ps.y, c.pe.x,
-                                      c.pe.y, c.pc.x, c.pc.y, c.flags.cw, &edge.start_dir, &edge.end_dir));
+        mat_query_clock_dirs_t dirs;
+        TRY(mat_query_edge_clock_dirs(edge.curve, edge.is_arc, dirs));
+        edge.start_dir = dirs.start;
+        edge.end_dir = dirs.end;
     }
     edge.ps = edge.pe = -1;
     edge.prev = after;

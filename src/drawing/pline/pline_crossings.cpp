@@ -74,7 +74,7 @@ int32_t mat_pline_edge_int(mat__cont_rec_t &edge1, mat__cont_rec_t &edge2, mat__
     static mat_ip_static scratch;
     mat__ip_t *ip;
     TRY(scratch.ready(4, &ip));
-    TRY(mat_int_edge2edge_round(&edge1, &edge2, ip, 0, 1));
+    TRY(mat_int_edge2edge_round(edge1, edge2, *ip, 0, true));
     if (found.num_shared == 0) {
         found.num = std::min(ip->num, 2);
         std::copy_n(ip->pt, found.num, found.pt);

@@ -145,11 +145,11 @@ int32_t intersect(const mat__cont_rec_t &a, const mat__cont_rec_t &b, mat__ip_t 
     TRY(consistent_arc(is_arc(a) ? a : b, arc));
     if (is_arc(a) && is_arc(b)) {
         TRY(consistent_arc(b, second_arc));
-        return mat_int_dcurve2dcurve(&arc, &second_arc, ip, 0);
+        return mat_int_dcurve2dcurve(arc, second_arc, *ip, 0);
     }
     const mat__cont_rec_t &straight = is_arc(a) ? b : a;
     const mat__dseg_t seg = {to_dpoint(start_of(straight)), to_dpoint(end_of(straight))};
-    return mat_int_dseg2dcurve(&seg, &arc, ip, 0);
+    return mat_int_dseg2dcurve(seg, arc, *ip, 0);
 }
 
 // Edge a ends at the vertex where b starts. When they cross again and the loop up to that crossing is short and has no

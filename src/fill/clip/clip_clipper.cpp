@@ -199,7 +199,7 @@ int32_t mat_clipper::cut(const mat__cont_rec_t &edge, mat_clip_pieces &pieces) {
     mat__ip_t *points = nullptr;
     TRY(crossings.ready(10, &points));
     find_near_edges(edge);
-    TRY(mat_int_edge2near_edges(edge, near_edges, points));
+    TRY(mat_int_edge2near_edges(edge, near_edges, *points));
     return cut_at(edge, *points, region, pieces);
 }
 

@@ -33,7 +33,7 @@ struct ellipse_t {
     int32_t meet_near_outline(const mat__line_t &first, const mat__line_t &second, bool &is_near) {
         mat__ip_t *ip = nullptr;
         TRY(crossings.ready(10, &ip));
-        TRY(mat_int_line2line(&first, &second, ip, 0));
+        TRY(mat_int_line2line(first, second, *ip, 0));
         is_near = std::any_of(ip->pt, ip->pt + ip->num, [&](const mat__point_t &q) {
             if (q.x <= 0 || q.y < 0) return false;
             const double slope = static_cast<double>(q.y) / q.x,

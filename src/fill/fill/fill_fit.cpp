@@ -3,7 +3,7 @@
 #include "fill/fill/fill_own.h"
 #include "kernel/base/box_tree.h"
 #include "kernel/int/int.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "kernel/vec/vec.h"
 #include "mat/dist.h"
 #include "mat/int.h"
@@ -76,9 +76,9 @@ void intersect_offsets(const mat_fill_edge_t &a, const mat_fill_edge_t &b, const
         const mat_fill_edge_t &arc = a.is_arc ? a : b;
         mat__dcircle_t circle = offset_circle(arc, r);
         const mat__dseg_t line = offset_line(a.is_arc ? b : a, arc, box, r);
-        MUST(mat_int_dseg2dcircle(&line, &circle, &ip, 0));
+        MUST(mat_int_dseg2dcircle(line, circle, ip, 0));
         circle.r += NEAR_MISS;
-        if (ip.num == 0) MUST(mat_int_dseg2dcircle(&line, &circle, &ip, 0));
+        if (ip.num == 0) MUST(mat_int_dseg2dcircle(line, circle, ip, 0));
     } else {
         MUST(mat_cop_dseg_int(offset_line(a, b, box, r), offset_line(b, a, box, r), ip, false));
     }
@@ -172,10 +172,9 @@ bool mat_fill_circle_fits(mat_filler_t &f, mat__point_t centre, int64_t r) {
 // ---- Constructions ----
 
 std::array<double, 2> mat_fill_clock_dirs(const mat_fill_edge_t &e) {
-    std::array<double, 2> dirs = {};
-    MUST(mat_query_edge_clock_dirs(e.is_arc ? MAT_CONT_TYPE_CURVE : MAT_CONT_TYPE_SEG, e.ps.x, e.ps.y, e.pe.x, e.pe.y,
-                                   e.pc.x, e.pc.y, e.flags.cw, &dirs[0], &dirs[1]));
-    return dirs;
+    mat_query_clock_dirs_t dirs;
+    MUST(mat_query_edge_clock_dirs(to_dcurve(e), e.is_arc, dirs));
+    return {dirs.start, dirs.end};
 }
 
 mat_fill_points_t mat_fill_level_crossings(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_fill_edge_t &edge,

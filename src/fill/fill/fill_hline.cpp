@@ -20,8 +20,7 @@ int32_t enters_circle(const mat__cop_ledge_t &edge, const mat__point_t &centre, 
                       bool &enters) {
     const mat__dcircle_t circle = {to_dpoint(centre), static_cast<double>(rho) - SLACK};
     const mat__dseg_t seg = {edge.geom.ps, edge.geom.pe};
-    TRY(edge.is_arc() ? mat_int_dcurve2dcircle(&edge.geom, &circle, &ip, 0)
-                      : mat_int_dseg2dcircle(&seg, &circle, &ip, 0));
+    TRY(edge.is_arc() ? mat_int_dcurve2dcircle(edge.geom, circle, ip, 0) : mat_int_dseg2dcircle(seg, circle, ip, 0));
 
     const mat__point_t a = trunc_point(seg.ps), b = trunc_point(seg.pe);
     auto is_inside = [&](const mat__point_t &p) { return point_dist(p, centre) < circle.r; };

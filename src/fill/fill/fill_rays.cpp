@@ -37,7 +37,7 @@ int32_t cross_inside_arc(const mat_fill_ray_t &ray, const mat__cop_ledge_t &edge
     const mat__dcircle_t circle = {arc.pc, edge.cons.curve.r};
     mat__ip_t *ip = nullptr;
     TRY(scratch.ready(2, &ip));
-    TRY(mat_int_dseg2dcircle(&seg, &circle, ip, 0));
+    TRY(mat_int_dseg2dcircle(seg, circle, *ip, 0));
 
     for (const mat__dpoint_t &q : std::span(ip->dpt, static_cast<size_t>(ip->num))) {
         auto is_nearly = [&](const mat__dpoint_t &end) { return same(q.x, end.x) && std::fabs(q.y - end.y) < 1; };

@@ -2,8 +2,10 @@
 #define MAT_MODULE "mat/mat_int"
 #include "kernel/base/box_tree.h"
 
+namespace {
+
 // Every second bit of the result is one of the 32 bits.
-static uint64_t spread(uint32_t v) {
+uint64_t spread(uint32_t v) {
     uint64_t s = v;
     s = (s | s << 16) & 0x0000ffff0000ffffu;
     s = (s | s << 8) & 0x00ff00ff00ff00ffu;
@@ -13,10 +15,12 @@ static uint64_t spread(uint32_t v) {
 }
 
 // The Morton code of a box's centre: the bits of x and y interleaved, so that nearby boxes mostly have nearby codes.
-static uint64_t place_of(const mat__limits_t &box) {
+uint64_t place_of(const mat__limits_t &box) {
     auto middle = [](int32_t a, int32_t b) { return static_cast<uint32_t>(mid_i32(a, b)) ^ 0x80000000u; };
     return spread(middle(box.x_min, box.x_max)) | spread(middle(box.y_min, box.y_max)) << 1;
 }
+
+}  // namespace
 
 void mat_box_tree::pack(const mat_vector<item_t> &found, mat_vector<run_t> &runs) {
     items.clear();

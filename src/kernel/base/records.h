@@ -149,6 +149,14 @@ inline mat__curve_t *arc_curve(mat__arc_t *arc) {
     return reinterpret_cast<mat__curve_t *>(arc);
 }
 
+inline mat__dseg_t to_dseg(const mat__seg_t &s) {
+    return {to_dpoint(s.ps), to_dpoint(s.pe)};
+}
+
+inline mat__dcircle_t to_dcircle(const mat__circle_t &c) {
+    return {to_dpoint(c.pc), static_cast<double>(c.r)};
+}
+
 inline mat__dcurve_t to_dcurve(const mat__curve_t &c) {
     return {to_dpoint(c.ps), to_dpoint(c.pe), to_dpoint(c.pc), {c.flags.cw, 0, 0}};
 }

@@ -7,6 +7,8 @@
 #include "kernel/base/rough_box.h"
 #include "kernel/base/vec2.h"
 
+namespace {
+
 using coord_t = int32_t mat__point_t::*;
 
 // ---- Exact tests ----
@@ -16,35 +18,34 @@ using coord_t = int32_t mat__point_t::*;
 // integers.
 
 // The side of a segment's line on which a point lies: 1 left, -1 right, 0 on the line.
-static int32_t side_of(const mat__seg_t &s, const mat__point_t &p) {
+int32_t side_of(const mat__seg_t &s, const mat__point_t &p) {
     return exact_turn(s.ps, s.pe, p);
 }
 
-static bool lies_on(const mat__point_t &p, const mat__seg_t &s) {
+bool lies_on(const mat__point_t &p, const mat__seg_t &s) {
     return box_holds(rough_box(s), p) && side_of(s, p) == 0;
 }
 
 // An end of one segment that lies on the other.
-static bool touching_end(const mat__seg_t &s1, const mat__seg_t &s2, mat__point_t *pt) {
+bool touching_end(const mat__seg_t &s1, const mat__seg_t &s2, mat__point_t &pt) {
     for (const mat__point_t &p : {s1.ps, s1.pe}) {
-        if (lies_on(p, s2)) return *pt = p, true;
+        if (lies_on(p, s2)) return pt = p, true;
     }
     for (const mat__point_t &p : {s2.ps, s2.pe}) {
-        if (lies_on(p, s1)) return *pt = p, true;
+        if (lies_on(p, s1)) return pt = p, true;
     }
     return false;
 }
 
 // Whether two segments that aren't parallel share a point: an end that lies on the other segment, or else the crossing
 // that was computed, brought back into both boxes.
-static bool intersect_exactly(const mat__seg_t &s1, const mat__seg_t &s2, const mat__dpoint_t &computed,
-                              mat__point_t *pt) {
+bool intersect_exactly(const mat__seg_t &s1, const mat__seg_t &s2, const mat__dpoint_t &computed, mat__point_t &pt) {
     if (touching_end(s1, s2, pt)) return true;
     if (side_of(s1, s2.ps) == side_of(s1, s2.pe) || side_of(s2, s1.ps) == side_of(s2, s1.pe)) return false;
 
     const mat__limits_t a = rough_box(s1), b = rough_box(s2);
-    pt->x = std::clamp(round_i32(computed.x), std::max(a.x_min, b.x_min), std::min(a.x_max, b.x_max));
-    pt->y = std::clamp(round_i32(computed.y), std::max(a.y_min, b.y_min), std::min(a.y_max, b.y_max));
+    pt.x = std::clamp(round_i32(computed.x), std::max(a.x_min, b.x_min), std::min(a.x_max, b.x_max));
+    pt.y = std::clamp(round_i32(computed.y), std::max(a.y_min, b.y_min), std::min(a.y_max, b.y_max));
     return true;
 }
 
@@ -54,35 +55,31 @@ static bool intersect_exactly(const mat__seg_t &s1, const mat__seg_t &s2, const 
 //
 //     s1.ps-----s2.ps=====s1.pe-----s2.pe
 //      lo                            hi
-static int32_t add_common_stretch(const mat__seg_t &s1, const mat__seg_t &s2, coord_t at, mat__ip_t *ip) {
+int32_t add_common_stretch(const mat__seg_t &s1, const mat__seg_t &s2, coord_t at, mat__ip_t &ip) {
     const auto [lo, hi] = std::minmax({s1.ps.*at, s1.pe.*at, s2.ps.*at, s2.pe.*at});
-    auto is_between = [&, lo = lo, hi = hi](const mat__point_t &p) { return p.*at > lo && p.*at < hi; };
+    auto is_inner = [&, lo = lo, hi = hi](const mat__point_t &p) { return p.*at > lo && p.*at < hi; };
     auto at_end_of_s2 = [&](const mat__point_t &p) { return p.*at == s2.ps.*at || p.*at == s2.pe.*at; };
 
-    int32_t np = 0;
-    auto add = [&](const mat__point_t &p) {
-        ++np;
-        return mat_int_add_point(ip, p);
-    };
-    if (is_between(s2.ps)) TRY(add(s2.ps));
-    if (is_between(s2.pe)) TRY(add(s2.pe));
-    if (is_between(s1.ps) || at_end_of_s2(s1.ps)) TRY(add(s1.ps));
-    if (is_between(s1.pe) || at_end_of_s2(s1.pe)) TRY(add(s1.pe));
-    CHECK(np == 2);
+    const int32_t before = ip.num;
+    if (is_inner(s2.ps)) TRY(mat_int_add_point(ip, s2.ps));
+    if (is_inner(s2.pe)) TRY(mat_int_add_point(ip, s2.pe));
+    if (is_inner(s1.ps) || at_end_of_s2(s1.ps)) TRY(mat_int_add_point(ip, s1.ps));
+    if (is_inner(s1.pe) || at_end_of_s2(s1.pe)) TRY(mat_int_add_point(ip, s1.pe));
+    CHECK_AS(ip.num - before == 2, "np == 2");
     return 0;
 }
 
-static bool touch_at_ends(const mat__seg_t &s1, const mat__seg_t &s2, coord_t at) {
+bool touch_at_ends(const mat__seg_t &s1, const mat__seg_t &s2, coord_t at) {
     return std::max(s1.ps.*at, s1.pe.*at) == std::min(s2.ps.*at, s2.pe.*at) ||
            std::max(s2.ps.*at, s2.pe.*at) == std::min(s1.ps.*at, s1.pe.*at);
 }
 
-static int32_t mat_int_seg2seg_collinear_h(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
+int32_t mat_int_seg2seg_collinear_h(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t &ip) {
     if (!touch_at_ends(s1, s2, &mat__point_t::x)) return add_common_stretch(s1, s2, &mat__point_t::x, ip);
     return mat_int_add_point(ip, {std::min(std::max(s1.ps.x, s1.pe.x), std::max(s2.ps.x, s2.pe.x)), s1.ps.y});
 }
 
-static int32_t mat_int_seg2seg_collinear_v(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
+int32_t mat_int_seg2seg_collinear_v(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t &ip) {
     for (const mat__seg_t *s : {&s1, &s2}) {
         if (!same_point(s->ps, s->pe)) continue;
         TRY(mat_int_add_point(ip, s->ps));  // a dot is a stretch whose ends are equal
@@ -94,29 +91,29 @@ static int32_t mat_int_seg2seg_collinear_v(const mat__seg_t &s1, const mat__seg_
 
 // ---- Segments in two directions; their boxes meet ----
 
-static int32_t mat_int_seg2seg_vert_horiz(const mat__seg_t &v, const mat__seg_t &h, mat__ip_t *ip) {
+int32_t mat_int_seg2seg_vert_horiz(const mat__seg_t &v, const mat__seg_t &h, mat__ip_t &ip) {
     return mat_int_add_point(ip, {v.ps.x, h.ps.y});
 }
 
-static double slope_of(const mat__seg_t &s) {
+double slope_of(const mat__seg_t &s) {
     return (static_cast<double>(s.ps.y) - s.pe.y) / (static_cast<double>(s.ps.x) - s.pe.x);
 }
 
 // From here on a product's last digit is worth a good part of a unit.
 constexpr double LOST_DIGITS = 1e15;
 
-static int32_t mat_int_seg2seg_vert_general(const mat__seg_t &v, const mat__seg_t &g, mat__ip_t *ip) {
+int32_t mat_int_seg2seg_vert_general(const mat__seg_t &v, const mat__seg_t &g, mat__ip_t &ip) {
     const double m = slope_of(g);
     const double y = (g.ps.y - g.ps.x * m) + v.ps.x * m;
     mat__point_t pt = {v.ps.x, round_i32(y)};
     const mat__dpoint_t dpt = {static_cast<double>(v.ps.x), y};
     if (pt.y >= std::min(v.ps.y, v.pe.y) && pt.y <= std::max(v.ps.y, v.pe.y)) return mat_int_add_both(ip, pt, dpt);
 
-    if (std::fabs(g.ps.x * m) < LOST_DIGITS || !intersect_exactly(v, g, dpt, &pt)) return 0;
+    if (std::fabs(g.ps.x * m) < LOST_DIGITS || !intersect_exactly(v, g, dpt, pt)) return 0;
     return mat_int_add_point(ip, pt);
 }
 
-static int32_t mat_int_seg2seg_horiz_general(const mat__seg_t &h, const mat__seg_t &g, mat__ip_t *ip) {
+int32_t mat_int_seg2seg_horiz_general(const mat__seg_t &h, const mat__seg_t &g, mat__ip_t &ip) {
     const double m = slope_of(g);
     const double b = g.ps.y - g.ps.x * m;
     const double x = (h.ps.y - b) / m;
@@ -124,11 +121,11 @@ static int32_t mat_int_seg2seg_horiz_general(const mat__seg_t &h, const mat__seg
     const mat__dpoint_t dpt = {x, static_cast<double>(h.ps.y)};
     if (pt.x >= std::min(h.ps.x, h.pe.x) && pt.x <= std::max(h.ps.x, h.pe.x)) return mat_int_add_both(ip, pt, dpt);
 
-    if (std::fabs(b) + std::fabs(h.ps.y) < LOST_DIGITS * std::fabs(m) || !intersect_exactly(h, g, dpt, &pt)) return 0;
+    if (std::fabs(b) + std::fabs(h.ps.y) < LOST_DIGITS * std::fabs(m) || !intersect_exactly(h, g, dpt, pt)) return 0;
     return mat_int_add_point(ip, pt);
 }
 
-static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
+int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t &ip) {
     const double m1 = slope_of(s1), m2 = slope_of(s2);
     const double b1 = s1.ps.y - s1.ps.x * m1, b2 = s2.ps.y - s2.ps.x * m2;
     const mat__limits_t box1 = rough_box(s1), box2 = rough_box(s2);
@@ -136,7 +133,7 @@ static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s
     if (same(m1, m2)) {
         const bool one_line = same(b1, b2) || (side_of(s1, s2.ps) == 0 && side_of(s1, s2.pe) == 0);
         mat__point_t end;  // The lines may still share an end when they diverge by less than the slopes resolve.
-        if (!one_line) return touching_end(s1, s2, &end) ? mat_int_add_point(ip, end) : 0;
+        if (!one_line) return touching_end(s1, s2, end) ? mat_int_add_point(ip, end) : 0;
         if (touch_at_ends(s1, s2, &mat__point_t::y)) {
             return mat_int_add_point(ip, {std::min(box1.x_max, box2.x_max), std::min(box1.y_max, box2.y_max)});
         }
@@ -154,52 +151,50 @@ static int32_t mat_int_seg2seg_general(const mat__seg_t &s1, const mat__seg_t &s
     const double flat = std::min(std::fabs(m1), std::fabs(m2));
     if (size * (1 + flat) < LOST_DIGITS * MAT_SAME * std::fabs(m1 - m2)) return 0;
     mat__point_t pt;
-    return intersect_exactly(s1, s2, dpt, &pt) ? mat_int_add_point(ip, pt) : 0;
+    return intersect_exactly(s1, s2, dpt, pt) ? mat_int_add_point(ip, pt) : 0;
 }
 
-// ---- The two entries ----
+// ---- The case of each pair ----
 
-enum kind_t {
+// A segment with equal ends is vertical.
+enum class kind_t {
     VERTICAL,
     HORIZONTAL,
     GENERAL
-};  // a dot is vertical
+};
 
-static kind_t kind_of(const mat__seg_t &s) {
-    return s.ps.x == s.pe.x ? VERTICAL : s.ps.y == s.pe.y ? HORIZONTAL : GENERAL;
+kind_t kind_of(const mat__seg_t &s) {
+    return s.ps.x == s.pe.x ? kind_t::VERTICAL : s.ps.y == s.pe.y ? kind_t::HORIZONTAL : kind_t::GENERAL;
 }
 
-static int32_t intersect_by_kind(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t *ip) {
+int32_t intersect_by_kind(const mat__seg_t &s1, const mat__seg_t &s2, mat__ip_t &ip) {
     const kind_t k1 = kind_of(s1), k2 = kind_of(s2);
-    if (k1 == VERTICAL) {
-        return k2 == VERTICAL     ? mat_int_seg2seg_collinear_v(s1, s2, ip)
-               : k2 == HORIZONTAL ? mat_int_seg2seg_vert_horiz(s1, s2, ip)
-                                  : mat_int_seg2seg_vert_general(s1, s2, ip);
+    if (k1 > k2) return intersect_by_kind(s2, s1, ip);
+    if (k1 == kind_t::VERTICAL) {
+        return k2 == kind_t::VERTICAL     ? mat_int_seg2seg_collinear_v(s1, s2, ip)
+               : k2 == kind_t::HORIZONTAL ? mat_int_seg2seg_vert_horiz(s1, s2, ip)
+                                          : mat_int_seg2seg_vert_general(s1, s2, ip);
     }
-    if (k2 == VERTICAL) {
-        return k1 == HORIZONTAL ? mat_int_seg2seg_vert_horiz(s2, s1, ip) : mat_int_seg2seg_vert_general(s2, s1, ip);
-    }
-    if (k1 == HORIZONTAL) {
-        return k2 == HORIZONTAL ? mat_int_seg2seg_collinear_h(s1, s2, ip) : mat_int_seg2seg_horiz_general(s1, s2, ip);
-    }
-    return k2 == HORIZONTAL ? mat_int_seg2seg_horiz_general(s2, s1, ip) : mat_int_seg2seg_general(s1, s2, ip);
+    if (k1 == kind_t::GENERAL) return mat_int_seg2seg_general(s1, s2, ip);
+    return k2 == kind_t::HORIZONTAL ? mat_int_seg2seg_collinear_h(s1, s2, ip)
+                                    : mat_int_seg2seg_horiz_general(s1, s2, ip);
 }
+
+}  // namespace
 
 int32_t mat__int_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip_t *ip, int32_t append) {
     CHECK(IS_PTR(seg1) && IS_PTR(seg2));
     CHECK(IS_PTR(ip));
-    mat_int_reset(ip, append);
+    mat_int_reset(*ip, append);
 
     if (!boxes_meet(rough_box(*seg1), rough_box(*seg2))) return 0;  // parallels along an axis too
-    TRY(intersect_by_kind(*seg1, *seg2, ip));
+    TRY(intersect_by_kind(*seg1, *seg2, *ip));
     return 0;
 }
 
-int32_t mat_int_dseg2dseg_rounded(const mat__dseg_t *dseg1, const mat__dseg_t *dseg2, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(dseg1) && IS_PTR(dseg2));
-
-    const mat__seg_t seg1 = {round_point(dseg1->ps), round_point(dseg1->pe)};
-    const mat__seg_t seg2 = {round_point(dseg2->ps), round_point(dseg2->pe)};
-    TRY(mat__int_seg2seg(&seg1, &seg2, ip, append));
+int32_t mat_int_dseg2dseg_rounded(const mat__dseg_t &dseg1, const mat__dseg_t &dseg2, mat__ip_t &ip, int32_t append) {
+    const mat__seg_t seg1 = {round_point(dseg1.ps), round_point(dseg1.pe)};
+    const mat__seg_t seg2 = {round_point(dseg2.ps), round_point(dseg2.pe)};
+    TRY(mat__int_seg2seg(&seg1, &seg2, &ip, append));
     return 0;
 }

@@ -1,19 +1,22 @@
 // Where the infinite line through a segment meets a circle, a rectangle or another such line.
 #define MAT_MODULE "mat/mat_int"
+#include "kernel/int/int.h"
+
 #include "kernel/base/check.h"
 #include "kernel/base/rough_box.h"
-#include "kernel/int/int.h"
+
+namespace {
 
 constexpr double MIN_LENGTH = 39.0;  // units; a shorter segment does not define a direction well enough
 
 // Lengthens a segment at both ends by whole multiples of itself until it spans a box on the axis that it runs along.
-static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
-    const int64_t dx = int64_t{seg->pe.x} - seg->ps.x, dy = int64_t{seg->pe.y} - seg->ps.y;
-    if (point_dist(seg->ps, seg->pe) < MIN_LENGTH) return MAT_INT_ERR_SHORT_SEGMENT;
+int32_t lengthen(mat__seg_t &seg, const mat__limits_t &box) {
+    const int64_t dx = int64_t{seg.pe.x} - seg.ps.x, dy = int64_t{seg.pe.y} - seg.ps.y;
+    if (point_dist(seg.ps, seg.pe) < MIN_LENGTH) return MAT_INT_ERR_SHORT_SEGMENT;
 
     const bool along_x = std::abs(dx) > std::abs(dy);
     const int64_t d = along_x ? dx : dy;
-    const int64_t ps = along_x ? seg->ps.x : seg->ps.y, pe = along_x ? seg->pe.x : seg->pe.y;
+    const int64_t ps = along_x ? seg.ps.x : seg.ps.y, pe = along_x ? seg.pe.x : seg.pe.y;
     const int64_t lo = along_x ? box.x_min : box.y_min, hi = along_x ? box.x_max : box.y_max;
 
     // What each end is short of its side of the box.
@@ -21,27 +24,11 @@ static int32_t lengthen(mat__seg_t *seg, const mat__limits_t &box) {
     if (missing <= 0) return 0;
     const int64_t n = (missing + std::abs(d) - 1) / std::abs(d);
 
-    const int64_t ends[] = {seg->ps.x - n * dx, seg->ps.y - n * dy, seg->pe.x + n * dx, seg->pe.y + n * dy};
+    const int64_t ends[] = {seg.ps.x - n * dx, seg.ps.y - n * dy, seg.pe.x + n * dx, seg.pe.y + n * dy};
     for (const int64_t v : ends) {
         if (v != sat_i32(v)) return MAT_INT_ERR_SHORT_SEGMENT;
     }
-    *seg = {{sat_i32(ends[0]), sat_i32(ends[1])}, {sat_i32(ends[2]), sat_i32(ends[3])}};
-    return 0;
-}
-
-int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(circle));
-
-    if (const int32_t status = lengthen(seg, rough_box(*circle))) return status;  // not logged
-    TRY(mat__int_seg2circle(seg, circle, ip, append));
-    return 0;
-}
-
-int32_t mat__int_virt_seg2rect(mat__seg_t *seg, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
-    CHECK(IS_PTR(seg) && IS_PTR(rect));
-
-    if (const int32_t status = lengthen(seg, rough_box(*rect))) return status;  // not logged
-    TRY(mat__int_seg2rect(seg, rect, ip, append));
+    seg = {{sat_i32(ends[0]), sat_i32(ends[1])}, {sat_i32(ends[2]), sat_i32(ends[3])}};
     return 0;
 }
 
@@ -51,18 +38,36 @@ struct line_t {
     double at, m, b;
 };
 
-static line_t line_through(const mat__seg_t &seg) {
+line_t line_through(const mat__seg_t &seg) {
     const double d = static_cast<double>(seg.pe.x) - seg.ps.x;
     if (d == 0) return {true, static_cast<double>(seg.pe.x), 0, 0};
     const double m = (static_cast<double>(seg.pe.y) - seg.ps.y) / d;
     return {false, 0, m, seg.pe.y - seg.pe.x * m};
 }
 
+}  // namespace
+
+int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(seg) && IS_PTR(circle));
+
+    if (const int32_t status = lengthen(*seg, rough_box(*circle))) return status;  // not logged
+    TRY(mat__int_seg2circle(seg, circle, ip, append));
+    return 0;
+}
+
+int32_t mat__int_virt_seg2rect(mat__seg_t *seg, const mat__rect_t *rect, mat__ip_t *ip, int32_t append) {
+    CHECK(IS_PTR(seg) && IS_PTR(rect));
+
+    if (const int32_t status = lengthen(*seg, rough_box(*rect))) return status;  // not logged
+    TRY(mat__int_seg2rect(seg, rect, ip, append));
+    return 0;
+}
+
 int32_t mat__int_virt_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip_t *ip, int32_t append,
                               uint8_t *beyond1, uint8_t *beyond2) {
     CHECK(IS_PTR(seg1) && IS_PTR(seg2));
     CHECK(IS_PTR(ip));
-    mat_int_reset(ip, append);
+    mat_int_reset(*ip, append);
 
     const line_t l1 = line_through(*seg1), l2 = line_through(*seg2);
     if (l1.vertical && l2.vertical) return 0;
@@ -71,7 +76,7 @@ int32_t mat__int_virt_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, ma
     mat__dpoint_t dpt;
     dpt.x = l1.vertical ? l1.at : l2.vertical ? l2.at : (l2.b - l1.b) / (l1.m - l2.m);
     dpt.y = l1.vertical ? l2.m * dpt.x + l2.b : l1.m * dpt.x + l1.b;
-    TRY(mat_int_add_dpoint(ip, dpt));
+    TRY(mat_int_add_dpoint(*ip, dpt));
 
     const mat__point_t pt = round_point(dpt);
     auto beyond = [&](const mat__seg_t &seg) { return !boxes_meet(rough_box(seg), box_around(pt)); };

@@ -1,25 +1,18 @@
 // Questions about whole shapes, and the points and segments that are constructed from them. Points computed in doubles
 // are truncated toward zero.
 #define MAT_MODULE "mat/mat_query"
-#include "mat/query.h"
-
-#include <utility>
+#include "kernel/query/query.h"
 
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
-#include "kernel/base/num.h"
-#include "kernel/base/records.h"
+#include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
-#include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
+#include "mat/int.h"
 #include "mat/trans.h"
 
 namespace {
-
-mat__point_t moved_truncated(const mat__point_t &p, double dx, double dy) {
-    return {trunc_i32(p.x + dx), trunc_i32(p.y + dy)};
-}
 
 bool equal_segs(const mat__seg_t &a, const mat__seg_t &b) {
     return same_point(a.ps, b.ps) && same_point(a.pe, b.pe);
@@ -28,6 +21,11 @@ bool equal_segs(const mat__seg_t &a, const mat__seg_t &b) {
 // The convexity bit is only a mark carried along.
 bool equal_curves(const mat__curve_t &a, const mat__curve_t &b) {
     return same_point(a.ps, b.ps) && same_point(a.pe, b.pe) && same_point(a.pc, b.pc) && a.flags.cw == b.flags.cw;
+}
+
+double arc_len(const mat__curve_t &curve) {
+    const mat_query_turn_t turn = mat_query_turn_of(curve);
+    return std::fabs(turn.sweep) * turn.diameter * 0.5;
 }
 
 double cap_area(mat__width_t w) {
@@ -78,14 +76,12 @@ int32_t mat__query_parallel_seg(const mat__seg_t *seg, int32_t dist, const mat__
         *new_seg_p = {moved_point(ps, 0, off), moved_point(pe, 0, off)};
         return 0;
     }
-    double dx = static_cast<double>(pe.x) - ps.x;
-    double dy = static_cast<double>(pe.y) - ps.y;
-    if (dx < 0) dx = -dx, dy = -dy;
-    const double len = std::sqrt(dx * dx + dy * dy);
-    const double line_y = pe.y + (static_cast<double>(point->x) - pe.x) * (dy / dx);
-    double off_x = -dy * dist / len, off_y = dx * dist / len;
-    if (line_y > point->y) off_x = -off_x, off_y = -off_y;
-    *new_seg_p = {moved_truncated(ps, off_x, off_y), moved_truncated(pe, off_x, off_y)};
+    mat__dpoint_t way = between(ps, pe);
+    if (way.x < 0) way = -way;
+    const double line_y = pe.y + (static_cast<double>(point->x) - pe.x) * (way.y / way.x);
+    mat__dpoint_t off = left_normal(way) * dist / length(way);
+    if (line_y > point->y) off = -off;
+    *new_seg_p = {trunc_point(to_dpoint(ps) + off), trunc_point(to_dpoint(pe) + off)};
     return 0;
 }
 
@@ -102,19 +98,18 @@ int32_t mat__query_point_extr(const mat__point_t *point1, const mat__point_t *po
 
     const mat__point_t base = npoint == 1 ? *point1 : *point2;
     const mat__point_t other = npoint == 1 ? *point2 : *point1;
-    const auto [dx, dy] = between(base, other);
-    if (dx == 0 || dy == 0) {  // along an axis; equal points go up
-        const double delta = dx == 0 ? dy : dx;
+    const mat__dpoint_t way = between(base, other);
+    if (way.x == 0 || way.y == 0) {  // along an axis; equal points go up
+        const double delta = way.x == 0 ? way.y : way.x;
         int64_t amount = type == 1 ? trunc_i32(delta * by.ratio) : delta < 0 ? -int64_t{by.dist} : by.dist;
         if (dir == 1) amount = -amount;
-        *new_point_p = dx == 0 ? moved_point(base, 0, amount) : moved_point(base, amount, 0);
+        *new_point_p = way.x == 0 ? moved_point(base, 0, amount) : moved_point(base, amount, 0);
         return 0;
     }
-    const double len = std::sqrt(dx * dx + dy * dy);
+    const double len = length(way);
     const double amount = type == 1 ? trunc_i32(len * by.ratio) : by.dist;
-    const double off_x = amount * dx / len;
-    const double off_y = amount * dy / len;
-    *new_point_p = dir == 0 ? moved_truncated(base, off_x, off_y) : moved_truncated(base, -off_x, -off_y);
+    const mat__dpoint_t off = amount * way / len;
+    *new_point_p = trunc_point(dir == 0 ? to_dpoint(base) + off : to_dpoint(base) - off);
     return 0;
 }
 
@@ -126,7 +121,7 @@ int32_t mat__query_unify_segs(const mat__seg_t *seg1, const mat__seg_t *seg2, ma
     double best = -1;
     for (int i = 0; i < 3; ++i) {
         for (int j = i + 1; j < 4; ++j) {
-            const double len = std::trunc(point_dist(ends[i], ends[j]) + 0.5);
+            const double len = wide_rounded_dist(ends[i], ends[j]);
             if (len <= best) continue;
             best = len;
             farthest = {ends[i], ends[j]};
@@ -140,32 +135,22 @@ int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
     CHECK(IS_PTR(shape) && IS_PTR(second));
 
     second->type = shape->type;
-    switch (shape->type) {
-    case MAT_SHAPE_SEG:
-    case MAT_SHAPE_LINE: {
-        mat__seg_t &seg = shape->s.seg;
-        second->s.seg = seg;
-        if (shape->type == MAT_SHAPE_LINE) second->s.line.w = shape->s.line.w;
-        const mat__point_t mid =
-            moved_point(seg.ps, (int64_t{seg.pe.x} - seg.ps.x) / 2, (int64_t{seg.pe.y} - seg.ps.y) / 2);
-        seg.pe = second->s.seg.ps = mid;
-        return 0;
-    }
-    case MAT_SHAPE_CURVE:
-    case MAT_SHAPE_ARC: {
+    if (is_straight(*shape)) {
+        const mat__seg_t seg = ends_of(*shape);
+        ends_of(*second) = seg;
+        const int64_t dx = int64_t{seg.pe.x} - seg.ps.x, dy = int64_t{seg.pe.y} - seg.ps.y;
+        ends_of(*shape).pe = ends_of(*second).ps = moved_point(seg.ps, dx / 2, dy / 2);
+    } else if (is_curved(*shape)) {
         mat__curve_t &curve = shape->s.curve;
         second->s.curve = curve;
-        if (shape->type == MAT_SHAPE_ARC) second->s.arc.w = shape->s.arc.w;
-        double w, ang, sweep;
-        TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
-        sweep /= 2;
-        TRY(mat__trans_curve_representation(1, &curve, &w, &ang, &sweep));
+        mat_query_turn_t turn = mat_query_turn_of(curve);
+        turn.sweep /= 2;
+        mat_query_set_turn(curve, turn);
         second->s.curve.ps = curve.pe;
-        return 0;
     }
-    default:
-        return 0;
-    }
+    if (shape->type == MAT_SHAPE_LINE) second->s.line.w = shape->s.line.w;
+    if (shape->type == MAT_SHAPE_ARC) second->s.arc.w = shape->s.arc.w;
+    return 0;
 }
 
 int32_t mat__query_fix_curve_end(mat__curve_t *curve) {
@@ -187,7 +172,7 @@ int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape
     if (shape1->type != shape2->type) return 0;
     const auto &a = shape1->s;
     const auto &b = shape2->s;
-    switch (shape1->type) {
+    switch (mat__shape_type_t(shape1->type)) {
     case MAT_SHAPE_POINT:
         *equal_p = same_point(a.point, b.point);
         return 0;
@@ -212,31 +197,25 @@ int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const mat__shape
         return 0;
     case MAT_SHAPE_POLY:  // never
         return 0;
-    default:
-        CHECK_AS(shape1->type == MAT_SHAPE_CONT, "shape1->type != shape1->type", MAT_CONT_ERR_ARGUMENT);
+    case MAT_SHAPE_CONT:
         TRY(mat__cont_compare(a.cont, b.cont, 0, equal_p));
         return 0;
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("shape1->type != shape1->type", MAT_CONT_ERR_ARGUMENT);
 }
 
 int32_t mat__query_shape_len(const mat__shape_t *trace, double *len) {
     CHECK_AS(IS_PTR(trace) && IS_PTR(len), "trace != ((void *)0) && len != ((void *)0)");
 
-    switch (trace->type) {
-    case MAT_SHAPE_SEG:
-    case MAT_SHAPE_LINE:
-        *len = point_dist(trace->s.seg.ps, trace->s.seg.pe) + 0.5;
-        return 0;
-    default: {
-        const mat__shape_t edge = *trace;
-        CHECK_AS(edge.type == MAT_SHAPE_CURVE || edge.type == MAT_SHAPE_ARC, "edge.type & 0");
-        mat__curve_t curve = edge.s.curve;
-        double w, ang, sweep;
-        TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
-        *len = std::fabs(sweep) * w * 0.5;
+    if (is_straight(*trace)) {
+        *len = biased_dist(trace->s.seg.ps, trace->s.seg.pe);
         return 0;
     }
-    }
+    CHECK_AS(is_curved(*trace), "edge.type & 0");
+    *len = arc_len(trace->s.curve);
+    return 0;
 }
 
 int32_t mat__query_shape_area(const mat__shape_t *shape, double *surface) {
@@ -246,7 +225,7 @@ int32_t mat__query_shape_area(const mat__shape_t *shape, double *surface) {
 
     const auto &s = shape->s;
     const double r = s.circle.r;
-    switch (shape->type) {
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_RECT:
         *surface = static_cast<double>(s.rect.w) * s.rect.h;
         return 0;
@@ -259,19 +238,20 @@ int32_t mat__query_shape_area(const mat__shape_t *shape, double *surface) {
     case MAT_SHAPE_LINE:
         *surface = 2 * point_dist(s.line.seg.ps, s.line.seg.pe) * s.line.w.r + cap_area(s.line.w);
         return 0;
-    case MAT_SHAPE_ARC: {
-        mat__curve_t curve = s.curve;
-        double w, ang, sweep;
-        TRY(mat__trans_curve_representation(0, &curve, &w, &ang, &sweep));
-        *surface = std::fabs(sweep) * w * s.arc.w.r + cap_area(s.arc.w);
+    case MAT_SHAPE_ARC:
+        *surface = 2 * arc_len(s.curve) * s.arc.w.r + cap_area(s.arc.w);
         return 0;
-    }
     case MAT_SHAPE_CONT:
         TRY(mat__cont_calc_area(s.cont, surface));
         return 0;
-    default:
-        return 0;
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return 0;
 }
 
 int32_t mat__query_delta_to_chord_angle(int32_t dist_from_arc, double diameter, double *angle_p) {
@@ -282,15 +262,12 @@ int32_t mat__query_delta_to_chord_angle(int32_t dist_from_arc, double diameter, 
     return 0;
 }
 
-// clang-format off
-#define IS_GREATER(a, b) ( (a) > (b) + 0.000001 )
-#define IS_NOT_LESS(a, b) ( (a) >= (b) - 0.000001 )
-#define IS_LESS(a, b) ( (a) < (b) - 0.000001 )
-// clang-format on
-
 int32_t mat__query_delta_to_chord_angle_double(double dist_from_arc, double diameter, double *angle_p) {
     CHECK(IS_PTR(angle_p));
-    if (!SOFT_CHECK(IS_GREATER(diameter, 0) && IS_NOT_LESS(dist_from_arc, 0) && IS_LESS(dist_from_arc, diameter))) {
+    if (!(diameter > MAT_SAME && dist_from_arc >= -MAT_SAME && dist_from_arc < diameter - MAT_SAME)) {
+        mat_check_failed_softly("( (diameter) > (0) + 0.000001 ) && ( (dist_from_arc) >= (0) - 0.000001 ) && "
+                                "( (dist_from_arc) < (diameter) - 0.000001 )",
+                                MAT_MODULE, __LINE__);
         return MAT_QUERY_ERR_ARGUMENT;
     }
 
@@ -386,7 +363,7 @@ int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int
         if (nodes[end].best == UNREACHED) return 0;
 
         mat__shape_t *chain = NEW_ARRAY(mat__shape_t, n);
-        CHECK(chain != nullptr);
+        CHECK_AS(chain, "chain != nullptr");
         if (const int32_t status = write_chain(shapes, nodes, end, chain, path_num)) {
             FREE_ARRAY(chain);
             return status;
@@ -401,10 +378,18 @@ int32_t mat__query_find_shortest_path(const mat__shape_t *shapes, int32_t n, int
 
 namespace {
 
-// The two sides along an axis and the two arcs that a contour has at most.
-struct sides_t {
-    const mat__cont_rec_t *vertical[2], *horizontal[2], *curve[2];
-    int32_t nvertical = 0, nhorizontal = 0, ncurve = 0;
+// The first two edges of one kind.
+struct pair_t {
+    const mat__cont_rec_t *edges[2];
+    int32_t num = 0;
+
+    // False when there are two already.
+    bool add(const mat__cont_rec_t &edge) {
+        if (num == 2) return false;
+        edges[num++] = &edge;
+        return true;
+    }
+    bool is_full() const { return num == 2; }
 };
 
 // Coordinates along a stadium and across it.
@@ -419,16 +404,16 @@ constexpr axes_t VERTICAL = {&mat__point_t::y,      &mat__point_t::x,      &mat_
                              &mat__limits_t::y_max, &mat__limits_t::x_min, &mat__limits_t::x_max};
 
 // Two sides back to back, closed by two half circles that stand out at the ends.
-bool is_stadium(const axes_t &axes, const mat__cont_rec_t *const sides[2], const mat__cont_rec_t *const curves[2],
-                const mat__limits_t &box, int32_t tolerance, mat__shape_t *line) {
-    const auto [ps, pe] = sides[0]->e.seg;
-    const auto [back_ps, back_pe] = sides[1]->e.seg;
+bool is_stadium(const axes_t &axes, const pair_t &sides, const pair_t &curves, const mat__limits_t &box,
+                int32_t tolerance, mat__shape_t &line) {
+    const auto [ps, pe] = sides.edges[0]->e.seg;
+    const auto [back_ps, back_pe] = sides.edges[1]->e.seg;
     if (ps.*axes.along != back_pe.*axes.along || pe.*axes.along != back_ps.*axes.along) return false;
     for (const mat__point_t &p : {ps, back_ps}) {
         if (p.*axes.across != box.*axes.across_min && p.*axes.across != box.*axes.across_max) return false;
     }
-    const mat__point_t pc1 = curves[0]->e.curve.pc;
-    const mat__point_t pc2 = curves[1]->e.curve.pc;
+    const mat__point_t pc1 = curves.edges[0]->e.curve.pc;
+    const mat__point_t pc2 = curves.edges[1]->e.curve.pc;
     if (pc1.*axes.across != pc2.*axes.across) return false;
     for (const mat__point_t &pc : {pc1, pc2}) {
         if (pc.*axes.along != ps.*axes.along && pc.*axes.along != pe.*axes.along) return false;
@@ -438,8 +423,8 @@ bool is_stadium(const axes_t &axes, const mat__cont_rec_t *const sides[2], const
     for (const int64_t cap : {int64_t{from} - box.*axes.along_min, int64_t{box.*axes.along_max} - to}) {
         if (std::abs(cap - r) > std::max(tolerance, 2)) return false;  // flat, or bitten out
     }
-    line->type = MAT_SHAPE_LINE;
-    line->s.line = {{pc1, pc2}, {MAT_CAP_ROUND, static_cast<uint32_t>(r) & 0x7fffffff}};
+    line.type = MAT_SHAPE_LINE;
+    line.s.line = {{pc1, pc2}, {MAT_CAP_ROUND, static_cast<uint32_t>(r) & 0x7fffffff}};
     return true;
 }
 
@@ -469,40 +454,31 @@ int32_t mat__query_is_cont_almost_rect_or_line(const mat__shape_t *cont_shape, i
     }
     if (poly->e.poly.nedge < 1) return 0;
 
-    sides_t sides;
-    for (const mat__cont_rec_t &rec : edges_of(poly)) {
-        const mat__cont_rec_t *edge = &rec;
-        if (is_seg(*edge)) {
-            const auto [ps, pe] = edge->e.seg;
-            if (ps.x == pe.x) {
-                if (sides.nvertical == 2) return 0;
-                sides.vertical[sides.nvertical++] = edge;
-            } else if (ps.y == pe.y) {
-                if (sides.nhorizontal == 2) return 0;
-                sides.horizontal[sides.nhorizontal++] = edge;
-            }
-        } else {
-            CHECK(((edge)->flags.type) == 4);
-            if (sides.ncurve < 2) sides.curve[sides.ncurve++] = edge;
+    pair_t vertical, horizontal, curves;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        if (!is_seg(edge)) {
+            CHECK_AS(is_arc(edge), "((edge)->flags.type) == 4");
+            curves.add(edge);
+            continue;
         }
+        const auto [ps, pe] = edge.e.seg;
+        if (ps.x == pe.x ? !vertical.add(edge) : ps.y == pe.y && !horizontal.add(edge)) return 0;
     }
 
     const mat__limits_t &box = box_of(poly);
     const int32_t nedge = poly->e.poly.nedge;
-    if (sides.nhorizontal == 2 && sides.nvertical == 2) {
-        bool is_rect = true;
+    if (horizontal.is_full() && vertical.is_full()) {
         for (int i = 0; nedge > 4 && i < 2; ++i) {
-            is_rect = is_rect && is_box_side(VERTICAL, sides.vertical[i]->e.seg, box, tolerance) &&
-                      is_box_side(HORIZONTAL, sides.horizontal[i]->e.seg, box, tolerance);
+            if (!is_box_side(VERTICAL, vertical.edges[i]->e.seg, box, tolerance)) return 0;
+            if (!is_box_side(HORIZONTAL, horizontal.edges[i]->e.seg, box, tolerance)) return 0;
         }
-        if (!is_rect) return 0;
         shape_rect_line->type = MAT_SHAPE_RECT;
         shape_rect_line->s.rect = {{box.x_min, box.y_min}, sat_i32(width_of(box)), sat_i32(height_of(box))};
         *flag_p = 1;
-    } else if (nedge == 4 && sides.ncurve == 2 && (sides.nhorizontal == 2 || sides.nvertical == 2)) {
-        const axes_t &axes = sides.nhorizontal == 2 ? HORIZONTAL : VERTICAL;
-        const auto *pair = sides.nhorizontal == 2 ? sides.horizontal : sides.vertical;
-        *flag_p = is_stadium(axes, pair, sides.curve, box, tolerance, shape_rect_line);
+    } else if (nedge == 4 && curves.is_full() && horizontal.is_full()) {
+        *flag_p = is_stadium(HORIZONTAL, horizontal, curves, box, tolerance, *shape_rect_line);
+    } else if (nedge == 4 && curves.is_full() && vertical.is_full()) {
+        *flag_p = is_stadium(VERTICAL, vertical, curves, box, tolerance, *shape_rect_line);
     }
     return 0;
 }

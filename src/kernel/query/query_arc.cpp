@@ -1,20 +1,14 @@
-// Arcs and angles: whether a point of an arc's circle lies on the arc, which way edges run, where an arc has its middle.
+// Arcs and angles: whether a point of an arc's circle lies on the arc, which way edges run, where an arc is halfway.
 //
 //            a          The sector tests walk clockwise from a to b about c, whichever end the arc starts at. Within a
-//         .--'--.       quarter of the circle x and y only grow or fall on the way, so comparisons decide which of two points
-//       /    |    \     comes first: no angle, no root. A point that is off the circle comes after another one only when x
-//      |     c-----b    and y agree on it.
+//         .--'--.       quarter of the circle x and y only grow or fall on the way, so comparisons decide which of two
+//       /    |    \     points comes first: no angle, no root. A point that is off the circle comes after another one
+//      |     c-----b    only when x and y agree on it.
 #define MAT_MODULE "mat/mat_query"
-#include "kernel/query/query_inside.h"
-
-#include <algorithm>
-#include <utility>
+#include "kernel/query/query.h"
 
 #include "kernel/base/arc.h"
 #include "kernel/base/check.h"
-#include "kernel/base/num.h"
-#include "kernel/base/records.h"
-#include "kernel/base/vec2.h"
 #include "mat/trans.h"
 
 namespace {
@@ -23,13 +17,25 @@ constexpr double CLOCK_PER_RADIAN = 1.909859317102744;        // 12 for a full t
 constexpr double TAIL_SWEEP = 0.1;                            // radians
 constexpr double MIN_INCLUDED_ANGLE = 0.0017453292519943296;  // 0.1 degree
 constexpr double MAX_CENTRE_COORD = 2147483637.0;
+constexpr double BESIDE_END = 4;  // units; this close to an end the direction is unreliable, and coordinates decide
 
+// Where a point of an arc's circle lies on the arc. Hosts get these numbers.
 enum sector_t {
     OFF_ARC = 0,
     ON_ARC = 1,
     END_ARC_ABOVE = 2,
     END_ARC_BELOW = 3
 };
+
+// The ends of an arc relative to its centre, in clockwise order.
+struct clockwise_t {
+    mat__dpoint_t a, b;
+};
+
+clockwise_t clockwise_ends(const mat__dcurve_t &arc) {
+    const mat__dpoint_t start = arc.ps - arc.pc, end = arc.pe - arc.pc;
+    return arc.flags.cw ? clockwise_t{start, end} : clockwise_t{end, start};
+}
 
 // Quarters in clockwise order: right above the centre, right below, left below, left above.
 int quadrant_of(const mat__dpoint_t &p) {
@@ -87,10 +93,26 @@ bool on_clockwise_arc(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat_
     return after_a || before_b || below || left;
 }
 
-// On which side of its end the arc runs: the clockwise way falls in the right half of the circle and climbs in the left.
-int32_t end_code(const mat__dpoint_t &end, const mat__dpoint_t &centre, bool walk_starts_here) {
+// Whether the direction p lies on the clockwise arc from a to b. Ends in the same direction give false.
+bool is_direction_on_arc(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
+    const double ab = cross(a, b);
+    if (ab < 0) return cross(a, p) <= 0 && cross(p, b) <= 0;
+    return ab > 0 && (cross(b, p) >= 0 || cross(p, a) >= 0);
+}
+
+// On which side of its end the arc runs. The clockwise way falls in the right half of the circle, climbs in the left.
+sector_t end_sector(const mat__dpoint_t &end, const mat__dpoint_t &centre, bool walk_starts_here) {
     const bool right_half = end.x >= centre.x;
     return right_half == walk_starts_here ? END_ARC_BELOW : END_ARC_ABOVE;
+}
+
+sector_t sector_of(const mat__dpoint_t &p, const mat__dcurve_t &arc) {
+    const mat__dpoint_t &a = arc.flags.cw ? arc.ps : arc.pe;
+    const mat__dpoint_t &b = arc.flags.cw ? arc.pe : arc.ps;
+    if (a.x == b.x && a.y == b.y) return ON_ARC;
+    if (same_dpoint(p, a)) return end_sector(a, arc.pc, true);
+    if (same_dpoint(p, b)) return end_sector(b, arc.pc, false);
+    return on_clockwise_arc(a - arc.pc, b - arc.pc, p - arc.pc, MAT_SAME) ? ON_ARC : OFF_ARC;
 }
 
 double clockwise_angle(const mat__dpoint_t &p) {
@@ -105,63 +127,64 @@ bool is_tiny_arc(const mat__dcurve_t &arc, double to_end, double radius) {
     return to_end <= MAT_SAME && chord >= 0.999999 && to_end * 2 * radius > chord;
 }
 
-int32_t kind_of(const mat__seg_t &seg) {
-    return (seg.pe.y != seg.ps.y) + 2 * (seg.pe.x != seg.ps.x);
-}
+// The same for any point and by angles. One that is farther than `tol` from the circle is off the arc.
+sector_t sector_within(const mat__dpoint_t &p, const mat__dcurve_t &arc, double tol) {
+    const double rs = point_dist(arc.ps, arc.pc);
+    const double re = point_dist(arc.pe, arc.pc);
+    const double rp = point_dist(p, arc.pc);
+    if (!(rs >= 1.0 && re >= 1.0 && rp >= 1.0)) return OFF_ARC;
+    if (rp < std::min(rs, re) - tol - MAT_SAME || rp > std::max(rs, re) + tol + MAT_SAME) return OFF_ARC;
 
-// The unit vector of v; one that is parallel to an axis within the tolerance becomes exactly so.
-bool unit(const mat__dpoint_t &v, mat__dpoint_t &u) {
-    if (same(v.x, 0)) {
-        u = {0, v.y >= 0 ? 1.0 : -1.0};
-    } else if (same(v.y, 0)) {
-        u = {v.x >= 0 ? 1.0 : -1.0, 0};
-    } else {
-        const double len = std::sqrt(v.x * v.x + v.y * v.y);
-        CHECK(!((len) < 0.000001 && (len) > -0.000001), false);
-        u = {v.x / len, v.y / len};
-    }
-    return true;
+    const mat__dpoint_t &a = arc.flags.cw ? arc.ps : arc.pe;
+    const mat__dpoint_t &b = arc.flags.cw ? arc.pe : arc.ps;
+    const double start = clockwise_angle(a - arc.pc);
+    const double end = clockwise_angle(b - arc.pc);
+
+    // The way from a to the point, not yet snapped to a, and to b.
+    double swept = clockwise_angle(p - arc.pc) - start;
+    if (swept < -MAT_SAME) swept += MAT_FULL_TURN;
+    const double to_point = same(swept, 0) ? 0 : swept;
+    const double to_end = end < start ? end - start + MAT_FULL_TURN : end - start;
+    const bool on_arc = to_point <= to_end + MAT_SAME;
+    if (same(start, end)) return on_arc || !is_tiny_arc(arc, to_end, std::min(rs, re)) ? ON_ARC : OFF_ARC;
+    if (!on_arc) return OFF_ARC;
+
+    if (same_dpoint(p, a)) return end_sector(a, arc.pc, true);
+    if (same_dpoint(p, b)) return end_sector(b, arc.pc, false);
+    if (!same(to_point, to_end) && to_point != 0) return ON_ARC;
+    const double dist_a = point_dist(p, a), dist_b = point_dist(p, b);
+    if (dist_a >= tol && dist_b >= tol) return same(swept, 0) || swept <= to_end ? ON_ARC : OFF_ARC;
+    return dist_a < dist_b ? end_sector(a, arc.pc, true) : end_sector(b, arc.pc, false);
 }
 
 }  // namespace
 
-// ---- Points on arcs ----
+// ---- Points on arcs and segments ----
 
-// Whether the direction p lies on the clockwise arc from a to b. Ends in the same direction give false.
-static bool is_direction_on_arc(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
-    const double ab = cross(a, b);
-    if (ab < 0) return cross(a, p) <= 0 && cross(p, b) <= 0;
-    return ab > 0 && (cross(b, p) >= 0 || cross(p, a) >= 0);
+bool mat_query_on_curve(const mat__point_t &point, const mat__curve_t &curve) {
+    const auto [a, b] = clockwise_ends(to_dcurve(curve));
+    const mat__dpoint_t p = between(curve.pc, point);
+    return on_clockwise_arc(a, b, p, 0) || is_direction_on_arc(a, b, p);
 }
 
-int32_t mat_query_on_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *on) {
-    TRY(mat__query_pt_in_curve(point, curve, on));
-    if (*on) return 0;
-    mat__dpoint_t a = between(curve->pc, curve->ps);
-    mat__dpoint_t b = between(curve->pc, curve->pe);
-    if (!curve->flags.cw) std::swap(a, b);
-    *on = is_direction_on_arc(a, b, between(curve->pc, *point));
-    return 0;
+bool mat_query_on_dcurve(const mat__dpoint_t &point, const mat__dcurve_t &curve) {
+    if (sector_of(point, curve) != OFF_ARC) return true;
+    if (std::min(point_dist(point, curve.ps), point_dist(point, curve.pe)) < BESIDE_END) return false;
+    const auto [a, b] = clockwise_ends(curve);
+    return is_direction_on_arc(a, b, point - curve.pc);
 }
 
-int32_t mat_query_on_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, int32_t *on) {
-    TRY(mat__query_dpt_in_dcurve(dpt, dcurve, on));
-    if (*on) return 0;
-    constexpr double BESIDE_END = 4;  // units; this close to an end the direction is unreliable, and coordinates decide
-    if (std::min(point_dist(*dpt, dcurve->ps), point_dist(*dpt, dcurve->pe)) < BESIDE_END) return 0;
-    mat__dpoint_t a = dcurve->ps - dcurve->pc;
-    mat__dpoint_t b = dcurve->pe - dcurve->pc;
-    if (!dcurve->flags.cw) std::swap(a, b);
-    *on = is_direction_on_arc(a, b, *dpt - dcurve->pc);
-    return 0;
+bool mat_query_dpoint_on_dseg(const mat__dpoint_t &point, const mat__dseg_t &seg) {
+    if (same_dpoint(point, seg.ps) || same_dpoint(point, seg.pe)) return true;
+    if (same_dpoint(seg.ps, seg.pe)) return false;
+    const mat__dpoint_t to_ps = seg.ps - point, to_pe = seg.pe - point;
+    return same(dot(unit_dir(to_ps.x, to_ps.y), unit_dir(to_pe.x, to_pe.y)), -1.0);
 }
 
 int32_t mat__query_pt_in_curve(const mat__point_t *point, const mat__curve_t *curve, int32_t *inside) {
     CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(inside));
 
-    mat__dpoint_t a = between(curve->pc, curve->ps);
-    mat__dpoint_t b = between(curve->pc, curve->pe);
-    if (!curve->flags.cw) std::swap(a, b);
+    const auto [a, b] = clockwise_ends(to_dcurve(*curve));
     *inside = on_clockwise_arc(a, b, between(curve->pc, *point), 0);
     return 0;
 }
@@ -169,19 +192,7 @@ int32_t mat__query_pt_in_curve(const mat__point_t *point, const mat__curve_t *cu
 int32_t mat__query_dpt_in_dcurve(const mat__dpoint_t *dpt, const mat__dcurve_t *dcurve, int32_t *result) {
     CHECK(IS_PTR(dpt) && IS_PTR(dcurve) && IS_PTR(result));
 
-    const mat__dpoint_t &a = dcurve->flags.cw ? dcurve->ps : dcurve->pe;
-    const mat__dpoint_t &b = dcurve->flags.cw ? dcurve->pe : dcurve->ps;
-    const mat__dpoint_t &c = dcurve->pc;
-    if (a.x == b.x && a.y == b.y) {
-        *result = ON_ARC;
-    } else if (same_dpoint(*dpt, a)) {
-        *result = end_code(a, c, true);
-    } else if (same_dpoint(*dpt, b)) {
-        *result = end_code(b, c, false);
-    } else {
-        const bool on = on_clockwise_arc(a - c, b - c, *dpt - c, MAT_SAME);
-        *result = on ? ON_ARC : OFF_ARC;
-    }
+    *result = sector_of(*dpt, *dcurve);
     return 0;
 }
 
@@ -189,109 +200,28 @@ int32_t mat__query_dpt_in_dcurve_acc(const mat__dpoint_t *dpt, const mat__dcurve
                                      int32_t *result) {
     CHECK(IS_PTR(dpt) && IS_PTR(dcurve) && IS_PTR(result));
 
-    *result = OFF_ARC;
-    const double rs = point_dist(dcurve->ps, dcurve->pc);
-    const double re = point_dist(dcurve->pe, dcurve->pc);
-    const double rp = point_dist(*dpt, dcurve->pc);
-    if (!(rs >= 1.0 && re >= 1.0 && rp >= 1.0)) return 0;
-    if (rp < std::min(rs, re) - tol - MAT_SAME || rp > std::max(rs, re) + tol + MAT_SAME) return 0;
-
-    const mat__dpoint_t &a = dcurve->flags.cw ? dcurve->ps : dcurve->pe;
-    const mat__dpoint_t &b = dcurve->flags.cw ? dcurve->pe : dcurve->ps;
-    const double start = clockwise_angle(a - dcurve->pc);
-    const double end = clockwise_angle(b - dcurve->pc);
-
-    // The way from a to the point, not yet snapped to a, and to b.
-    double swept = clockwise_angle(*dpt - dcurve->pc) - start;
-    if (swept < -MAT_SAME) swept += MAT_FULL_TURN;
-    const double to_point = same(swept, 0) ? 0 : swept;
-    const double to_end = end < start ? end - start + MAT_FULL_TURN : end - start;
-    const bool on_arc = to_point <= to_end + MAT_SAME;
-    if (same(start, end)) {
-        *result = on_arc || !is_tiny_arc(*dcurve, to_end, std::min(rs, re)) ? ON_ARC : OFF_ARC;
-        return 0;
-    }
-    if (!on_arc) return 0;
-
-    bool at_a = same_dpoint(*dpt, a);
-    bool at_b = !at_a && same_dpoint(*dpt, b);
-    if (!at_a && !at_b && (same(to_point, to_end) || to_point == 0)) {
-        const double dist_a = point_dist(*dpt, a);
-        const double dist_b = point_dist(*dpt, b);
-        if (dist_a >= tol && dist_b >= tol) {
-            *result = same(swept, 0) || swept <= to_end ? ON_ARC : OFF_ARC;
-            return 0;
-        }
-        at_a = dist_a < dist_b;
-        at_b = !at_a;
-    }
-    *result = at_a ? end_code(a, dcurve->pc, true) : at_b ? end_code(b, dcurve->pc, false) : ON_ARC;
+    *result = sector_within(*dpt, *dcurve, tol);
     return 0;
 }
 
-int32_t mat_query_dpoint_on_dseg(const mat__dpoint_t *dpt, const mat__dseg_t *dseg, int32_t *on) {
-    CHECK(IS_PTR(dpt) && IS_PTR(dseg) && IS_PTR(on));
+// ---- Directions of edges ----
 
-    *on = same_dpoint(*dpt, dseg->ps) || same_dpoint(*dpt, dseg->pe);
-    if (*on || same_dpoint(dseg->ps, dseg->pe)) return 0;
-    mat__dpoint_t to_ps, to_pe;
-    if (!unit(dseg->ps - *dpt, to_ps) || !unit(dseg->pe - *dpt, to_pe)) return MAT_QUERY_ERR_ARGUMENT;
-    *on = same(dot(to_ps, to_pe), -1.0);
-    return 0;
-}
-
-// ---- Kinds and directions of edges ----
-
-int32_t mat_query_seg_kind(const mat__seg_t *seg, int32_t *type) {
-    CHECK(IS_PTR(seg) && IS_PTR(type));
-
-    *type = kind_of(*seg);
-    return 0;
-}
-
-int32_t mat_query_line_kind(const mat__line_t *line, int32_t *type) {
-    CHECK(IS_PTR(line) && IS_PTR(type));
-
-    *type = kind_of(line->seg);
-    return 0;
-}
-
-int32_t mat_query_curve_sense(const mat__curve_t *curve, const mat__cont_rec_t *poly, int32_t *type) {
-    CHECK(IS_PTR(curve) && IS_PTR(type) && IS_PTR(poly));
-
-    *type = curve->flags.cw == is_island(poly);
-    return 0;
-}
-
-int32_t mat_query_edge_clock_dirs(int32_t kind, double ps_x, double ps_y, double pe_x, double pe_y, double pc_x,
-                                  double pc_y, int32_t cw, double *start_dir, double *end_dir) {
-    CHECK(IS_PTR(start_dir) && IS_PTR(end_dir));
-
-    if (kind == MAT_CONT_TYPE_SEG) {
-        const double dx = pe_x - ps_x;
-        const double dy = pe_y - ps_y;
-        CHECK(dx != 0 || dy != 0);
-        const double angle = std::atan2(dx, dy);
-        double dir = (angle < 0 ? angle + MAT_FULL_TURN : angle) * CLOCK_PER_RADIAN;
-        if (dir >= 12.0) dir = 0;
-        *start_dir = dir;
-        *end_dir = dir + 6.0 >= 12.0 ? dir + 6.0 - 12.0 : dir + 6.0;
-        return 0;
-    }
-    CHECK_AS(kind == MAT_CONT_TYPE_CURVE, "type != type");
-
-    // The tangents: forward at the start, back along the arc at the end.
-    const double quarter = cw ? MAT_PI / 2 : -MAT_PI / 2;
-    const auto bearing = [&](double x, double y, double turned, double *dir) {
-        const double dx = x - pc_x;
-        const double dy = y - pc_y;
-        CHECK(dx != 0 || dy != 0);
-        *dir = normalised_angle(std::atan2(dx, dy) + turned) * CLOCK_PER_RADIAN;
-        if (*dir >= 12.0) *dir = 0;
+int32_t mat_query_edge_clock_dirs(const mat__dcurve_t &edge, bool is_arc, mat_query_clock_dirs_t &dirs) {
+    const auto hours_of = [](const mat__dpoint_t &v, double turned, double &hours) {
+        CHECK_AS(v.x != 0 || v.y != 0, "dx != 0 || dy != 0");
+        hours = normalised_angle(std::atan2(v.x, v.y) + turned) * CLOCK_PER_RADIAN;
+        if (hours >= 12.0) hours = 0;
         return 0;
     };
-    if (const int32_t status = bearing(ps_x, ps_y, quarter, start_dir)) return status;
-    return bearing(pe_x, pe_y, -quarter, end_dir);
+    if (!is_arc) {
+        if (const int32_t status = hours_of(edge.pe - edge.ps, 0, dirs.start)) return status;
+        dirs.end = dirs.start + 6.0 >= 12.0 ? dirs.start + 6.0 - 12.0 : dirs.start + 6.0;
+        return 0;
+    }
+    // The tangents: forward at the start, back along the arc at the end.
+    const double quarter = edge.flags.cw ? MAT_PI / 2 : -MAT_PI / 2;
+    if (const int32_t status = hours_of(edge.ps - edge.pc, quarter, dirs.start)) return status;
+    return hours_of(edge.pe - edge.pc, -quarter, dirs.end);
 }
 
 // ---- Angles along arcs ----
@@ -333,78 +263,64 @@ int32_t mat__query_angdist_pt2curveps(const mat__point_t *point, const mat__curv
                                       double *dist) {
     CHECK(IS_PTR(point) && IS_PTR(curve) && IS_PTR(dist));
 
-    const auto direction = [&](const mat__point_t &p, double *angle) {
-        const auto [dx, dy] = between(curve->pc, p);
-        CHECK(dy != 0. || dx != 0.);
-        *angle = std::atan2(dy, dx);
-        return 0;
-    };
-    double start = 0, to = 0;
-    if (start_angle) {
-        start = *start_angle;
-    } else if (const int32_t status = direction(curve->ps, &start)) {
-        return status;
-    }
-    if (const int32_t status = direction(*point, &to)) return status;
+    const mat__dpoint_t to_start = between(curve->pc, curve->ps), to_point = between(curve->pc, *point);
+    CHECK_AS(start_angle || to_start.y != 0 || to_start.x != 0, "dy != 0. || dx != 0.");
+    CHECK_AS(to_point.y != 0 || to_point.x != 0, "dy != 0. || dx != 0.");
+    const double start = start_angle ? *start_angle : std::atan2(to_start.y, to_start.x);
+    const double end = std::atan2(to_point.y, to_point.x);
 
-    double swept = to - start;
-    if (same(start, to)) {
+    double swept = end - start;
+    if (same(start, end)) {
         swept = 0;
-    } else if (!curve->flags.cw && start > to + MAT_SAME) {
+    } else if (!curve->flags.cw && start > end + MAT_SAME) {
         swept += MAT_FULL_TURN;
-    } else if (curve->flags.cw && start <= to + MAT_SAME) {
+    } else if (curve->flags.cw && start <= end + MAT_SAME) {
         swept -= MAT_FULL_TURN;
     }
     *dist = std::fabs(swept);
     return 0;
 }
 
+// ---- Parts of arcs ----
+
+// The representation has no way to fail with these arguments.
+mat_query_turn_t mat_query_turn_of(mat__curve_t curve) {
+    mat_query_turn_t turn;
+    mat__trans_curve_representation(0, &curve, &turn.diameter, &turn.start, &turn.sweep);
+    return turn;
+}
+
+void mat_query_set_turn(mat__curve_t &curve, mat_query_turn_t turn) {
+    mat__trans_curve_representation(1, &curve, &turn.diameter, &turn.start, &turn.sweep);
+}
+
 int32_t mat__query_curve_mid_pt(const mat__curve_t *curve, mat__point_t *mid) {
     CHECK(IS_PTR(curve) && IS_PTR(mid));
 
     mat__curve_t half = *curve;
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &half, &w, &ang, &sweep));
-    sweep /= 2;
-    TRY(mat__trans_curve_representation(1, &half, &w, &ang, &sweep));
+    mat_query_turn_t turn = mat_query_turn_of(half);
+    turn.sweep /= 2;
+    mat_query_set_turn(half, turn);
     *mid = half.pe;
     return 0;
 }
 
-int32_t mat_query_curve_tail(mat__curve_t *curve, mat__point_t *end) {
-    CHECK(IS_PTR(curve) && IS_PTR(end));
-
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, curve, &w, &ang, &sweep));
-    if (std::fabs(sweep) > TAIL_SWEEP) {
-        sweep = sweep < 0 ? -TAIL_SWEEP : TAIL_SWEEP;
-        TRY(mat__trans_curve_representation(1, curve, &w, &ang, &sweep));
-    }
-    *end = curve->pe;
-    return 0;
+void mat_query_curve_tail(mat__curve_t &curve) {
+    mat_query_curve_cut(curve, mat_query_keep_t::START, TAIL_SWEEP);
 }
 
-int32_t mat_query_curve_cut(const mat__shape_t **shape_p, mat__shape_t *buffer, uint32_t mode, double largest) {
-    CHECK(IS_PTR(shape_p) && IS_PTR(*shape_p) && IS_PTR(buffer));
+void mat_query_curve_cut(mat__curve_t &curve, mat_query_keep_t kept, double largest) {
+    mat_query_turn_t turn = mat_query_turn_of(curve);
+    if (std::fabs(turn.sweep) <= largest) return;
 
-    mat__shape_t cut = {};
-    cut.type = (*shape_p)->type;
-    cut.s.curve = (*shape_p)->s.curve;
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &cut.s.curve, &w, &ang, &sweep));
-    if (std::fabs(sweep) <= largest) return 0;
-
-    const double kept = sweep < 0 ? -largest : largest;
-    if (mode == 1) {  // the last piece
-        ang = ang + sweep - kept;
-        if (sweep < 0 && ang < -MAT_PI) ang += MAT_FULL_TURN;
-        if (sweep > 0 && ang > MAT_PI) ang -= MAT_FULL_TURN;
+    const double sweep = turn.sweep < 0 ? -largest : largest;
+    if (kept == mat_query_keep_t::END) {
+        turn.start = turn.start + turn.sweep - sweep;
+        if (sweep < 0 && turn.start < -MAT_PI) turn.start += MAT_FULL_TURN;
+        if (sweep > 0 && turn.start > MAT_PI) turn.start -= MAT_FULL_TURN;
     }
-    sweep = kept;
-    TRY(mat__trans_curve_representation(1, &cut.s.curve, &w, &ang, &sweep));
-    *buffer = cut;
-    *shape_p = buffer;
-    return 0;
+    turn.sweep = sweep;
+    mat_query_set_turn(curve, turn);
 }
 
 // ---- Stroked lines ----
@@ -413,35 +329,15 @@ int32_t mat__query_line_cross_sect(const mat__line_t *line, double ratio, int32_
                                    mat__seg_t *cross) {
     CHECK(ratio >= 0 && ratio <= 1 && IS_PTR(line));
 
-    const mat__point_t ps = line->seg.ps;
-    const mat__point_t pe = line->seg.pe;
-    const auto [dx, dy] = between(ps, pe);
+    const mat__dpoint_t ps = to_dpoint(line->seg.ps), pe = to_dpoint(line->seg.pe), way = pe - ps;
+    const mat__dpoint_t u = unit_dir(way.x, way.y);
     const double r = line->w.r;
+    if (IS_PTR(cross)) {  // from the left end or the lower one where the line runs along an axis
+        const mat__dpoint_t n = way.x == 0 ? mat__dpoint_t{-1, 0} : way.y == 0 ? mat__dpoint_t{0, -1} : left_normal(u);
+        const mat__dpoint_t p = to_dpoint(trunc_point(ps + ratio * way));
+        *cross = {trunc_point(p + r * n), trunc_point(p - r * n)};
+    }
     const double reach = extension < 0 ? r : extension;
-    const auto moved = [](const mat__point_t &p, double x, double y) {
-        return mat__point_t{trunc_i32(p.x + x), trunc_i32(p.y + y)};
-    };
-
-    // The unit vector along the line.
-    double ux, uy;
-    if (dx == 0) {
-        ux = 0, uy = dy < 0 ? -1 : 1;
-    } else if (dy == 0) {
-        ux = dx < 0 ? -1 : 1, uy = 0;
-    } else {
-        const double len = std::sqrt(dx * dx + dy * dy);
-        ux = dx / len, uy = dy / len;
-    }
-    if (IS_PTR(cross)) {
-        const mat__point_t p = moved(ps, ratio * dx, ratio * dy);
-        if (dx == 0) {
-            *cross = {moved(p, -r, 0), moved(p, r, 0)};
-        } else if (dy == 0) {
-            *cross = {moved(p, 0, -r), moved(p, 0, r)};
-        } else {
-            *cross = {moved(p, r * -uy, r * ux), moved(p, r * uy, r * -ux)};
-        }
-    }
-    if (IS_PTR(along)) *along = {moved(ps, -reach * ux, -reach * uy), moved(pe, reach * ux, reach * uy)};
+    if (IS_PTR(along)) *along = {trunc_point(ps - reach * u), trunc_point(pe + reach * u)};
     return 0;
 }

@@ -11,11 +11,10 @@
 //
 // A point on the boundary is inside, and ends the scan.
 #define MAT_MODULE "mat/mat_query"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 
 #include "kernel/base/box_tree.h"
 #include "kernel/base/check.h"
-#include "kernel/base/records.h"
 #include "kernel/base/vec2.h"
 #include "mat/poly.h"
 #include "mat/trans.h"
@@ -26,15 +25,8 @@ constexpr double REACH_PER_CHORD = 1.25;  // more than an arc of up to half a tu
 constexpr double SQUARE_ERROR = 1e-15;    // the relative rounding error of a sum of squares
 constexpr double RADIUS_MISMATCH = 1e-4;  // units; beyond it the arc could not be made consistent
 
-// The crossings of the ray so far.
-struct crossings_t {
-    uint32_t count = 0;
-    bool on_boundary = false;
-    bool inside() const { return on_boundary || (count & 1); }
-};
-
-// How close coordinates count as equal. The ray runs this much below its point: ends in doubles that should be level with
-// it lie above it then.
+// How close coordinates count as equal. The ray runs this much below its point: ends in doubles that should be level
+// with it lie above it then.
 template <class Point>
 constexpr int32_t NEAR = 0;
 template <>
@@ -62,7 +54,7 @@ bool left_of(const Point &a, const Point &b, const Point &p) {
 
 // A segment counts when its upper end lies on or above the ray and its lower end below. A vertex is thus met once.
 template <class Point>
-void cross_seg(const Point &a, const Point &b, const Point &p, crossings_t &ray) {
+void mat_query_ray_cross_seg(const Point &a, const Point &b, const Point &p, mat_query_crossings_t &ray) {
     const bool up = below_ray(a, p);
     const bool right_of_a = p.x > a.x + NEAR<Point>, right_of_b = p.x > b.x + NEAR<Point>;
     const bool left_of_a = p.x < a.x - NEAR<Point>, left_of_b = p.x < b.x - NEAR<Point>;
@@ -105,9 +97,9 @@ bool is_far_from_arc(const mat__dcurve_t &arc, const mat__dpoint_t &p) {
 }
 
 enum class disc_t {
-    outside,
-    on_circle,
-    inside
+    OUTSIDE,
+    ON_CIRCLE,
+    INSIDE
 };
 
 disc_t where_in_disc(const mat__dpoint_t &p, const mat__dpoint_t &pc, double r) {
@@ -115,12 +107,12 @@ disc_t where_in_disc(const mat__dpoint_t &p, const mat__dpoint_t &pc, double r) 
     const double dy = p.y - pc.y;
     const double beyond = dx * dx + dy * dy - r * r;
     // Level with p the circle is closer than 1e-6; squares err by a few units in their last place.
-    if (std::fabs(beyond) <= 2 * MAT_SAME * std::fabs(dx) + SQUARE_ERROR * r * r) return disc_t::on_circle;
-    return beyond < 0 ? disc_t::inside : disc_t::outside;
+    if (std::fabs(beyond) <= 2 * MAT_SAME * std::fabs(dx) + SQUARE_ERROR * r * r) return disc_t::ON_CIRCLE;
+    return beyond < 0 ? disc_t::INSIDE : disc_t::OUTSIDE;
 }
 
 // An arc in doubles, which is made consistent in place when the point is near it.
-int32_t cross_curve(mat__dcurve_t &arc, const mat__dpoint_t &p, crossings_t &ray) {
+int32_t mat_query_ray_cross_dcurve(mat__dcurve_t &arc, const mat__dpoint_t &p, mat_query_crossings_t &ray) {
     const mat__dpoint_t a = arc.ps;
     const mat__dpoint_t b = arc.pe;
     const bool cw = arc.flags.cw;
@@ -148,36 +140,36 @@ int32_t cross_curve(mat__dcurve_t &arc, const mat__dpoint_t &p, crossings_t &ray
         const bool before_b = left_of(arc.pc, b, p) == cw;
         const bool up_to_half_turn = (side_of(arc.pc, a, b) > 0) != cw;
         const bool on_arc = up_to_half_turn ? after_a && before_b : after_a || before_b;
-        ray.on_boundary = on_arc && where == disc_t::on_circle;
-        ray.count += crosses(a, arc.pc, p) + crosses(arc.pc, b, p) + (on_arc && where == disc_t::inside);
+        ray.on_boundary = on_arc && where == disc_t::ON_CIRCLE;
+        ray.count += crosses(a, arc.pc, p) + crosses(arc.pc, b, p) + (on_arc && where == disc_t::INSIDE);
         return 0;
     }
     const bool on_arc_side = full || left == cw;
-    ray.on_boundary = on_arc_side && where == disc_t::on_circle;
-    ray.count += chord_crossed + (on_arc_side && where == disc_t::inside);
+    ray.on_boundary = on_arc_side && where == disc_t::ON_CIRCLE;
+    ray.count += chord_crossed + (on_arc_side && where == disc_t::INSIDE);
     return 0;
 }
 
-int32_t cross_curve(const mat__curve_t &curve, const mat__point_t &p, crossings_t &ray) {
+int32_t mat_query_ray_cross_curve(const mat__curve_t &curve, const mat__point_t &p, mat_query_crossings_t &ray) {
     mat__dcurve_t arc = to_dcurve(curve);
-    return cross_curve(arc, to_dpoint(p), ray);
+    return mat_query_ray_cross_dcurve(arc, to_dpoint(p), ray);
 }
 
-int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t *point, int32_t *inside) {
-    *inside = 0;
-    if (!box_holds(box_of(poly), *point)) return 0;
+int32_t point_in_poly(const mat__cont_rec_t *poly, const mat__point_t &point, bool &inside) {
+    inside = false;
+    if (!box_holds(box_of(poly), point)) return 0;
 
-    crossings_t ray;
+    mat_query_crossings_t ray;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
         if (is_seg(edge)) {
-            cross_seg(edge.e.seg.ps, edge.e.seg.pe, *point, ray);
+            mat_query_ray_cross_seg(edge.e.seg.ps, edge.e.seg.pe, point, ray);
         } else {
-            CHECK_AS(edge.flags.type == MAT_CONT_TYPE_CURVE, "((edge)->flags.type) != ((edge)->flags.type)");
-            TRY(cross_curve(edge.e.curve, *point, ray));
+            CHECK_AS(is_arc(edge), "((edge)->flags.type) != ((edge)->flags.type)");
+            TRY(mat_query_ray_cross_curve(edge.e.curve, point, ray));
         }
         if (ray.on_boundary) break;
     }
-    *inside = ray.inside();
+    inside = ray.inside();
     return 0;
 }
 
@@ -189,7 +181,10 @@ int32_t mat__query_point_in_cont_poly(const mat__cont_rec_t *poly, const mat__po
     CHECK(IS_PTR(poly) && IS_PTR(point) && IS_CHECKED_POLY(poly));
     CHECK(IS_PTR(inside));
 
-    return point_in_poly(poly, point, inside);
+    bool is_inside;
+    const int32_t status = point_in_poly(poly, *point, is_inside);
+    *inside = is_inside;
+    return status;
 }
 
 // Inside means inside an odd number of polygons.
@@ -218,53 +213,45 @@ int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t
 
 // ---- Outlines and chains in doubles ----
 
-int32_t mat_query_point_in_outline(const mat__outline_t *outline, const mat__point_t *point, int32_t *inside) {
-    CHECK(IS_PTR(outline) && IS_PTR(point));
-    CHECK(IS_PTR(inside));
-
-    *inside = 0;
-    if (outline->num == 1 && outline->s[0].type == MAT_SHAPE_CIRCLE) {
-        const mat__circle_t &circle = outline->s[0].s.circle;
-        *inside = circle.r >= point_dist(*point, circle.pc);
+int32_t mat_query_point_in_outline(const mat__outline_t &outline, const mat__point_t &point, bool &inside) {
+    inside = false;
+    if (outline.num == 1 && outline.s[0].type == MAT_SHAPE_CIRCLE) {
+        const mat__circle_t &circle = outline.s[0].s.circle;
+        inside = circle.r >= point_dist(point, circle.pc);
         return 0;
     }
-    if (!box_holds(outline->limits, *point)) return 0;
+    if (!box_holds(outline.limits, point)) return 0;
 
-    crossings_t ray;
-    for (int32_t i = 0; i < outline->num && !ray.on_boundary; ++i) {
-        const mat__shape_t *shape = &outline->s[i];
-        if (shape->type == MAT_SHAPE_SEG) {
-            cross_seg(shape->s.seg.ps, shape->s.seg.pe, *point, ray);
-        } else if (shape->type == MAT_SHAPE_CURVE) {
-            TRY(cross_curve(shape->s.curve, *point, ray));
+    mat_query_crossings_t ray;
+    for (int32_t i = 0; i < outline.num && !ray.on_boundary; ++i) {
+        const auto &[type, piece] = outline.s[i];
+        if (type == MAT_SHAPE_SEG) {
+            mat_query_ray_cross_seg(piece.seg.ps, piece.seg.pe, point, ray);
+        } else if (type == MAT_SHAPE_CURVE) {
+            TRY(mat_query_ray_cross_curve(piece.curve, point, ray));
         } else {
-            CHECK_AS(shape->type == MAT_SHAPE_CIRCLE, "shape->type != shape->type");
-            const disc_t where = where_in_disc(to_dpoint(*point), to_dpoint(shape->s.circle.pc), shape->s.circle.r);
-            ray.on_boundary = where == disc_t::on_circle;
-            ray.count += where == disc_t::inside;
+            CHECK_AS(type == MAT_SHAPE_CIRCLE, "shape->type != shape->type");
+            const disc_t where = where_in_disc(to_dpoint(point), to_dpoint(piece.circle.pc), piece.circle.r);
+            ray.on_boundary = where == disc_t::ON_CIRCLE;
+            ray.count += where == disc_t::INSIDE;
         }
     }
-    *inside = ray.inside();
+    inside = ray.inside();
     return 0;
 }
 
-int32_t mat_query_dpoint_in_dshapes(const mat__dpoint_t *dpt, mat__dshape_t *dshapes, int32_t n, uint32_t *crossings,
-                                    uint8_t *on_boundary) {
-    CHECK(IS_PTR(dshapes) && IS_PTR(dpt));
-    CHECK(IS_PTR(crossings) && IS_PTR(on_boundary));
-
-    crossings_t ray;
-    for (int32_t i = 0; i < n && !ray.on_boundary; ++i) {
-        mat__dshape_t *dshape = &dshapes[i];
-        if (dshape->type == MAT_SHAPE_SEG) {
-            cross_seg(dshape->s.seg.ps, dshape->s.seg.pe, *dpt, ray);
+int32_t mat_query_dpoint_in_dshapes(const mat__dpoint_t &point, std::span<mat__dshape_t> chain,
+                                    mat_query_crossings_t &ray) {
+    ray = {};
+    for (mat__dshape_t &edge : chain) {
+        if (edge.type == MAT_SHAPE_SEG) {
+            mat_query_ray_cross_seg(edge.s.seg.ps, edge.s.seg.pe, point, ray);
         } else {
-            CHECK_AS(dshape->type == MAT_SHAPE_CURVE, "dshape->type != dshape->type");
-            TRY(cross_curve(dshape->s.curve, *dpt, ray));
+            assert(edge.type == MAT_SHAPE_CURVE);
+            TRY(mat_query_ray_cross_dcurve(edge.s.curve, point, ray));
         }
+        if (ray.on_boundary) return 0;
     }
-    *crossings = ray.count;
-    *on_boundary = ray.on_boundary;
     return 0;
 }
 
@@ -293,7 +280,7 @@ int32_t mat__query_point_in_rect(const mat__point_t *point, const mat__rect_t *r
 
 int32_t mat__query_point_in_shape(const mat__point_t *point, const mat__shape_t *shape) {
     if (!IS_PTR(point) || !IS_PTR(shape)) return 0;
-    switch (shape->type) {
+    switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_CIRCLE:
         return mat__query_point_in_circle(point, &shape->s.circle);
     case MAT_SHAPE_SQUARE:
@@ -304,7 +291,14 @@ int32_t mat__query_point_in_shape(const mat__point_t *point, const mat__shape_t 
         int32_t inside = 0;
         return mat__query_point_in_cont(shape->s.cont, point, &inside) == 0 && inside;
     }
-    default:
-        return 0;
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_LINE:
+    case MAT_SHAPE_ARC:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return 0;
 }

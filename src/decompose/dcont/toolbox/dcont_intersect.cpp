@@ -84,10 +84,10 @@ int32_t split_edge(const mat__dcont_edge_t &edge, std::span<mat__dcont_int_point
 
 int32_t mat_dcont_intersect_edges(const mat__dcont_edge_t &edge1, const mat__dcont_edge_t &edge2, mat__ip_t &ip) {
     const mat__dseg_t seg1 = edge1.seg(), seg2 = edge2.seg();
-    if (edge1.is_arc && edge2.is_arc) return mat_int_dcurve2dcurve(&edge1.curve, &edge2.curve, &ip, 1);
-    if (edge1.is_arc) return mat_int_dseg2dcurve_radius(&seg2, &edge1.curve, edge1.r, &ip, 1);
-    if (edge2.is_arc) return mat_int_dseg2dcurve_radius(&seg1, &edge2.curve, edge2.r, &ip, 1);
-    return mat_int_dseg2dseg_rounded(&seg1, &seg2, &ip, 1);
+    if (edge1.is_arc && edge2.is_arc) return mat_int_dcurve2dcurve(edge1.curve, edge2.curve, ip, 1);
+    if (edge1.is_arc) return mat_int_dseg2dcurve_radius(seg2, edge1.curve, edge1.r, ip, 1);
+    if (edge2.is_arc) return mat_int_dseg2dcurve_radius(seg1, edge2.curve, edge2.r, ip, 1);
+    return mat_int_dseg2dseg_rounded(seg1, seg2, ip, 1);
 }
 
 int32_t mat_dcont_intersections(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, mat_dcont_int_points &points) {

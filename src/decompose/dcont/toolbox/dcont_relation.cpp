@@ -179,11 +179,9 @@ int32_t mat_dcont_point_relation(const mat__dcont_t &dcont, const mat__dpoint_t 
     TRY(mat_dcont_get_dshapes(dcont, {point.x, point.y, std::max(point.x, dcont.limits.x_max), point.y}, edges));
     if (edges.empty()) return 0;
 
-    uint32_t crossings = 0;
-    uint8_t on_boundary = 0;
-    TRY(mat_query_dpoint_in_dshapes(&point, edges.data(), static_cast<int32_t>(edges.size()), &crossings,
-                                    &on_boundary));
-    rel = on_boundary ? DCONT_REL_BOUNDARY : crossings % 2 ? DCONT_REL_INSIDE : DCONT_REL_OUTSIDE;
+    mat_query_crossings_t crossings;
+    TRY(mat_query_dpoint_in_dshapes(point, edges, crossings));
+    rel = crossings.on_boundary ? DCONT_REL_BOUNDARY : crossings.inside() ? DCONT_REL_INSIDE : DCONT_REL_OUTSIDE;
     return 0;
 }
 
