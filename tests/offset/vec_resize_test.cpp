@@ -164,6 +164,36 @@ TEST(vec_resize, the_result_keeps_its_distance_from_the_source) {
     }
 }
 
+// The offset of a short edge gets lost between its neighbours, whose mitre or bevel then passes too near to its ends.
+TEST(vec_resize, a_short_edge_keeps_nearly_the_full_distance) {
+    const struct {
+        const char *name;
+        int32_t d;
+        const char *source;
+    } cases[] = {
+        {"corner behind a short notch", 416560,
+         "-10285404,25562254 -11463570,26818356<-16228769,32947433 -10099692,28182234 -9020934,27143705 "
+         "-8506279,26924826 -8698597,26833389 -8682982,26818356 -10061444,25403514 -9539326,24940173"
+         "<-6595819,20748603 -10262068,24325209 -11037642,24940173"},
+        {"trace that ends between two others", -50800,
+         "60752548,-38015076>60773762,-37993863 60752548,-37972649 61127315,-37597883>61148528,-37619096 "
+         "61169308,-37597459>61098726,-37541620 61188725,-37541620 61188725,-37145151 61105283,-37061709"
+         ">61116597,-37050396 61105283,-37039082 61195793,-36948572>61207107,-36959886 61218420,-36948572 "
+         "61337214,-37067366>61325901,-37078680 61337214,-37089993 61248725,-37178483 61248725,-37541620"
+         ">61098726,-37541620 61211911,-37640052 61212168,-37640309>61190955,-37661523 61212168,-37682736 "
+         "60837401,-38057502>60816188,-38036289 60794975,-38057502"},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder source = test::polygon(c.source), pen = test::pen_offset(source, c.d / 100 * 98);
+        mat_cont_holder result;
+        ASSERT_EQ(mat__vec_resize_island(source, c.d, &result), 0) << c.name;
+        ASSERT_TRUE(result) << c.name;
+        EXPECT_EQ(test::faults_of(result), "") << c.name;
+        EXPECT_EQ(c.d > 0 ? test::excess(pen, result, 100) : test::excess(result, pen, 100), "")
+            << c.name << test::picture_of({source, result});
+    }
+}
+
 // The sides meet at 2 degrees, too far away for a bevel. The tip gets a square end, without resort to the round pen.
 TEST(vec_resize, a_sharp_tip_is_covered) {
     mat_cont_holder grown;

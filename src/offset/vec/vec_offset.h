@@ -40,12 +40,20 @@ struct mat_vec_sample_t {
     double length;
 };
 
+// How far the result of an offset can be trusted.
+enum class mat_vec_verdict_t {
+    GOOD,
+    TOO_NEAR,  // It comes somewhat too near to the source, which mat_vec_restore_distance mends.
+    REJECTED   // It evidently lacks a part, or comes much too near.
+};
+
 // The state of one offset.
 struct mat_vec_offset_t : mat_vec_offset_params_t {
     bool source_is_island = true;
     double reach = 0;             // how far an offset edge may be prolonged at a corner, in units
     mat__limits_t expected = {};  // the box that the result must lie in
-    mat_cont_holder poly = {};    // the working copy of the source
+    const mat__cont_rec_t *source = nullptr;
+    mat_cont_holder poly = {};  // the working copy of the source
     mat_vec_indexed_line line = {};
     mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
 
@@ -57,6 +65,8 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
     mat_box_tree source_edges = {};
     std::optional<mat_poly_bands> source_bands = {};
 
+    mat_box_tree uncleaned_edges = {};  // those of the source itself, made at their first use
+
     mat__vec_offset_line_t cut = {};  // scratch: the loop that is being cut
     mat__ip_t *points = nullptr;      // scratch: intersection points
 
@@ -64,9 +74,9 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
 };
 
 // The result is null when nothing is left, a bare polygon, or a contour whose polygons may overlap or be none. It
-// is also null, and `is_rejected` is set, when it evidently lacks a part or comes too near to the source.
+// is also null when it is rejected.
 int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result, bool &is_rejected);
+                            mat_cont_holder &result, mat_vec_verdict_t &verdict);
 
 // ---- The stages, in running order ----
 
@@ -96,9 +106,9 @@ int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result)
 // (vec_offset_loss.cpp).
 int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &is_lost);
 
-// `intrudes` tells whether the result, which may be null, comes too near to the source or lies on its wrong side
-// (vec_offset_loops.cpp).
-int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &intrudes);
+// The verdict tells whether the result, which may be null, comes too near to the source or lies on its wrong side
+// (vec_offset_clearance.cpp).
+int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const mat__cont_rec_t *result, mat_vec_verdict_t &verdict);
 
 // ---- Crossings of two edges (vec_offset_cross.cpp) ----
 
@@ -164,14 +174,25 @@ int32_t mat_vec_loops_add_closed(mat_vec_offset_t &offset, const mat__vec_offset
 // Notes that a loop is not part of the result, so that mat_vec_find_loss can tell whether it should have been.
 int32_t mat_vec_loop_dropped(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop);
 
-// Whether no edge of the working copy comes closer to an edge than the clearance.
-int32_t mat_vec_keeps_clear(mat_vec_offset_t &offset, const mat__cont_rec_t &edge, int32_t clearance, bool &is_clear);
-
 // Whether a point lies in the working copy.
 int32_t mat_vec_source_holds(mat_vec_offset_t &offset, const mat__point_t &point, int32_t &holds);
 
 // The closed polygon of a loop; null when the loop bounds no visible area.
 int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder &poly);
+
+// ---- Distance from the source (vec_offset_clearance.cpp) ----
+
+// How near a loop may come to the source. A corner factor below 1 brings the bevels nearer.
+int32_t mat_vec_loop_clearance(const mat_vec_offset_t &offset);
+
+// Whether no edge of the working copy comes closer to an edge, or to a polygon, than the clearance.
+int32_t mat_vec_keeps_clear(mat_vec_offset_t &offset, const mat__cont_rec_t &edge, int32_t clearance, bool &is_clear);
+int32_t mat_vec_poly_keeps_clear(mat_vec_offset_t &offset, const mat__cont_rec_t *poly, int32_t clearance,
+                                 bool &is_clear);
+
+// Adds the strokes of those edges of the source that a grown result comes too near to, or subtracts them from a shrunk
+// one. The result is legal before and after this; it is null when nothing is left.
+int32_t mat_vec_restore_distance(const mat__cont_rec_t *source, double dist, mat_cont_holder &result);
 
 // ---- Around the offset (vec_resize.cpp) ----
 

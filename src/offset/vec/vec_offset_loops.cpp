@@ -6,22 +6,17 @@
 //
 // With the default corners a loop must also keep most of the distance from the source. The loop that holds the start of
 // the line is exempt, since dropping it would lose the outline itself. It can be wrong all the same, so the finished
-// result is measured against the source once more, and one that comes too near is given up for another attempt.
+// result is measured against the source once more (vec_offset_clearance.cpp).
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 
 #include "contour/poly/poly_internal.h"
-#include "kernel/dist/dist.h"
+#include "mat/dist.h"
 #include "mat/query.h"
 
 namespace {
 
 using edge_t = mat__cont_rec_t;
-
-constexpr double GROWN_CLEARANCE = 0.9;    // share of the distance that a loop keeps from the source when growing
-constexpr double SHRUNK_CLEARANCE = 0.75;  // the same when shrinking, where bevels come closer
-constexpr double MIN_CHECKED_DIST =
-    1000;  // units; below this the remnants of swallowed corners are a large share of it
 
 // ---- Single loops ----
 
@@ -58,29 +53,6 @@ bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop) {
 
 // ---- A loop against the source ----
 
-// How near a loop may come to the source. A corner factor below 1 brings the bevels nearer.
-int32_t clearance_of(const mat_vec_offset_t &offset) {
-    const double share = offset.grows() ? GROWN_CLEARANCE : SHRUNK_CLEARANCE;
-    const double bevel =
-        offset.has_long_mitres() ? 1 : std::clamp(offset.corner_factor, MAT_VEC_MIN_CORNER_FACTOR, 1.0);
-    return trunc_i32(share * bevel * std::fabs(offset.dist));
-}
-
-int32_t poly_keeps_clear(mat_vec_offset_t &offset, const edge_t *poly, int32_t clearance, bool &is_clear) {
-    is_clear = true;
-    for (const edge_t &edge : edges_of(poly)) {
-        if (is_clear) TRY(mat_vec_keeps_clear(offset, edge, clearance, is_clear));
-    }
-    return 0;
-}
-
-int32_t edge_distance(const edge_t &a, const edge_t &b, int32_t &dist) {
-    mat__dist_t d = MAT_DIST_NOTHING;
-    TRY(mat_dist_edge2edge(a, b, DIST_MODE_FULL, d));
-    dist = d.intersect ? 0 : d.dist;
-    return 0;
-}
-
 // Which of the source (1) and a polygon (2) lies in the other. Their outlines are apart, so one point decides.
 int32_t inclusion_of(mat_vec_offset_t &offset, const edge_t *poly, int32_t &inclusion) {
     const edge_t *source = offset.poly;
@@ -105,7 +77,8 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
     if (wanted == MAT_DIST_INC_1_IN_2 && !box_holds(box_of(poly), box_of(offset.poly))) return 0;
 
     bool is_clear;
-    TRY(poly_keeps_clear(offset, poly, offset.has_long_mitres() ? clearance_of(offset) : 1, is_clear));
+    TRY(mat_vec_poly_keeps_clear(offset, poly, offset.has_long_mitres() ? mat_vec_loop_clearance(offset) : 1,
+                                 is_clear));
     if (!is_clear && offset.has_long_mitres()) return 0;
 
     int32_t inclusion = MAT_DIST_INC_NONE;
@@ -200,24 +173,6 @@ int32_t all_loops(mat_vec_offset_t &offset, mat_cont_holder &result) {
 
 }  // namespace
 
-int32_t mat_vec_keeps_clear(mat_vec_offset_t &offset, const edge_t &edge, int32_t clearance, bool &is_clear) {
-    TRY(mat_dist_init_statics());
-    if (offset.source_edges.empty())
-        offset.source_edges.build_of_edges({offset.poly}, [](const auto &) { return true; });
-
-    int32_t status = 0;
-    is_clear = true;
-    const mat__limits_t around = grown_box(close_box(edge), int64_t{clearance} + MAT_DIST_SLACK + ARC_SLACK);
-    offset.source_edges.search(
-        [&](const mat__limits_t &box, const mat__limits_t &) { return is_clear && boxes_meet(box, around); },
-        [&](const mat_box_tree::item_t &item) {
-            int32_t dist = 0;
-            status = edge_distance(*item.rec, edge, dist);
-            is_clear = status == 0 && dist >= clearance;
-        });
-    return status;
-}
-
 int32_t mat_vec_source_holds(mat_vec_offset_t &offset, const mat__point_t &point, int32_t &holds) {
     if (!offset.source_bands) offset.source_bands.emplace(offset.poly.cont);
     return offset.source_bands->holds(point, &holds);
@@ -253,22 +208,4 @@ int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result)
     result.reset();
     if (std::ranges::all_of(offset.loops, &mat__vec_offset_line_t::empty)) return 0;
     return offset.single_loop ? largest_loop_like_source(offset, result) : all_loops(offset, result);
-}
-
-int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const edge_t *result, bool &intrudes) {
-    intrudes = false;
-    if (!result || std::fabs(offset.dist) < MIN_CHECKED_DIST) return 0;
-
-    const int32_t clearance = clearance_of(offset) - mat_vec_short_edge;
-    int32_t status = 0;
-    each_poly(result, [&](const edge_t *poly, int32_t) {
-        // Inside the source, a loop that runs the other way round only takes away.
-        if (status || intrudes || (!offset.moves_outward() && is_island(poly) != offset.source_is_island)) return;
-        bool is_clear = false;
-        int32_t is_in_source = 0;
-        status = poly_keeps_clear(offset, poly, clearance, is_clear);
-        if (status == 0 && is_clear) status = mat_vec_source_holds(offset, start_of(poly[2]), is_in_source);
-        intrudes = !is_clear || (is_in_source != 0) == offset.moves_outward();
-    });
-    return status;
 }

@@ -38,10 +38,12 @@ struct {
 struct attempt_t {
     int32_t status = 0;
     mat_cont_holder result;
-    bool is_rejected = false;
+    mat_vec_verdict_t verdict = mat_vec_verdict_t::GOOD;
+    double dist = 0;  // which it was made for
 
     void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
-        status = mat_vec_offset_poly(poly, params, result, is_rejected);
+        dist = params.dist;
+        status = mat_vec_offset_poly(poly, params, result, verdict);
     }
     bool is_final() const { return status == 0 ? !is_void(result) : mat_is_out_of_memory(status); }
 };
@@ -134,13 +136,13 @@ bool mat_vec_result_too_small(const mat__cont_rec_t *result, int64_t expected_si
 // Most polygons that come here have rightly vanished, and one start in fifteen may well lie on a stray loop. So every
 // loop is checked.
 int32_t offset_rotated(const mat__cont_rec_t *poly, mat_vec_offset_params_t params, const mat__point_t &centre,
-                       double radians, mat_cont_holder &result) {
+                       double radians, attempt_t &attempt) {
     mat_cont_holder rotated;
     TRY(mat__cont_dup_fn(poly, &rotated, MAT_MODULE, __LINE__));
     TRY(mat__cont_rotate_fi(rotated, &centre, radians));
     params.trusts_start = false;
-    bool is_rejected;
-    return mat_vec_offset_poly(rotated, params, result, is_rejected);
+    attempt.run(rotated, params);
+    return attempt.status;
 }
 
 // Replaces a shrink of an island that has left too little by the first shrink of a rotated copy that leaves more.
@@ -151,7 +153,7 @@ void mat_vec_shrink_check(const mat__cont_rec_t *poly, const mat_vec_offset_para
     const mat__point_t centre = centre_of(box_of(poly));
     for (const double degrees : RETRY_DEGREES) {
         attempt_t rotated;
-        rotated.status = offset_rotated(poly, params, centre, degrees * MAT_PI / 180, rotated.result);
+        rotated.status = offset_rotated(poly, params, centre, degrees * MAT_PI / 180, rotated);
         if (rotated.status == 0) {
             if (mat_vec_result_too_small(rotated.result, expected_size)) continue;
             rotated.status = mat__cont_rotate_fi(rotated.result, &centre, (360 - degrees) * MAT_PI / 180);
@@ -163,31 +165,29 @@ void mat_vec_shrink_check(const mat__cont_rec_t *poly, const mat_vec_offset_para
     }
 }
 
-int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, mat_cont_holder &result) {
-    result.reset();
+int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, attempt_t &attempt) {
+    attempt = {};
     if (poly->e.poly.nedge < 1 || surely_vanishes(poly, params.dist)) return 0;
 
-    attempt_t attempt;
     attempt.run(poly, params);
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
     if (!attempt.is_final() && !attempt.result) {
         // The fault of a rejected result must not be traded for filled pockets.
-        attempt.status = offset_by_thick_edges(poly, params, attempt.is_rejected, attempt.result);
+        const bool is_rejected = attempt.verdict == mat_vec_verdict_t::REJECTED;
+        attempt.status = offset_by_thick_edges(poly, params, is_rejected, attempt.result);
     }
     if (params.dist < 0 && is_island(poly) && !mat_is_out_of_memory(attempt.status)) {
         mat_vec_shrink_check(poly, params, attempt);
     }
-    TRY(attempt.status);
-    result = std::move(attempt.result);
-    return 0;
+    return attempt.status;
 }
 
 // One attempt, unless its result is evidently wrong.
-int32_t single_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, mat_cont_holder &result) {
-    bool is_rejected;
-    TRY(mat_vec_offset_poly(poly, params, result, is_rejected));
-    return is_rejected ? robust_offset(poly, params, result) : 0;
+int32_t single_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, attempt_t &attempt) {
+    attempt.run(poly, params);
+    TRY(attempt.status);
+    return attempt.verdict == mat_vec_verdict_t::REJECTED ? robust_offset(poly, params, attempt) : 0;
 }
 
 // ---- Legal contours ----
@@ -209,26 +209,32 @@ private:
     bool is_raised;
 };
 
-int32_t robust_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result) {
-    TRY(robust_offset(poly, params, result));
-    if (!result) return 0;
-    const int32_t status = mat_vec_normalize_offset(result, false, true);
-    if ((status == 0 && result) || mat_is_out_of_memory(status)) return status;
-
-    TRY(robust_offset(poly, {.dist = std::round(LAST_RESORT_FACTOR * params.dist)}, result));
-    return result ? mat_vec_normalize_offset(result, false, true) : 0;
+int32_t make_legal(const mat__cont_rec_t *poly, bool use_configured_precision, attempt_t &attempt) {
+    if (!attempt.result) return 0;
+    TRY(mat_vec_normalize_offset(attempt.result, false, use_configured_precision));
+    if (!attempt.result || attempt.verdict != mat_vec_verdict_t::TOO_NEAR) return 0;
+    const configured_precision_t precision(use_configured_precision);
+    return mat_vec_restore_distance(poly, attempt.dist, attempt.result);
 }
 
-int32_t single_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result) {
-    TRY(single_offset(poly, params, result));
-    return result ? mat_vec_normalize_offset(result, false, params.has_long_mitres()) : 0;
+int32_t robust_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, attempt_t &attempt) {
+    TRY(robust_offset(poly, params, attempt));
+    if (!attempt.result) return 0;
+    const int32_t status = make_legal(poly, true, attempt);
+    if ((status == 0 && attempt.result) || mat_is_out_of_memory(status)) return status;
+
+    TRY(robust_offset(poly, {.dist = std::round(LAST_RESORT_FACTOR * params.dist)}, attempt));
+    return make_legal(poly, true, attempt);
+}
+
+int32_t single_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, attempt_t &attempt) {
+    TRY(single_offset(poly, params, attempt));
+    return make_legal(poly, params.has_long_mitres(), attempt);
 }
 
 // ---- Entries ----
 
-using engine_t = int32_t(const mat__cont_rec_t *, const mat_vec_offset_params_t &, mat_cont_holder &);
+using engine_t = int32_t(const mat__cont_rec_t *, const mat_vec_offset_params_t &, attempt_t &);
 
 int32_t run_engine(engine_t &engine, const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
                    mat__cont_rec_t **result_p) {
@@ -237,9 +243,9 @@ int32_t run_engine(engine_t &engine, const mat__cont_rec_t *poly, const mat_vec_
     CHECK(std::fabs(params.dist) <= 0x7fffffff);
     CHECK(std::isfinite(params.corner_factor));
 
-    mat_cont_holder result;
-    const int32_t status = mat_no_throw(MAT_VEC_ERR_ARGUMENT, [&] { return engine(poly, params, result); });
-    *result_p = status || is_void(result) ? nullptr : result.release();
+    attempt_t attempt;
+    const int32_t status = mat_no_throw(MAT_VEC_ERR_ARGUMENT, [&] { return engine(poly, params, attempt); });
+    *result_p = status || is_void(attempt.result) ? nullptr : attempt.result.release();
     return status;
 }
 

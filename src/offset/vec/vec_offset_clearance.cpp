@@ -1,0 +1,147 @@
+// How near an offset comes to its source. An edge that is short against the distance can get lost on the way:
+//
+//     -------------P          P is where the offsets of EF and GH meet. The short edge FG has no part in this growth, so
+//                  |          G is nearer to it than the distance.
+//             G    |
+//     E------F|    |
+//             H    |
+//
+// A result that is much too near is rejected, and vec_resize.cpp tries again in other ways. To one that falls short by a
+// little the missing part is added.
+#define MAT_MODULE "mat/mat_vec"
+#include "kernel/base/shapes.h"
+#include "kernel/dist/dist.h"
+#include "mat/poly.h"
+#include "offset/vec/vec_offset.h"
+
+namespace {
+
+using edge_t = mat__cont_rec_t;
+
+constexpr double GROWN_CLEARANCE = 0.9;    // share of the distance that a loop keeps from the source when growing
+constexpr double SHRUNK_CLEARANCE = 0.75;  // the same when shrinking, where bevels come closer
+constexpr double FULL_CLEARANCE = 0.99;    // the same for a result that needs no correction
+constexpr int32_t CLEANING = 2 * MAT_VEC_SIMPLIFY_DEV;  // units by which source and result together may have moved
+constexpr double MIN_CHECKED_DIST = 1000;  // units; the remnants of swallowed corners are a large share of less
+
+int32_t edge_distance(const edge_t &a, const edge_t &b, int32_t &dist) {
+    mat__point_t p, q;
+    int32_t meets = 0;
+    TRY(is_seg(a) && is_seg(b) ? mat_dist_seg2seg(&a.e.seg, &b.e.seg, DIST_MODE_FULL, &p, &q, &dist, &meets)
+        : is_seg(a)            ? mat_dist_seg2curve(&a.e.seg, &b.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets)
+        : is_seg(b)            ? mat_dist_seg2curve(&b.e.seg, &a.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets)
+                               : mat_dist_curve2curve(&a.e.curve, &b.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets));
+    if (meets) dist = 0;
+    return 0;
+}
+
+// Calls visit(edge of the source) for those that are nearer to an edge than the clearance, until it returns false. The
+// tree is built of the source at its first use.
+template <class Visit>
+int32_t each_nearer(const edge_t *source, mat_box_tree &tree, const edge_t &edge, int32_t clearance, Visit &&visit) {
+    TRY(mat_dist_init_statics());
+    if (tree.empty()) tree.build_of_edges({source}, [](const auto &) { return true; });
+
+    int32_t status = 0;
+    bool goes_on = true;
+    const mat__limits_t around = grown_box(close_box(edge), int64_t{clearance} + MAT_DIST_SLACK + ARC_SLACK);
+    tree.search([&](const mat__limits_t &box, const mat__limits_t &) { return goes_on && boxes_meet(box, around); },
+                [&](const mat_box_tree::item_t &item) {
+                    int32_t dist = 0;
+                    status = edge_distance(*item.rec, edge, dist);
+                    goes_on = status == 0 && (dist >= clearance || visit(item.rec));
+                });
+    return status;
+}
+
+int32_t keeps_clear(const edge_t *source, mat_box_tree &tree, const edge_t &edge, int32_t clearance, bool &is_clear) {
+    is_clear = true;
+    return each_nearer(source, tree, edge, clearance, [&](const edge_t *) { return is_clear = false; });
+}
+
+int32_t poly_keeps_clear(const edge_t *source, mat_box_tree &tree, const edge_t *poly, int32_t clearance,
+                         bool &is_clear) {
+    is_clear = true;
+    for (const edge_t &edge : edges_of(poly)) {
+        if (is_clear) TRY(keeps_clear(source, tree, edge, clearance, is_clear));
+    }
+    return 0;
+}
+
+// The strokes are thinner than the distance by the tolerance, and can leave slivers of that width.
+int32_t drop_slivers(mat_cont_holder &cont) {
+    mat_cont_holder visible;
+    for (edge_t *poly : polys_of(cont)) {
+        uint8_t is_sliver;
+        TRY(mat__poly_invisible(poly, mat_vec_short_edge, &is_sliver));
+        if (!is_sliver) TRY(mat__cont_add_phys_cont(poly, &visible));
+    }
+    cont = std::move(visible);
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_vec_loop_clearance(const mat_vec_offset_t &offset) {
+    const double share = offset.grows() ? GROWN_CLEARANCE : SHRUNK_CLEARANCE;
+    const double bevel =
+        offset.has_long_mitres() ? 1 : std::clamp(offset.corner_factor, MAT_VEC_MIN_CORNER_FACTOR, 1.0);
+    return trunc_i32(share * bevel * std::fabs(offset.dist));
+}
+
+int32_t mat_vec_keeps_clear(mat_vec_offset_t &offset, const edge_t &edge, int32_t clearance, bool &is_clear) {
+    return keeps_clear(offset.poly, offset.source_edges, edge, clearance, is_clear);
+}
+
+int32_t mat_vec_poly_keeps_clear(mat_vec_offset_t &offset, const edge_t *poly, int32_t clearance, bool &is_clear) {
+    return poly_keeps_clear(offset.poly, offset.source_edges, poly, clearance, is_clear);
+}
+
+int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const edge_t *result, mat_vec_verdict_t &verdict) {
+    verdict = mat_vec_verdict_t::GOOD;
+    if (!result || std::fabs(offset.dist) < MIN_CHECKED_DIST) return 0;
+
+    const int32_t clearance = mat_vec_loop_clearance(offset) - mat_vec_short_edge;
+    const int32_t full_clearance = trunc_i32(FULL_CLEARANCE * std::fabs(offset.dist)) - CLEANING;
+    int32_t status = 0;
+    each_poly(result, [&](const edge_t *poly, int32_t) {
+        // Inside the source, a loop that runs the other way round only takes away.
+        if (status || verdict == mat_vec_verdict_t::REJECTED) return;
+        if (!offset.moves_outward() && is_island(poly) != offset.source_is_island) return;
+
+        bool is_clear = false;
+        int32_t is_in_source = 0;
+        if (offset.has_long_mitres()) {
+            status = poly_keeps_clear(offset.source, offset.uncleaned_edges, poly, full_clearance, is_clear);
+            if (!is_clear) verdict = mat_vec_verdict_t::TOO_NEAR;
+        }
+        if (status == 0 && !is_clear) status = mat_vec_poly_keeps_clear(offset, poly, clearance, is_clear);
+        if (status == 0 && is_clear) status = mat_vec_source_holds(offset, start_of(poly[2]), is_in_source);
+        if (!is_clear || (is_in_source != 0) == offset.moves_outward()) verdict = mat_vec_verdict_t::REJECTED;
+    });
+    return status;
+}
+
+int32_t mat_vec_restore_distance(const edge_t *source, double dist, mat_cont_holder &result) {
+    const int32_t clearance = trunc_i32(std::fabs(dist)) - CLEANING;
+    mat_box_tree edges;
+    mat_vector<const edge_t *> too_near;
+    TRY(mat_polys_t{result.cont}.each([&](const edge_t *poly) {
+        for (const edge_t &edge : edges_of(poly)) {
+            TRY(each_nearer(source, edges, edge, clearance, [&](const edge_t *found) {
+                too_near.push_back(found);
+                return true;
+            }));
+        }
+        return 0;
+    }));
+    std::ranges::sort(too_near);
+    too_near.erase(std::unique(too_near.begin(), too_near.end()), too_near.end());
+
+    mat_operands operands;
+    operands.add_borrowed(result);
+    for (const edge_t *edge : too_near)
+        operands.add(stroke_of(*edge, width_of_stroke(clearance)), dist > 0 ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+    TRY(operands.combine(result));
+    return drop_slivers(result);
+}
