@@ -13,8 +13,10 @@ namespace {
 
 constexpr size_t MAX_SEAM_CROSSINGS = 4;  // Each border of a stroke along a cut meets the boundary at its two ends.
 constexpr double STEP_GROWTH = 1.1;       // of the steps by which a centre stroke is shortened
-constexpr int32_t NECK = 100;             // units; half the height of the band that parts a piece at its neck
-constexpr int32_t BAND_OVERSHOOT = 1000;  // units by which that band reaches beyond the piece
+constexpr int32_t ROOM_SLACK = 4 * MAT_FILL_SLACK;  // units by which a stroke may come too near to the boundary
+constexpr int32_t MAX_CUTS = 8;                     // for a part as wide as the half width of a stroke
+constexpr int32_t NECK = 100;                       // units; half the height of the band that parts a piece at its neck
+constexpr int32_t BAND_OVERSHOOT = 1000;            // units by which that band reaches beyond the piece
 
 mat_fill_edge_t level_path(int64_t xs, int64_t xe, int64_t y) {
     return mat_fill_edge_t::between(mat_fill_point(xs, y), mat_fill_point(xe, y));
@@ -63,6 +65,47 @@ mat__limits_t stroke_box(const mat__shape_t &stroke) {
     return grown_box(box, 1);
 }
 
+// All points within a distance from a segment.
+struct capsule_t {
+    mat__dpoint_t a, b;
+    double r;
+
+    // A capsule is convex, so the corners of the box decide.
+    bool holds(const mat__limits_t &box) const {
+        auto holds_corner = [&](int32_t x, int32_t y) { return dist_from_seg(to_dpoint({x, y}), a, b) <= r; };
+        return holds_corner(box.x_min, box.y_min) && holds_corner(box.x_max, box.y_max) &&
+               holds_corner(box.x_min, box.y_max) && holds_corner(box.x_max, box.y_min);
+    }
+};
+
+// Whether a box can be cut at some x into parts that each lie in one of the capsules. Parts up to a width are not cut.
+bool cover(const mat_vector<capsule_t> &capsules, const mat__limits_t &box, int64_t width) {
+    if (std::ranges::any_of(capsules, [&](const capsule_t &capsule) { return capsule.holds(box); })) return true;
+    if (width_of(box) <= width) return false;
+    mat__limits_t left = box, right = box;
+    left.x_max = right.x_min = centre_of(box).x;
+    return cover(capsules, left, width) && cover(capsules, right, width);
+}
+
+// Whether a piece evidently needs no further strokes of the half width r: each part of it is stroked, or is so near to the
+// boundary that none has room there. It saves most of the boolean operations that would tell the same.
+bool is_settled(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_operands &strokes, int64_t r) {
+    mat_vector<capsule_t> capsules;
+    for (const mat__cop_shape_t &stroke : strokes) {
+        const mat__line_t &line = stroke.shape.s.line;
+        if (stroke.shape.type == MAT_SHAPE_LINE && line.w.cap == MAT_CAP_ROUND)
+            capsules.push_back({to_dpoint(line.seg.ps), to_dpoint(line.seg.pe), line.w.r - 1.0});
+    }
+    const mat__dlimits_t nearby = to_dbox(grown_box(piece.box, r));
+    for (const int32_t id : mat_cop_edges_near(f.graph.g_cont, nearby)) {
+        const mat__cop_ledge_t &edge = f.graph.g_cont[id];
+        if (!boxes_meet(edge.lim, nearby)) continue;
+        const double sagitta = edge.is_arc() ? edge.cons.curve.r * (1 - std::cos(edge.cons.curve.sweep / 2)) : 0;
+        capsules.push_back({edge.geom.ps, edge.geom.pe, static_cast<double>(r - ROOM_SLACK) - sagitta});
+    }
+    return cover(capsules, piece.box, r / MAX_CUTS);
+}
+
 // One stroke through each part of a piece that the strokes along outline and cuts have left bare.
 void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
     mat_ind_list found;
@@ -73,11 +116,12 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
         // A cell is far higher than a thin piece, so most of its strokes pass the piece by.
         if (boxes_meet(stroke_box(f.early_strokes[i]), piece.box)) operands.add(f.early_strokes[i], MAT_COP_OP_DIFF);
     }
+    const int64_t r = seam_aperture(f);
+    if (is_settled(f, piece, operands, r)) return;
     const mat_progress_freeze freeze;
     mat_cont_holder bare;
     MUST(operands.combine(bare));
 
-    const int64_t r = seam_aperture(f);
     each_poly(bare.cont, [&](const mat__cont_rec_t *part, int32_t) {
         const mat_fill_edge_t path = level_path(box_of(part).x_min, box_of(part).x_max, centre_of(box_of(part)).y);
         if (is_island(part) && mat_fill_stroke_clear(f, path, r - MAT_FILL_SLACK)) f.line(path.ps, path.pe, r);
