@@ -23,6 +23,9 @@ struct bar_t {
 
     double bottom() const { return std::min(a.y, b.y) - r; }
     double top() const { return std::max(a.y, b.y) + r; }
+    bool holds(const bar_t &round) const {
+        return std::max(dist_from_seg(round.a, a, b), dist_from_seg(round.b, a, b)) + round.r <= r;
+    }
 };
 
 struct span_t {
@@ -92,6 +95,7 @@ public:
 
     bool holds(const bar_t &bar) {
         MUST(table.find(cells_of(box_of_bar(bar)), found));
+        if (std::any_of(found.begin(), found.end(), [&](int32_t i) { return bars[i].holds(bar); })) return true;
         choose_heights(bar);
         if (rows.size() < heights.size()) rows.resize(heights.size());
         for (size_t i = 0; i < heights.size(); ++i)
