@@ -15,21 +15,10 @@ namespace {
 
 constexpr int32_t SEG = MAT_CONT_TYPE_SEG, CURVE = MAT_CONT_TYPE_CURVE;
 
-TEST(vec, tolerances_follow_the_last_offset) {
-    const struct {
-        double dist;
-        int32_t tol;
-    } cases[] = {{5, 10}, {50, 25}, {150, 75}, {1000, 100}, {-150, 75}, {1e300, 100}};
-    const mat__cont_rec_t edge = seg_rec({0, 0}, {1000, 0});
-    mat__cont_rec_t out = {};
-    for (const auto &c : cases) {
-        mat__vec_offset_edge(&edge, c.dist, &out);
-        EXPECT_EQ(mat_vec_short_edge, c.tol) << c.dist;
-        EXPECT_EQ(mat_vec_initial_short_edge, c.tol) << c.dist;
-    }
-    EXPECT_EQ(mat__vec_trim_edge(&edge, &edge.e.seg.pe, 1, &out), 0);
-    EXPECT_EQ(mat_vec_short_edge, 400);
-    EXPECT_EQ(mat_vec_initial_short_edge, 400);
+TEST(vec, an_offset_takes_edges_up_to_half_its_distance_for_points) {
+    const std::pair<double, int32_t> cases[] = {{5, 10}, {50, 25}, {150, 75}, {1000, 100}, {-150, 75}, {1e300, 100}};
+    for (const auto &[dist, shortest] : cases)
+        EXPECT_EQ(mat_vec_shortest_edge(dist), shortest) << dist;
 }
 
 TEST(vec, offsets) {
@@ -345,33 +334,46 @@ TEST(vec, polar_coordinates) {
     EXPECT_EQ(pt, (mat__point_t{-499, -865}));
 }
 
-TEST(vec, hatch_lines_span_the_limits) {
+TEST(vec, offset_sides_of_a_corner_span_the_limits) {
     const mat__limits_t lim = {0, 0, 1000, 500};
     const double root = std::sqrt(2), flat = std::sqrt(101);
     const struct {
         const char *what;
-        double x1, y1, x2, y2, d1, d2;
-        int32_t flag;
-        double seg[4];
+        mat__seg_t line;
+        double direction, other;
+        bool cw;
+        mat__dseg_t moved;
     } cases[] = {
-        {"upwards", 100, 0, 100, 50, 0, 3, 0, {130, 0, 130, 500}},
-        {"downwards", 100, 50, 100, 0, 6, 9, 0, {70, 0, 70, 500}},
-        {"to the right", 0, 100, 50, 100, 3, 6, 0, {0, 70, 1000, 70}},
-        {"to the left, turning back", 50, 100, 0, 100, 9, 6, 0, {0, 70, 1000, 70}},
-        {"rising", 0, 0, 50, 50, 1.5, 4.5, 0, {0, -30 * root, 1000, 1000 - 30 * root}},
-        {"falling, from the right", 1000, 0, 950, 50, 10.5, 1.5, 0, {0, 1000 + 30 * root, 1000 + 30 * root, 0}},
-        {"rising above the floor", 0, 200, 100, 210, 7, 4, 0, {-2000 + 30 * flat, 0, 3000 + 30 * flat, 500}},
-        {"straight on", 100, 0, 100, 50, 1, 1, 1, {130, 0, 130, 500}},
-        {"straight back", 100, 0, 100, 50, 1, 7, 1, {70, 0, 70, 500}},
+        {"upwards", {{100, 0}, {100, 50}}, 0, 3, false, {{130, 0}, {130, 500}}},
+        {"downwards", {{100, 50}, {100, 0}}, 6, 9, false, {{70, 0}, {70, 500}}},
+        {"to the right", {{0, 100}, {50, 100}}, 3, 6, false, {{0, 70}, {1000, 70}}},
+        {"to the left, turning back", {{50, 100}, {0, 100}}, 9, 6, false, {{0, 70}, {1000, 70}}},
+        {"rising", {{0, 0}, {50, 50}}, 1.5, 4.5, false, {{0, -30 * root}, {1000, 1000 - 30 * root}}},
+        {"falling, from the right",
+         {{1000, 0}, {950, 50}},
+         10.5,
+         1.5,
+         false,
+         {{0, 1000 + 30 * root}, {1000 + 30 * root, 0}}},
+        {"rising above the floor",
+         {{0, 200}, {100, 210}},
+         7,
+         4,
+         false,
+         {{-2000 + 30 * flat, 0}, {3000 + 30 * flat, 500}}},
+        {"straight on", {{100, 0}, {100, 50}}, 1, 1, true, {{130, 0}, {130, 500}}},
+        {"straight back", {{100, 0}, {100, 50}}, 1, 7, true, {{70, 0}, {70, 500}}},
     };
     for (const auto &c : cases) {
-        double seg[4] = {};
-        EXPECT_EQ(mat_vec_offset_line_in_lim(1, c.x1, c.y1, c.x2, c.y2, c.d1, c.d2, c.flag, seg, &lim, 30, 1), 0);
-        for (int i = 0; i < 4; ++i)
-            EXPECT_NEAR(seg[i], c.seg[i], 1e-6) << c.what << " " << i;
+        mat__dseg_t moved = {};
+        EXPECT_EQ(mat_vec_offset_line_in_lim(c.line, c.direction, {c.other, true, c.cw}, 30, lim, moved), 0);
+        EXPECT_NEAR(moved.ps.x, c.moved.ps.x, 1e-6) << c.what;
+        EXPECT_NEAR(moved.ps.y, c.moved.ps.y, 1e-6) << c.what;
+        EXPECT_NEAR(moved.pe.x, c.moved.pe.x, 1e-6) << c.what;
+        EXPECT_NEAR(moved.pe.y, c.moved.pe.y, 1e-6) << c.what;
     }
-    double seg[4];
-    EXPECT_EQ(mat_vec_offset_line_in_lim(0, 0, 0, 0, 9, 1, 1, 1, seg, &lim, 30, 1), 23001);
+    mat__dseg_t moved;
+    EXPECT_EQ(mat_vec_offset_line_in_lim({{0, 0}, {0, 9}}, 1, {1, false, true}, 30, lim, moved), 23001);
 }
 
 TEST(vec, tangent_to_an_arc) {

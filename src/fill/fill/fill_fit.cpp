@@ -54,10 +54,10 @@ std::optional<mat__point_t> mat_fill_corner_flash_point(mat_filler_t &f, const m
 
 // A segment moved by r toward the other edge of its corner. Both edges start at that corner.
 mat__dseg_t offset_line(const mat_fill_edge_t &seg, const mat_fill_edge_t &other, const mat__limits_t &box, double r) {
-    double ends[4];
-    MUST(mat_vec_offset_line_in_lim(other.is_arc, seg.ps.x, seg.ps.y, seg.pe.x, seg.pe.y, mat_fill_clock_dirs(seg)[0],
-                                    mat_fill_clock_dirs(other)[0], other.flags.cw, ends, &box, r, 1));
-    return {{ends[0], ends[1]}, {ends[2], ends[3]}};
+    const mat_vec_corner_side_t side = {mat_fill_clock_dirs(other)[0], other.is_arc, other.flags.cw != 0};
+    mat__dseg_t moved;
+    MUST(mat_vec_offset_line_in_lim(seg.chord(), mat_fill_clock_dirs(seg)[0], side, r, box, moved));
+    return moved;
 }
 
 mat__dcircle_t offset_circle(const mat_fill_edge_t &arc, double r) {

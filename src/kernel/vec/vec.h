@@ -4,24 +4,18 @@
 #include "mat/cont.h"
 #include "mat/vec.h"
 
-// An edge shorter than this many units counts as a point. An offset sets it by its distance, and may lower it afterwards.
-extern int32_t mat_vec_short_edge;
-// The value that the offset has set.
-extern int32_t mat_vec_initial_short_edge;
-// Whether an offset leaves such edges out.
-extern uint8_t mat_vec_skips_short_edges;
+// What an offset by a distance takes for a point: edges shorter than this many units.
+int32_t mat_vec_shortest_edge(double dist);
 
-int32_t mat_vec_set_offset_tol(double dist);
-int32_t mat_vec_reset_offset_tol(void);
-
-// The exported forms of these three set the tolerances first or reset them.
-int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__cont_rec_t *edge_p);
-int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start,
+// The exported forms of these, with the length below which an arc is kept as its chord.
+int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, int32_t shortest, mat__cont_rec_t *edge_p);
+int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start, int32_t shortest,
                                mat__cont_rec_t *edge_p);
+
 int32_t mat_vec_prolong_edge_impl(const mat__cont_rec_t *edge, double dist, uint8_t at_start, mat__cont_rec_t *edge_p);
 
-// An arc too short or too tight becomes a segment, any other gets its centre again.
-int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge);
+// An arc whose chord or radius is too short becomes a segment, any other gets its centre again.
+int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge, int32_t shortest);
 int32_t mat_vec_extend_seg(const mat__seg_t *seg, double dist, uint8_t at_end, mat__seg_t *seg_p);
 int32_t mat_vec_find_line_inter_impl(const mat__seg_t *first, const mat__seg_t *next, double reach, mat__ip_t *ip);
 
@@ -46,9 +40,15 @@ int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int
 
 int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width, mat__shape_t *shape);
 
-// A line moved sideways and prolonged to the limits.
-int32_t mat_vec_offset_line_in_lim(int32_t int_type, double x1, double y1, double x2, double y2, double d1, double d2,
-                                   int32_t flag, double *seg, const mat__limits_t *lim, double distance, double factor);
+// A side of a corner, and the hour of the clock at which it leaves that corner.
+struct mat_vec_corner_side_t {
+    double direction;
+    bool is_arc, cw;
+};
+
+// The segment `line`, which leaves a corner in a direction, moved toward the other side and prolonged to the limits.
+int32_t mat_vec_offset_line_in_lim(const mat__seg_t &line, double direction, const mat_vec_corner_side_t &other,
+                                   double distance, const mat__limits_t &lim, mat__dseg_t &moved);
 
 // Whether a segment touches an arc, and where; whether a segment's line is tangent to a circle.
 int32_t mat_trans_seg_curve_tangent_point(const mat__cont_rec_t *seg, const mat__cont_rec_t *curve, mat__point_t *tp_p,

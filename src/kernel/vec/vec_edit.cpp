@@ -3,7 +3,7 @@
 //        ps'-------->pe'    ^ distance: an edge moves to its left; a negative distance moves it to its right
 //        ps--------->pe     |
 //
-// An arc that comes out shorter than mat_vec_short_edge is kept as its chord.
+// An arc that comes out too short is kept as its chord.
 #define MAT_MODULE "mat/mat_vec"
 #include "kernel/vec/vec.h"
 
@@ -16,16 +16,11 @@
 #include "mat/int.h"
 #include "mat/trans.h"
 
-constexpr int32_t DEFAULT_TOL = 400;  // units (1 micrometre); shorter edges count as points outside an offset
-constexpr int32_t MIN_SHORT_TOL = 10, MAX_SHORT_TOL = 100;  // units; in an offset it is half the distance, within these
-
-int32_t mat_vec_short_edge = DEFAULT_TOL;
-int32_t mat_vec_initial_short_edge = DEFAULT_TOL;
-uint8_t mat_vec_skips_short_edges = 1;
-
 namespace {
 
-constexpr double MAX_RADIUS = 1073741823.0;  // of a bridge arc
+constexpr int32_t SHORTEST_TRIMMED = 400;  // units (1 micrometre); an arc that is trimmed alone has a longer chord
+constexpr int32_t MIN_SHORTEST = 10, MAX_SHORTEST = 100;  // units; in an offset it is half the distance, within these
+constexpr double MAX_RADIUS = 1073741823.0;               // of a bridge arc
 constexpr double MIN_LEAN = 0.001;   // a normal that leans less towards the other point never reaches the centre
 constexpr double NO_ANGLE = 0.0001;  // square units; smaller cross and dot products define no angle
 constexpr double NEAR_HALF_TURN = 0.15707963267948966;  // pi / 20
@@ -44,18 +39,8 @@ int32_t mat_vec_recentre_curve(mat__curve_t &curve) {
 
 }  // namespace
 
-int32_t mat_vec_set_offset_tol(double dist) {
-    mat_vec_short_edge = std::clamp(round_i32(std::fabs(dist / 2)), MIN_SHORT_TOL, MAX_SHORT_TOL);
-    mat_vec_initial_short_edge = mat_vec_short_edge;
-    mat_vec_skips_short_edges = 1;
-    return 0;
-}
-
-int32_t mat_vec_reset_offset_tol(void) {
-    mat_vec_short_edge = DEFAULT_TOL;
-    mat_vec_initial_short_edge = DEFAULT_TOL;
-    mat_vec_skips_short_edges = 1;
-    return 0;
+int32_t mat_vec_shortest_edge(double dist) {
+    return std::clamp(round_i32(std::fabs(dist / 2)), MIN_SHORTEST, MAX_SHORTEST);
 }
 
 // ---- To the side ----
@@ -102,7 +87,7 @@ int32_t mat__vec_offset_curve(const mat__curve_t *curve, double dist, uint8_t, m
     return 0;
 }
 
-int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__cont_rec_t *edge_p) {
+int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, int32_t shortest, mat__cont_rec_t *edge_p) {
     CHECK(IS_PTR(edge) && IS_PTR(edge_p));
     CHECK(IS_EDGE(edge));
 
@@ -113,12 +98,12 @@ int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__
     }
     mat__curve_t &arc = edge_p->e.curve;
     TRY(mat__vec_offset_curve(&edge->e.curve, dist, 0, &arc));
-    if (point_dist(arc.ps, arc.pe) + 0.5 >= mat_vec_short_edge) return 0;
+    if (point_dist(arc.ps, arc.pe) + 0.5 >= shortest) return 0;
 
     // A short chord: the arc is small or flat, or nearly a full circle.
     const int64_t out_x = std::abs(int64_t{arc.pe.x} - arc.pc.x);
     const int64_t out_y = std::abs(int64_t{arc.pe.y} - arc.pc.y);
-    if (std::max(out_x, out_y) > mat_vec_short_edge) {
+    if (std::max(out_x, out_y) > shortest) {
         double w, ang, sweep;
         TRY(mat__trans_curve_representation(0, &arc, &w, &ang, &sweep));
         if (std::fabs(sweep) >= MAT_PI) return 0;
@@ -128,16 +113,14 @@ int32_t mat_vec_offset_edge_impl(const mat__cont_rec_t *edge, double dist, mat__
 }
 
 int32_t mat__vec_offset_edge(const mat__cont_rec_t *edge, double dist, mat__cont_rec_t *edge_p) {
-    mat_vec_set_offset_tol(dist);
-    return mat_vec_offset_edge_impl(edge, dist, edge_p);
+    return mat_vec_offset_edge_impl(edge, dist, mat_vec_shortest_edge(dist), edge_p);
 }
 
 // ---- Trimmed ----
 
-int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge) {
+int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge, int32_t shortest) {
     mat__curve_t &arc = edge->e.curve;
-    if (point_dist(arc.ps, arc.pe) + 0.5 <= mat_vec_short_edge ||
-        point_dist(arc.pe, arc.pc) + 0.5 <= mat_vec_short_edge) {
+    if (point_dist(arc.ps, arc.pe) + 0.5 <= shortest || point_dist(arc.pe, arc.pc) + 0.5 <= shortest) {
         edge->flags.type = MAT_CONT_TYPE_SEG;
         return 0;
     }
@@ -145,7 +128,7 @@ int32_t mat_vec_fix_curve_edge(mat__cont_rec_t *edge) {
     return 0;
 }
 
-int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start,
+int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start, int32_t shortest,
                                mat__cont_rec_t *edge_p) {
     CHECK(IS_PTR(edge) && IS_PTR(pt));
     CHECK(IS_PTR(edge_p));
@@ -153,15 +136,14 @@ int32_t mat_vec_trim_edge_impl(const mat__cont_rec_t *edge, const mat__point_t *
 
     mat__cont_rec_t trimmed = *edge;
     (at_start ? trimmed.e.seg.ps : trimmed.e.seg.pe) = *pt;  // an arc's ends stand in the same place
-    if (is_arc(trimmed)) TRY(mat_vec_fix_curve_edge(&trimmed));
+    if (is_arc(trimmed)) TRY(mat_vec_fix_curve_edge(&trimmed, shortest));
     *edge_p = trimmed;
     return 0;
 }
 
 int32_t mat__vec_trim_edge(const mat__cont_rec_t *edge, const mat__point_t *pt, uint8_t at_start,
                            mat__cont_rec_t *edge_p) {
-    mat_vec_reset_offset_tol();
-    return mat_vec_trim_edge_impl(edge, pt, at_start, edge_p);
+    return mat_vec_trim_edge_impl(edge, pt, at_start, SHORTEST_TRIMMED, edge_p);
 }
 
 // ---- Lengthened ----
@@ -300,52 +282,43 @@ int32_t mat_vec_bridge_edges(const mat__cont_rec_t *first, const mat__cont_rec_t
     return 0;
 }
 
-// ---- Hatch lines ----
+// ---- Sides of corners ----
 
-int32_t mat_vec_offset_line_in_lim(int32_t int_type, double x1, double y1, double x2, double y2, double d1, double d2,
-                                   int32_t flag, double *seg, const mat__limits_t *lim, double distance,
-                                   double factor) {
+int32_t mat_vec_offset_line_in_lim(const mat__seg_t &line, double direction, const mat_vec_corner_side_t &other,
+                                   double distance, const mat__limits_t &lim, mat__dseg_t &moved) {
     constexpr double HALF_TURN = 6.0;  // directions are hours of a clock
-    const double turn = d2 - d1;
+    const double turn = other.direction - direction;
     const bool equal = std::fabs(turn) < 1e-5;
     double sign;
     if (equal || turn == HALF_TURN || turn == -HALF_TURN) {
-        CHECK(int_type == 1);
-        sign = equal == (flag != 0) ? 1 : -1;
+        CHECK_AS(other.is_arc, "int_type == 1");
+        sign = equal == other.cw ? 1 : -1;
     } else {
         sign = (-HALF_TURN < turn && turn < 0) || turn > HALF_TURN ? -1 : 1;
     }
 
+    const auto [x1, y1] = to_dpoint(line.ps);
+    const auto [x2, y2] = to_dpoint(line.pe);
     if (x1 == x2) {
-        const double shift = sign * distance * factor;
-        const double x = y2 >= y1 ? x1 + shift : x1 - shift;
-        seg[0] = seg[2] = x;
-        seg[1] = lim->y_min;
-        seg[3] = lim->y_max;
+        const double x = y2 >= y1 ? x1 + sign * distance : x1 - sign * distance;
+        moved = {{x, double(lim.y_min)}, {x, double(lim.y_max)}};
         return 0;
     }
     if (y1 == y2) {
-        const double shift = sign * distance * factor;
-        const double y = x2 >= x1 ? y1 - shift : y1 + shift;
-        seg[0] = lim->x_min;
-        seg[2] = lim->x_max;
-        seg[1] = seg[3] = y;
+        const double y = x2 >= x1 ? y1 - sign * distance : y1 + sign * distance;
+        moved = {{double(lim.x_min), y}, {double(lim.x_max), y}};
         return 0;
     }
 
     // y = m x + b, drawn over the whole width, then over the whole height where it falls short of it.
-    if (d1 < HALF_TURN) sign = -sign;
+    if (direction < HALF_TURN) sign = -sign;
     const double m = (y2 - y1) / (x2 - x1);
-    const double b = y1 - m * x1 + distance / std::cos(std::atan(std::fabs(m))) * factor * sign;
-    const auto end = [&](double *p, double x, double y, bool rises_to_y) {
-        p[0] = x;
-        p[1] = m * x + b;
-        if (rises_to_y ? p[1] < y : p[1] > y) {
-            p[0] = (y - b) / m;
-            p[1] = y;
-        }
+    const double b = y1 - m * x1 + distance / std::cos(std::atan(std::fabs(m))) * sign;
+    const auto end = [&](double x, double y, bool rises_to_y) {
+        const mat__dpoint_t p = {x, m * x + b};
+        return (rises_to_y ? p.y < y : p.y > y) ? mat__dpoint_t{(y - b) / m, y} : p;
     };
-    end(seg, lim->x_min, m > 0 ? lim->y_min : lim->y_max, m < 0);
-    end(seg + 2, lim->x_max, m > 0 ? lim->y_max : lim->y_min, m > 0);
+    moved = {end(lim.x_min, m > 0 ? lim.y_min : lim.y_max, m < 0),
+             end(lim.x_max, m > 0 ? lim.y_max : lim.y_min, m > 0)};
     return 0;
 }

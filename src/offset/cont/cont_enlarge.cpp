@@ -22,15 +22,15 @@ uint32_t changed_holes = 0;
 struct enlargement_t {
     int32_t d_isl, d_hole;
     const mat__cont_enlarge_filter_t *filter = nullptr;
-    bool long_mitres = true;
+    mat_vec_corners_t corners = mat_vec_corners_t::LONG_MITRES;
     bool simplify = true;  // Only a bare polygon is ever offset without simplifying.
 };
 
 // ---- One polygon ----
 
-int32_t resize_island(const mat__cont_rec_t *island, double dist, bool long_mitres, bool simplify,
+int32_t resize_island(const mat__cont_rec_t *island, double dist, mat_vec_corners_t corners, bool simplify,
                       mat_cont_holder &result) {
-    if (long_mitres)
+    if (corners == mat_vec_corners_t::LONG_MITRES)
         return (simplify ? mat__vec_resize_island : mat__vec_resize_island_no_simplify)(island, dist, &result);
     return (simplify ? mat__vec_resize_island_eqd : mat__vec_resize_island_eqd_no_simplify)(island, dist, corner_factor,
                                                                                             &result);
@@ -59,11 +59,11 @@ int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_
     double growth;
     TRY(mat_cont_enlarge_filter(poly, how, growth));
     if (is_island(poly)) {
-        TRY(resize_island(poly, growth, how.long_mitres, true, region));
+        TRY(resize_island(poly, growth, how.corners, true, region));
     } else {
         mat_cont_holder reversed;
         TRY(copy_as_island(poly, reversed));
-        TRY(resize_island(reversed, -growth, how.long_mitres, true, region));
+        TRY(resize_island(reversed, -growth, how.corners, true, region));
     }
     return region ? mat__sip_fix_simple(&region, nullptr, nullptr) : 0;
 }
@@ -79,7 +79,7 @@ int32_t enlarge_contour(mat__cont_rec_t *&cont, const enlargement_t &how, uint8_
 int32_t enlarge_bare_poly(mat__cont_rec_t *&poly, const enlargement_t &how, uint8_t &ok) {
     if (how.d_isl == 0) return 0;
     mat_cont_holder result;
-    TRY(resize_island(poly, how.d_isl, how.long_mitres, how.simplify, result));
+    TRY(resize_island(poly, how.d_isl, how.corners, how.simplify, result));
     return mat_cont_replace_bare_poly(poly, result, ok);
 }
 
@@ -92,6 +92,10 @@ int32_t mat_cont_enlarge_core(mat__cont_rec_t **cont_p, const enlargement_t &how
     }
     if (!IS_CONT(*cont_p)) return enlarge_bare_poly(*cont_p, how, *ok_p);
     return mat_no_throw(MAT_CONT_ERR_ARGUMENT, [&] { return enlarge_contour(*cont_p, how, *ok_p); });
+}
+
+mat_vec_corners_t corners_of(bool round) {
+    return round ? mat_vec_corners_t::LONG_MITRES : mat_vec_corners_t::EQUIDISTANT;
 }
 
 // ---- Other ways to enlarge ----
@@ -136,18 +140,18 @@ int32_t mat__cont_enlarge(mat__cont_rec_t **cont_p, int32_t d, uint8_t *ok_p) {
 
 int32_t mat__cont_enlarge_2(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole,
                             const mat__cont_enlarge_filter_t *filter, uint8_t round, uint8_t *ok_p) {
-    return mat_cont_enlarge_core(cont_p, {d_isl, d_hole, IS_PTR(filter) ? filter : nullptr, round != 0}, ok_p);
+    return mat_cont_enlarge_core(cont_p, {d_isl, d_hole, IS_PTR(filter) ? filter : nullptr, corners_of(round)}, ok_p);
 }
 
 int32_t mat__cont_enlarge_no_simplify(mat__cont_rec_t **cont_p, int32_t d_isl, int32_t d_hole, uint8_t round,
                                       uint8_t *ok_p) {
     return mat_cont_enlarge_core(
-        cont_p, {.d_isl = d_isl, .d_hole = d_hole, .long_mitres = round != 0, .simplify = false}, ok_p);
+        cont_p, {.d_isl = d_isl, .d_hole = d_hole, .corners = corners_of(round), .simplify = false}, ok_p);
 }
 
 int32_t mat__cont_enlarge_with_corner_ctrl(mat__cont_rec_t **cont_p, int32_t d, int32_t corner_mode, uint8_t *ok_p) {
-    const bool long_mitres = corner_mode != 1 && static_cast<uint8_t>(corner_mode) != 0;
-    return mat_cont_enlarge_core(cont_p, {.d_isl = d, .d_hole = d, .long_mitres = long_mitres}, ok_p);
+    const bool round = corner_mode != 1 && static_cast<uint8_t>(corner_mode) != 0;
+    return mat_cont_enlarge_core(cont_p, {.d_isl = d, .d_hole = d, .corners = corners_of(round)}, ok_p);
 }
 
 int32_t mat__cont_enlarge_old(mat__cont_rec_t **cont_p, int32_t d, uint8_t *ok_p) {

@@ -94,9 +94,11 @@ int32_t mat_vec_offset_bounds(mat_vec_offset_t &offset, const mat__cont_rec_t *p
 
 // ---- The offset itself ----
 
-int32_t mat_vec_offset_circle(const mat__cont_rec_t &circle, double dist, mat_cont_holder &result) {
+int32_t mat_vec_offset_circle(const mat_vec_offset_t &offset, mat_cont_holder &result) {
+    const mat__cont_rec_t &circle = offset.poly[2];
+    const double dist = offset.dist;
     const mat__curve_t &arc = circle.e.curve;
-    if (biased_dist(arc.pe, arc.pc) + (arc.flags.cw ? dist : -dist) <= mat_vec_short_edge) return 0;
+    if (biased_dist(arc.pe, arc.pc) + (arc.flags.cw ? dist : -dist) <= offset.tol.shortest) return 0;
 
     mat__cont_rec_t moved = circle;
     TRY(mat__vec_offset_curve(&arc, dist, 0, &moved.e.curve));
@@ -109,7 +111,7 @@ double closing_reach(const mat_vec_offset_t &offset) {
     const auto size = [](const mat__cont_rec_t &edge) { return biased_dist(size_origin(edge), end_of(edge)); };
     const double shorter = std::min(size(edges_of(offset.poly.cont).end()[-1]), size(offset.line.back()));
     const double len = std::max<double>(MAT_VEC_JOINT_TOL, shorter);
-    return offset.reach * ((2 * mat_vec_short_edge > len ? 3.0 : 1.0) / len + 1.0);
+    return offset.reach * ((2 * offset.tol.shortest > len ? 3.0 : 1.0) / len + 1.0);
 }
 
 // The working copy has at least three edges.
@@ -153,7 +155,6 @@ int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset
     verdict = mat_vec_verdict_t::GOOD;
     if (in_poly->e.poly.nedge < 1) return 0;
 
-    mat_vec_set_offset_tol(params.dist);
     mat_vec_offset_t offset = {params, is_island(in_poly)};
     offset.source = in_poly;
     bool vanishes;
@@ -168,7 +169,7 @@ int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset
         if (offset.moves_outward()) verdict = mat_vec_verdict_t::REJECTED;  // It has hardly any area, but must grow.
         return 0;
     }
-    if (nedge == 1) return mat_vec_offset_circle(*edges.begin(), params.dist, result);
+    if (nedge == 1) return mat_vec_offset_circle(offset, result);
     if (nedge == 2) TRY(mat_vec_offset_two_edges(offset.poly));
 
     mat_ip_static points;

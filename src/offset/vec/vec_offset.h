@@ -1,8 +1,6 @@
 // The offset of one closed polygon: what passes between its stages. vec_offset.cpp explains the method.
 //
-// Every edge moves to its left by the distance, so a positive one grows an island and shrinks a hole. The tolerances
-// mat_vec_short_edge and its kin (kernel/vec/vec.h) follow the distance. They are process-wide because the edge
-// primitives read them; the exported primitives reset them, so only the _impl forms may be called here.
+// Every edge moves to its left by the distance, so a positive one grows an island and shrinks a hole.
 //
 // Everything declared here throws std::bad_alloc when a container cannot grow.
 #pragma once
@@ -13,8 +11,10 @@
 #include "kernel/base/failures.h"
 #include "offset/vec/vec_offset_line.h"
 
-// Any negative corner factor selects the default corners: mitres that reach about three times the distance.
-constexpr double MAT_VEC_LONG_MITRES = -1.0;
+enum class mat_vec_corners_t {
+    LONG_MITRES,  // Mitres reach about three times the distance.
+    EQUIDISTANT   // They are cut off at the corner factor times the distance.
+};
 
 // A corner factor from 0 up to this one acts like it.
 constexpr double MAT_VEC_MIN_CORNER_FACTOR = 0.5;
@@ -24,14 +24,15 @@ constexpr int32_t MAT_VEC_SIMPLIFY_DEV = 20;
 
 struct mat_vec_offset_params_t {
     double dist;
-    double corner_factor = MAT_VEC_LONG_MITRES;
+    mat_vec_corners_t corners = mat_vec_corners_t::LONG_MITRES;
+    double corner_factor = 1;  // of equidistant corners
     bool single_loop = false;  // The result is one bare polygon that runs in the direction of the source.
     bool simplify = true;      // Folds and nearly collinear vertices are removed first.
     bool choose_start = true;  // The start edge is searched for; otherwise the line starts at the top of the source.
     bool trusts_start = true;  // The loop that holds the start of the line is kept without the usual check.
 
     bool grows() const { return dist > 0; }
-    bool has_long_mitres() const { return corner_factor < 0; }
+    bool has_long_mitres() const { return corners == mat_vec_corners_t::LONG_MITRES; }
 };
 
 // A point of the exact offset that stands for a stretch of outline.
@@ -47,9 +48,21 @@ enum class mat_vec_verdict_t {
     REJECTED   // It evidently lacks a part, or comes much too near.
 };
 
+struct mat_vec_tol_t {
+    explicit mat_vec_tol_t(double dist) : initial(mat_vec_shortest_edge(dist)), shortest(initial) {}
+
+    int32_t initial;                // An edge shorter than this many units counts as a point.
+    int32_t shortest;               // The same, but lowered where all offset edges are short.
+    bool skips_short_edges = true;  // Such edges are left out.
+
+    // The fold size at the joints of the line, where only rounding is to be removed.
+    int32_t joint_fold_size() const { return initial / 4; }
+};
+
 // The state of one offset.
 struct mat_vec_offset_t : mat_vec_offset_params_t {
     bool source_is_island = true;
+    mat_vec_tol_t tol = mat_vec_tol_t(dist);
     double reach = 0;             // how far an offset edge may be prolonged at a corner, in units
     mat__limits_t expected = {};  // the box that the result must lie in
     const mat__cont_rec_t *source = nullptr;
@@ -147,14 +160,10 @@ int32_t mat_vec_bridge_or_seg(const mat__cont_rec_t &from, const mat__cont_rec_t
 
 struct mat_vec_fold_rule_t {
     int32_t fold_size;        // A fold is cut when it is narrower than this many units.
+    int32_t shortest;         // An arc that this leaves shorter becomes a segment.
     double dist = 0;          // With a negative distance hairpins are cut too.
     bool any_length = false;  // The middle edge need not be short against its neighbours.
 };
-
-// The fold size at the joints of the line, where only rounding is to be removed.
-inline int32_t mat_vec_joint_fold_size() {
-    return mat_vec_initial_short_edge / 4;
-}
 
 // Tests whether e2 runs back against its neighbours. If so, `cut` is set and e3 starts on e1, so that e2 can go.
 int32_t mat_vec_fold_three_edges(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, mat__cont_rec_t &e3,
@@ -177,8 +186,8 @@ int32_t mat_vec_loop_dropped(mat_vec_offset_t &offset, const mat__vec_offset_lin
 // Whether a point lies in the working copy.
 int32_t mat_vec_source_holds(mat_vec_offset_t &offset, const mat__point_t &point, int32_t &holds);
 
-// The closed polygon of a loop; null when the loop bounds no visible area.
-int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder &poly);
+// The closed polygon of a loop; null when the loop bounds no area that is wider than the shortest edge.
+int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, int32_t shortest, mat_cont_holder &poly);
 
 // ---- Distance from the source (vec_offset_clearance.cpp) ----
 

@@ -23,7 +23,7 @@ bool is_negligible(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, const m
 }
 
 // Takes the deleted records out of a polygon and makes each edge end where the next one starts.
-int32_t squeeze(mat__cont_rec_t *poly) {
+int32_t squeeze(mat__cont_rec_t *poly, int32_t shortest) {
     const auto edges = edges_of(poly);
     const int32_t nedge =
         static_cast<int32_t>(std::remove_if(edges.begin(), edges.end(), is_deleted_rec) - edges.begin());
@@ -32,7 +32,7 @@ int32_t squeeze(mat__cont_rec_t *poly) {
     poly->e.poly.nedge = nedge;
     for (int32_t i = 0; i < nedge; ++i) {
         const mat__point_t next_start = start_of(poly[2 + (i + 1) % nedge]);
-        if (!same_point(end_of(poly[2 + i]), next_start)) TRY(trim_end(poly[2 + i], next_start));
+        if (!same_point(end_of(poly[2 + i]), next_start)) TRY(trim_end(poly[2 + i], next_start, shortest));
     }
     return mat__poly_recalc_limits(poly);
 }
@@ -48,7 +48,7 @@ int32_t mat_vec_cut_folds(mat__cont_rec_t *poly, const mat_vec_fold_rule_t &rule
         if (e1 == &e3) break;
 
         bool cut = is_negligible(*e1, e2, e3, rule.dist);
-        TRY(cut ? trim_end(*e1, start_of(e3)) : mat_vec_fold_three_edges(*e1, e2, e3, rule, cut));
+        TRY(cut ? trim_end(*e1, start_of(e3), rule.shortest) : mat_vec_fold_three_edges(*e1, e2, e3, rule, cut));
         if (!cut) {
             e1 = &e2;
             continue;
@@ -59,7 +59,7 @@ int32_t mat_vec_cut_folds(mat__cont_rec_t *poly, const mat_vec_fold_rule_t &rule
             ++middle;
         }
     }
-    return squeeze(poly);
+    return squeeze(poly, rule.shortest);
 }
 
 // Removes tiny segments. `ok` is cleared when what remains cannot be closed.
@@ -71,10 +71,10 @@ int32_t mat_vec_offset_prepare_poly(mat__cont_rec_t *poly, bool &ok) {
     return 0;
 }
 
-int32_t simplify(mat_cont_holder &poly, double dist) {
+int32_t simplify(mat_cont_holder &poly, double dist, const mat_vec_tol_t &tol) {
     const bool was_island = is_island(poly);
-    const int32_t fold_size = std::max(trunc_i32(std::fabs(dist)) / 5, mat_vec_joint_fold_size());
-    TRY(mat_vec_cut_folds(poly, {fold_size, dist}));
+    const int32_t fold_size = std::max(trunc_i32(std::fabs(dist)) / 5, tol.joint_fold_size());
+    TRY(mat_vec_cut_folds(poly, {fold_size, tol.shortest, dist}));
     const int32_t nedge = poly->e.poly.nedge;
     if (nedge < 2 || (nedge == 2 && is_seg(poly[2]) && is_seg(poly[3]))) return 0;
 
@@ -93,7 +93,7 @@ int32_t mat_vec_offset_clean_copy(mat_vec_offset_t &offset, const mat__cont_rec_
     TRY(mat__cont_dup_fn(in_poly, &offset.poly, MAT_MODULE, __LINE__));
     bool ok;
     TRY(mat_vec_offset_prepare_poly(offset.poly, ok));
-    if (ok) return offset.simplify ? simplify(offset.poly, offset.dist) : 0;
+    if (ok) return offset.simplify ? simplify(offset.poly, offset.dist, offset.tol) : 0;
 
     offset.poly.reset();
     return mat__cont_dup_fn(in_poly, &offset.poly, MAT_MODULE, __LINE__);

@@ -69,11 +69,11 @@ int32_t poly_keeps_clear(const edge_t *source, mat_box_tree &tree, const edge_t 
 }
 
 // The strokes are thinner than the distance by the tolerance, and can leave slivers of that width.
-int32_t drop_slivers(mat_cont_holder &cont) {
+int32_t drop_slivers(mat_cont_holder &cont, int32_t width) {
     mat_cont_holder visible;
     for (edge_t *poly : polys_of(cont)) {
         uint8_t is_sliver;
-        TRY(mat__poly_invisible(poly, mat_vec_short_edge, &is_sliver));
+        TRY(mat__poly_invisible(poly, width, &is_sliver));
         if (!is_sliver) TRY(mat__cont_add_phys_cont(poly, &visible));
     }
     cont = std::move(visible);
@@ -101,7 +101,7 @@ int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const edge_t *result, m
     verdict = mat_vec_verdict_t::GOOD;
     if (!result || std::fabs(offset.dist) < MIN_CHECKED_DIST) return 0;
 
-    const int32_t clearance = mat_vec_loop_clearance(offset) - mat_vec_short_edge;
+    const int32_t clearance = mat_vec_loop_clearance(offset) - offset.tol.shortest;
     const int32_t full_clearance = trunc_i32(FULL_CLEARANCE * std::fabs(offset.dist)) - CLEANING;
     int32_t status = 0;
     each_poly(result, [&](const edge_t *poly, int32_t) {
@@ -143,5 +143,5 @@ int32_t mat_vec_restore_distance(const edge_t *source, double dist, mat_cont_hol
     for (const edge_t *edge : too_near)
         operands.add(stroke_of(*edge, width_of_stroke(clearance)), dist > 0 ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
     TRY(operands.combine(result));
-    return drop_slivers(result);
+    return drop_slivers(result, mat_vec_shortest_edge(dist));
 }

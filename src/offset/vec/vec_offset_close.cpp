@@ -26,7 +26,7 @@ struct tested_loop_t {
     int32_t holds_vertex = 0;
 
     int32_t test(const mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop) {
-        TRY(mat_vec_loop_to_poly(loop, poly));
+        TRY(mat_vec_loop_to_poly(loop, offset.tol.shortest, poly));
         return poly ? mat__query_point_in_cont_poly(poly, &first_vertex(offset), &holds_vertex) : 0;
     }
 
@@ -47,9 +47,9 @@ int32_t accepts_closed_line(const mat_vec_offset_t &offset, bool &accepts) {
     const mat__limits_t &box = box_of(loop.poly);
     if (is_island(loop.poly) == offset.source_is_island) {
         // An offset as small as the tolerance may leave E on either side.
-        accepts = 2 * mat_vec_short_edge >= std::fabs(offset.dist) && smaller_side(box) > mat_vec_short_edge;
+        accepts = 2 * offset.tol.shortest >= std::fabs(offset.dist) && smaller_side(box) > offset.tol.shortest;
     } else {
-        accepts = !offset.single_loop && int64_t{box.y_min} + mat_vec_short_edge < offset.expected.y_max;
+        accepts = !offset.single_loop && int64_t{box.y_min} + offset.tol.shortest < offset.expected.y_max;
     }
     return 0;
 }
@@ -85,7 +85,7 @@ int32_t close_by_corner(mat_vec_offset_t &offset, double &side, bool &is_abandon
     if (is_abandoned) TRY(drop_last_loop(offset));
     if (line.empty()) return 0;
     edge_t first = line.front();
-    TRY(trim_start(first, end_of(join.second)));
+    TRY(trim_start(first, end_of(join.second), offset.tol.shortest));
     line.replace_front(first);
     return 0;
 }
@@ -101,8 +101,9 @@ int32_t close_by_bridge(mat_vec_offset_t &offset, double &side) {
     }
 
     bool is_fold = false;
-    if (sagitta < mat_vec_short_edge) {
-        TRY(mat_vec_fold_three_edges(line.back(), bridge, first, {mat_vec_joint_fold_size()}, is_fold));
+    if (sagitta < offset.tol.shortest) {
+        TRY(mat_vec_fold_three_edges(line.back(), bridge, first, {offset.tol.joint_fold_size(), offset.tol.shortest},
+                                     is_fold));
     }
     if (!is_fold) return mat_vec_offset_line_push(offset, bridge, true);
     line.replace_front(first);
@@ -148,7 +149,7 @@ int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset) {
     const mat_vec_indexed_line &line = offset.line;
     if (line.size() < 2) return 0;
 
-    const bool ends_meet = chebyshev_dist(start_of(line.front()), end_of(line.back())) < 2 * mat_vec_short_edge - 1;
+    const bool ends_meet = chebyshev_dist(start_of(line.front()), end_of(line.back())) < 2 * offset.tol.shortest - 1;
     bool accepts = false;
     TRY(ends_meet ? accepts_closed_line(offset, accepts) : close_gap(offset, accepts));
     return accepts ? mat_vec_loops_add_closed(offset, line.records(), true)

@@ -36,7 +36,7 @@ int32_t mat_vec_fold_cut(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, m
     const bool is_beside_e1 = is_on_e1 || rule.fold_size > len2;
     cut = is_seg(e2) ? is_beside_e1 || rule.any_length
                      : is_beside_e1 && len2 <= MAX_CHORD_RATIO * biased_dist(end_of(e2), e2.e.curve.pc);
-    return cut ? trim_start(e3, foot) : 0;
+    return cut ? trim_start(e3, foot, rule.shortest) : 0;
 }
 
 // d2 and d3 are the unit directions of the two segments.

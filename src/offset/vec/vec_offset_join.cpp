@@ -42,11 +42,12 @@ int32_t prolong_start(const edge_t &edge, double by, edge_t &prolonged) {
 }
 
 // Makes the join of two edges that are trimmed to a common point.
-int32_t meet_at(const edge_t &first, const edge_t &second, const mat__point_t &point, mat_vec_join_t &join) {
+int32_t meet_at(const edge_t &first, const edge_t &second, const mat__point_t &point, int32_t shortest,
+                mat_vec_join_t &join) {
     join.first = first;
     join.second = second;
-    TRY(trim_end(join.first, point));
-    return trim_start(join.second, point);
+    TRY(trim_end(join.first, point, shortest));
+    return trim_start(join.second, point, shortest);
 }
 
 // ---- Two segments ----
@@ -58,12 +59,13 @@ int32_t prolonged_crossing(const edge_t &last, const edge_t &next, double reach,
     return 0;
 }
 
-int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner, mat_vec_join_t &join) {
-    if (!is_shorter_than_joint(end_of(next), corner)) return meet_at(last, next, corner, join);
+int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner, const mat_vec_tol_t &tol,
+              mat_vec_join_t &join) {
+    if (!is_shorter_than_joint(end_of(next), corner)) return meet_at(last, next, corner, tol.shortest, join);
 
     // The corner would swallow the new edge. A short piece behind the corner keeps its direction for the next corner.
     const bool is_short = is_shorter_than_joint(start_of(next), end_of(next));
-    CHECK_AS(!is_short || !mat_vec_skips_short_edges, "dist >= 10 || !allow_side_skip");
+    CHECK_AS(!is_short || !tol.skips_short_edges, "dist >= 10 || !allow_side_skip");
     const mat__dpoint_t chord = chord_of(next);
     const mat__dpoint_t beyond = unit_dir(chord.x, chord.y) * (0.5 * MIN_EXTENSION + 1);
     join.first = seg_rec(start_of(last), corner);
@@ -121,13 +123,13 @@ int32_t u_turn_extension(const edge_t &last, const edge_t &gap, const edge_t &ne
     if (std::atan2(std::fabs(cross(u, v)), -dot(u, v)) >= WIDEST_U_TURN) return 0;
 
     edge_t moved_gap = {};
-    TRY(mat_vec_offset_edge_impl(&gap, dist, &moved_gap));
+    TRY(mat__vec_offset_edge(&gap, dist, &moved_gap));
     const auto from_start = [&](const mat__point_t &p) { return rounded_dist(start_of(last), p); };
     if (from_start(start_of(moved_gap)) > from_start(end_of(last))) extension = std::trunc(std::fabs(dist));
     return 0;
 }
 
-int32_t join_parallel_segs(const edge_t &last, const edge_t &next, double dist, bool closes_line,
+int32_t join_parallel_segs(const mat_vec_offset_t &offset, const edge_t &last, const edge_t &next, bool closes_line,
                            mat_vec_join_t &join) {
     join.first = last;
     join.second = next;
@@ -135,11 +137,12 @@ int32_t join_parallel_segs(const edge_t &last, const edge_t &next, double dist, 
 
     const edge_t gap = seg_rec(end_of(last), start_of(next));
     bool cut;
-    TRY(mat_vec_fold_three_edges(last, gap, join.second, {mat_vec_joint_fold_size(), 0, !closes_line}, cut));
+    const mat_vec_fold_rule_t rule = {offset.tol.joint_fold_size(), offset.tol.shortest, 0, !closes_line};
+    TRY(mat_vec_fold_three_edges(last, gap, join.second, rule, cut));
     if (cut) return 0;
 
     double extension;
-    TRY(u_turn_extension(last, gap, next, dist, extension));
+    TRY(u_turn_extension(last, gap, next, offset.dist, extension));
     TRY(prolong_end(last, extension, join.first));
     TRY(prolong_start(next, extension, join.third));
     connect_first_to_third(join);
@@ -160,11 +163,10 @@ int32_t mat_vec_join_segs(const mat_vec_offset_t &offset, std::span<const edge_t
     const bool closes_line =
         is_same_joint(start_of(next), start_of(line_start)) && is_same_joint(end_of(next), end_of(line_start));
     if (corner && closes_line && line.size() == 2 && is_same_joint(*corner, end_of(line_start))) corner.reset();
-    if (corner) return mitre(last, next, *corner, join);
+    if (corner) return mitre(last, next, *corner, offset.tol, join);
 
     TRY(prolonged_crossing(last, next, BEVEL_REACH * offset.reach, *offset.points, corner));
-    return corner ? bevel(last, next, offset.reach, join)
-                  : join_parallel_segs(last, next, offset.dist, closes_line, join);
+    return corner ? bevel(last, next, offset.reach, join) : join_parallel_segs(offset, last, next, closes_line, join);
 }
 
 // ---- Corners with an arc ----
@@ -190,7 +192,7 @@ int32_t join_at_crossing(const mat_vec_offset_t &offset, const edge_t &last, con
     TRY(forward ? mat_vec_ip_keep_nearest(next, last, *offset.points, crossing)
                 : mat_vec_ip_keep_farthest(last, next, *offset.points, crossing));
     join.connected = crossing.has_value();
-    return crossing ? meet_at(last, next, *crossing, join) : 0;
+    return crossing ? meet_at(last, next, *crossing, offset.tol.shortest, join) : 0;
 }
 
 int32_t join_at_nearest(const mat_vec_offset_t &offset, const edge_t &first, const edge_t &second,
@@ -198,7 +200,7 @@ int32_t join_at_nearest(const mat_vec_offset_t &offset, const edge_t &first, con
     mat_vec_crossing_t crossing;
     TRY(mat_vec_ip_keep_nearest(first, second, *offset.points, crossing));
     join.connected = crossing.has_value();
-    return crossing ? meet_at(first, second, *crossing, join) : 0;
+    return crossing ? meet_at(first, second, *crossing, offset.tol.shortest, join) : 0;
 }
 
 // Only the segment is prolonged, until it meets the arc itself.
@@ -222,7 +224,7 @@ int32_t join_by_tangents(const mat_vec_offset_t &offset, const edge_t &last, con
     return 0;
 }
 
-int32_t join_at_touch(const edge_t &last, const edge_t &next, mat_vec_join_t &join) {
+int32_t join_at_touch(const edge_t &last, const edge_t &next, int32_t shortest, mat_vec_join_t &join) {
     mat__point_t point;
     if (is_arc(last) && is_arc(next)) {
         mat__point_t on_next, on_last;
@@ -237,7 +239,7 @@ int32_t join_at_touch(const edge_t &last, const edge_t &next, mat_vec_join_t &jo
                                               &found));
         join.connected = found;
     }
-    return join.connected ? meet_at(last, next, point, join) : 0;
+    return join.connected ? meet_at(last, next, point, shortest, join) : 0;
 }
 
 }  // namespace
@@ -264,7 +266,7 @@ int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const edge_
     TRY(join_at_crossing(offset, last, new_edge, forward, join));
     if (!join.connected) TRY(join_by_longer_seg(offset, last, new_edge, join));
     if (!join.connected) TRY(join_by_tangents(offset, last, new_edge, join));
-    if (!join.connected) TRY(join_at_touch(last, new_edge, join));
+    if (!join.connected) TRY(join_at_touch(last, new_edge, offset.tol.shortest, join));
     if (join.connected) return 0;
 
     join.second = new_edge;

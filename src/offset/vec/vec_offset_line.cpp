@@ -15,8 +15,8 @@ int32_t mat_vec_edge_box(const mat__cont_rec_t &edge, mat__limits_t &box) {
     return 0;
 }
 
-int32_t mat_vec_offset_line_append(mat__vec_offset_line_t &line, const mat__cont_rec_t &edge) {
-    if (size_of_edge(edge) < MAT_VEC_JOINT_TOL) return line.empty() ? 0 : trim_end(line.back(), end_of(edge));
+int32_t mat_vec_offset_line_append(mat__vec_offset_line_t &line, const mat__cont_rec_t &edge, int32_t shortest) {
+    if (size_of_edge(edge) < MAT_VEC_JOINT_TOL) return line.empty() ? 0 : trim_end(line.back(), end_of(edge), shortest);
     line.push_back(edge);
     return 0;
 }
@@ -39,9 +39,9 @@ void mat_vec_box_stack::truncate(size_t count) {
     }
 }
 
-int32_t mat_vec_indexed_line::append(const mat__cont_rec_t &edge) {
+int32_t mat_vec_indexed_line::append(const mat__cont_rec_t &edge, int32_t shortest) {
     const size_t before = size();
-    TRY(mat_vec_offset_line_append(line, edge));
+    TRY(mat_vec_offset_line_append(line, edge, shortest));
     if (size() == before && before > 0) boxes.truncate(before - 1);  // The end of the last record has moved.
     return 0;
 }

@@ -34,13 +34,13 @@ inline double mat_vec_edge_length(const mat__cont_rec_t &edge) {
     return sweep_of(arc) * radius_of(arc);
 }
 
-// These move one end of an edge to a point. An arc gets a fitting centre, or becomes a segment when it is tiny.
-inline int32_t trim_start(mat__cont_rec_t &edge, const mat__point_t &to) {
-    return mat_vec_trim_edge_impl(&edge, &to, 1, &edge);
+// These move one end of an edge to a point. An arc gets a fitting centre, or becomes a segment when it is too short.
+inline int32_t trim_start(mat__cont_rec_t &edge, const mat__point_t &to, int32_t shortest) {
+    return mat_vec_trim_edge_impl(&edge, &to, 1, shortest, &edge);
 }
 
-inline int32_t trim_end(mat__cont_rec_t &edge, const mat__point_t &to) {
-    return mat_vec_trim_edge_impl(&edge, &to, 0, &edge);
+inline int32_t trim_end(mat__cont_rec_t &edge, const mat__point_t &to, int32_t shortest) {
+    return mat_vec_trim_edge_impl(&edge, &to, 0, shortest, &edge);
 }
 
 // The unit direction of travel at the start or the end of an edge. The result is false for an edge that has none.
@@ -56,7 +56,7 @@ using mat__vec_offset_line_t = mat_vector<mat__cont_rec_t>;
 using mat__vec_loops_t = mat_vector<mat__vec_offset_line_t>;
 
 // Appends a record. One smaller than MAT_VEC_JOINT_TOL is not stored: it only moves the end of the line.
-int32_t mat_vec_offset_line_append(mat__vec_offset_line_t &line, const mat__cont_rec_t &edge);
+int32_t mat_vec_offset_line_append(mat__vec_offset_line_t &line, const mat__cont_rec_t &edge, int32_t shortest);
 
 // A spatial index of boxes that come and go at one end only. Each full group of eight consecutive boxes has a box on
 // the next level. That prunes well because the records of a line that follow each other also lie near each other.
@@ -101,7 +101,7 @@ public:
     const mat__cont_rec_t &back() const { return line.back(); }
     const mat__cont_rec_t &operator[](size_t i) const { return line[i]; }
 
-    int32_t append(const mat__cont_rec_t &edge);
+    int32_t append(const mat__cont_rec_t &edge, int32_t shortest);
     void truncate(size_t count);
     void pop_back() { truncate(size() - 1); }
     void replace_front(const mat__cont_rec_t &edge);

@@ -21,7 +21,7 @@ using edge_t = mat__cont_rec_t;
 // ---- Single loops ----
 
 // Trims the overhanging ends of a loop to their crossing.
-int32_t mat_vec_loop_close_at_crossing(mat__vec_offset_line_t &loop, mat__ip_t &scratch) {
+int32_t mat_vec_loop_close_at_crossing(mat__vec_offset_line_t &loop, int32_t shortest, mat__ip_t &scratch) {
     if (loop.size() < 2) {
         loop.clear();
         return 0;
@@ -35,18 +35,18 @@ int32_t mat_vec_loop_close_at_crossing(mat__vec_offset_line_t &loop, mat__ip_t &
     }
     const mat__point_t point = crossing.value_or(start_of(loop.front()));
     loop.erase(loop.begin(), loop.begin() + static_cast<ptrdiff_t>(first));
-    TRY(trim_start(loop.front(), point));
-    return trim_end(loop.back(), point);
+    TRY(trim_start(loop.front(), point, shortest));
+    return trim_end(loop.back(), point, shortest);
 }
 
 // Whether a loop can bound an area. Two records cannot when one runs back along the other.
-bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop) {
+bool mat_vec_loop_is_proper(const mat__vec_offset_line_t &loop, int32_t shortest) {
     if (loop.size() != 2) return loop.size() > 2 || (loop.size() == 1 && is_arc(loop[0]));
     if (is_seg(loop[0]) != is_seg(loop[1])) return true;
-    if (is_seg(loop[0])) return std::fabs(cross(chord_of(loop[0]), chord_of(loop[1]))) > mat_vec_short_edge;
+    if (is_seg(loop[0])) return std::fabs(cross(chord_of(loop[0]), chord_of(loop[1]))) > shortest;
 
     const mat__curve_t &a = loop[0].e.curve, &b = loop[1].e.curve;
-    const bool on_one_circle = std::fabs(point_dist(a.pe, a.pc) - point_dist(b.pe, b.pc)) <= mat_vec_short_edge &&
+    const bool on_one_circle = std::fabs(point_dist(a.pe, a.pc) - point_dist(b.pe, b.pc)) <= shortest &&
                                chebyshev_dist(a.pc, b.pc) < MAT_VEC_JOINT_TOL;
     return !on_one_circle || a.flags.cw == b.flags.cw;
 }
@@ -69,7 +69,7 @@ int32_t inclusion_of(mat_vec_offset_t &offset, const edge_t *poly, int32_t &incl
 int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop, bool &ok) {
     ok = false;
     mat_cont_holder poly;
-    if (loop.size() >= 2) TRY(mat_vec_loop_to_poly(loop, poly));
+    if (loop.size() >= 2) TRY(mat_vec_loop_to_poly(loop, offset.tol.shortest, poly));
     if (!poly || (!offset.grows() && !is_island(poly))) return 0;
     const int32_t wanted = !offset.grows()   ? MAT_DIST_INC_2_IN_1
                            : is_island(poly) ? MAT_DIST_INC_1_IN_2
@@ -92,11 +92,11 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
 // The largest of the loops that run like the source. One that moved outward must span the source as well: a scrap that was
 // cut off after it must not take its place.
 int32_t largest_loop_like_source(const mat_vec_offset_t &offset, mat_cont_holder &result) {
-    const mat__limits_t allowed = grown_box(offset.expected, 2 * mat_vec_short_edge);
+    const mat__limits_t allowed = grown_box(offset.expected, 2 * offset.tol.shortest);
     double largest_area = 0;
     for (const mat__vec_offset_line_t &loop : offset.loops) {
         mat_cont_holder poly;
-        TRY(mat_vec_loop_to_poly(loop, poly));
+        TRY(mat_vec_loop_to_poly(loop, offset.tol.shortest, poly));
         if (!poly || is_island(poly) != offset.source_is_island || !box_holds(allowed, box_of(poly))) continue;
         if (offset.moves_outward() && !box_holds(box_of(poly), box_of(offset.poly))) continue;
         double area;
@@ -145,12 +145,12 @@ private:
 };
 
 int32_t all_loops(mat_vec_offset_t &offset, mat_cont_holder &result) {
-    const mat__limits_t allowed = grown_box(offset.expected, mat_vec_short_edge);
+    const mat__limits_t allowed = grown_box(offset.expected, offset.tol.shortest);
     collected_polys_t collected;
     bool islands_cross = false;
     for (const mat__vec_offset_line_t &loop : offset.loops) {
         mat_cont_holder poly;
-        TRY(mat_vec_loop_to_poly(loop, poly));
+        TRY(mat_vec_loop_to_poly(loop, offset.tol.shortest, poly));
         const bool is_like_source = poly && is_island(poly) == offset.source_is_island;
         const bool is_stray = is_like_source && !box_holds(allowed, box_of(poly));
         // A spike can also make an outline pass for a hole.
@@ -178,21 +178,21 @@ int32_t mat_vec_source_holds(mat_vec_offset_t &offset, const mat__point_t &point
     return offset.source_bands->holds(point, &holds);
 }
 
-int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, mat_cont_holder &poly) {
+int32_t mat_vec_loop_to_poly(const mat__vec_offset_line_t &loop, int32_t shortest, mat_cont_holder &poly) {
     poly.reset();
-    if (!mat_vec_loop_is_proper(loop)) return 0;
+    if (!mat_vec_loop_is_proper(loop, shortest)) return 0;
 
     mat__vec_offset_line_t edges = loop;  // Building a polygon overwrites the ends of the edges.
     TRY(mat_poly_from_edges(edges.data(), static_cast<int32_t>(edges.size()), &poly));
     uint8_t is_invisible;
-    TRY(mat__poly_invisible(poly, mat_vec_short_edge, &is_invisible));
+    TRY(mat__poly_invisible(poly, shortest, &is_invisible));
     if (is_invisible) poly.reset();
     return 0;
 }
 
 int32_t mat_vec_loops_add(mat_vec_offset_t &offset, mat__vec_offset_line_t &loop, bool force) {
     if (loop.empty()) return 0;
-    TRY(mat_vec_loop_close_at_crossing(loop, *offset.points));
+    TRY(mat_vec_loop_close_at_crossing(loop, offset.tol.shortest, *offset.points));
     return mat_vec_loops_add_closed(offset, loop, force);
 }
 

@@ -20,12 +20,12 @@ struct boxed_edge_t {
         edge = to;
         return mat_vec_edge_box(edge, box);
     }
-    int32_t set_to_offset_of(const edge_t &source, double dist) {
+    int32_t set_to_offset_of(const edge_t &source, const mat_vec_offset_t &offset) {
         edge_t moved = {};
-        TRY(mat_vec_offset_edge_impl(&source, dist, &moved));
+        TRY(mat_vec_offset_edge_impl(&source, offset.dist, offset.tol.shortest, &moved));
         return set(moved);
     }
-    bool is_tiny() const { return larger_side(box) < mat_vec_short_edge; }
+    bool is_tiny(const mat_vec_tol_t &tol) const { return larger_side(box) < tol.shortest; }
     bool bulges_upward() const { return is_arc(edge) && box.y_max > std::max(start_of(edge).y, end_of(edge).y); }
 };
 
@@ -33,29 +33,30 @@ struct boxed_edge_t {
 
 // The direction of the nearest edge before (step -1) or after (step 1) an edge that is large enough to have one. For an
 // arc it is the clockwise tangent at its nearer end.
-std::optional<mat__dpoint_t> neighbour_direction(const edge_t *poly, int32_t index, int32_t step) {
+std::optional<mat__dpoint_t> neighbour_direction(const mat_vec_offset_t &offset, int32_t index, int32_t step) {
+    const edge_t *poly = offset.poly;
     const int32_t nedge = poly->e.poly.nedge;
     for (int32_t k = 1; k < nedge; ++k) {
         const edge_t &edge = poly[2 + (int64_t{index} + step * k + nedge) % nedge];
         const mat__point_t &nearer_end = step < 0 ? end_of(edge) : start_of(edge);
         const mat__dpoint_t v = is_seg(edge) ? chord_of(edge) : left_normal(between(nearer_end, edge.e.curve.pc));
-        if (std::max(std::fabs(v.x), std::fabs(v.y)) > mat_vec_short_edge / 2) return v;
+        if (std::max(std::fabs(v.x), std::fabs(v.y)) > offset.tol.shortest / 2) return v;
     }
     return std::nullopt;
 }
 
 // An arc whose radius is used up by the offset shrinks to a point. That is right for a fillet, whose neighbours then
 // meet. An arc that its neighbours enter or leave against its sense still bounds the result, and does so as its chord.
-bool must_become_chord(const edge_t *poly, int32_t index, double dist) {
-    const edge_t &edge = poly[2 + index];
+bool must_become_chord(const mat_vec_offset_t &offset, int32_t index) {
+    const edge_t &edge = offset.poly[2 + index];
     const mat__curve_t &arc = edge.e.curve;
     const bool cw = arc.flags.cw;
     const double radius = biased_dist(arc.ps, arc.pc);
-    if (radius + (cw ? dist : -dist) > mat_vec_short_edge) return false;
-    if (radius < mat_vec_short_edge || chebyshev_dist(arc.ps, arc.pe) <= mat_vec_short_edge / 2) return true;
+    if (radius + (cw ? offset.dist : -offset.dist) > offset.tol.shortest) return false;
+    if (radius < offset.tol.shortest || chebyshev_dist(arc.ps, arc.pe) <= offset.tol.shortest / 2) return true;
 
     const auto chord_is_right_of = [&](const mat__dpoint_t &v) { return cross(v, chord_of(edge)) <= 0; };
-    const auto before = neighbour_direction(poly, index, -1), after = neighbour_direction(poly, index, 1);
+    const auto before = neighbour_direction(offset, index, -1), after = neighbour_direction(offset, index, 1);
     return !before || chord_is_right_of(*before) != cw || !after || chord_is_right_of(*after) == cw;
 }
 
@@ -78,7 +79,7 @@ struct highest_t {
 int32_t consider_corner(const mat_vec_offset_t &offset, int32_t index, const boxed_edge_t &previous,
                         const boxed_edge_t &moved, highest_t &best) {
     mat_vec_join_t join;
-    if (!previous.is_tiny()) TRY(mat_vec_join_edges(offset, {&previous.edge, 1}, moved.edge, false, join));
+    if (!previous.is_tiny(offset.tol)) TRY(mat_vec_join_edges(offset, {&previous.edge, 1}, moved.edge, false, join));
 
     // The offsets of the two sides of a sharp peak run upward past each other when shrinking.
     const bool is_top_edge = index == offset.poly->e.poly.ntop;
@@ -107,7 +108,7 @@ int32_t consider_corner(const mat_vec_offset_t &offset, int32_t index, const box
 
 // Makes a polygon begin with one of its edges. With split_at_top an arc that bulges upward is split there, and the
 // polygon begins with its second half.
-int32_t rotate_edges(mat_cont_holder &poly, int32_t first, bool split_at_top) {
+int32_t rotate_edges(mat_cont_holder &poly, int32_t first, bool split_at_top, int32_t shortest) {
     const auto old_edges = edges_of(poly.cont);
     mat_vector<edge_t> edges;
     edges.reserve(poly->e.poly.nedge + size_t{1});
@@ -118,8 +119,8 @@ int32_t rotate_edges(mat_cont_holder &poly, int32_t first, bool split_at_top) {
     if (split_at_top && start.bulges_upward()) {
         const mat__point_t top = {start.edge.e.curve.pc.x, start.box.y_max};
         edges.push_back(start.edge);
-        TRY(trim_start(edges.front(), top));
-        TRY(trim_end(edges.back(), top));
+        TRY(trim_start(edges.front(), top, shortest));
+        TRY(trim_end(edges.back(), top, shortest));
     }
     mat_cont_holder rotated;
     TRY(mat_poly_from_edges(edges.data(), static_cast<int32_t>(edges.size()), &rotated));
@@ -140,7 +141,7 @@ int32_t each_offset_edge_backward(const mat_vec_offset_t &offset, Visit &&visit)
         boxed_edge_t source, moved;
         TRY(source.set(offset.poly[2 + i]));
         if (larger_side(source.box) < 2) continue;
-        TRY(moved.set_to_offset_of(source.edge, offset.dist));
+        TRY(moved.set_to_offset_of(source.edge, offset));
         if (!visit(i, moved)) break;
     }
     return 0;
@@ -154,21 +155,21 @@ int32_t find_small_seed(mat_vec_offset_t &offset, seed_t &seed) {
         if (len <= longest) return true;
         longest = len;
         seed = {i, moved.edge};
-        return len <= mat_vec_short_edge;
+        return len <= offset.tol.shortest;
     }));
-    if (seed.index < 0 || longest > mat_vec_short_edge) return 0;
+    if (seed.index < 0 || longest > offset.tol.shortest) return 0;
 
-    mat_vec_short_edge = round_i32(0.5 * longest);
-    return rotate_edges(offset.poly, std::exchange(seed.index, 0), false);
+    offset.tol.shortest = round_i32(0.5 * longest);
+    return rotate_edges(offset.poly, std::exchange(seed.index, 0), false, offset.tol.shortest);
 }
 
 // Also decides whether short offset edges may be skipped: not where there are hardly any others.
 int32_t find_seed(mat_vec_offset_t &offset, seed_t &seed) {
     TRY(each_offset_edge_backward(offset, [&](int32_t i, const boxed_edge_t &moved) {
-        if (larger_side(moved.box) > mat_vec_short_edge) seed = {i, moved.edge};
+        if (larger_side(moved.box) > offset.tol.shortest) seed = {i, moved.edge};
         return seed.index < 0;
     }));
-    if (seed.index <= 0 || offset.poly->e.poly.nedge < 4) mat_vec_skips_short_edges = 0;
+    if (seed.index <= 0 || offset.poly->e.poly.nedge < 4) offset.tol.skips_short_edges = false;
     return seed.index < 0 ? find_small_seed(offset, seed) : 0;
 }
 
@@ -188,13 +189,13 @@ int32_t mat_vec_offset_start_edge(mat_vec_offset_t &offset, int32_t &start) {
 
     highest_t best = {offset.expected};
     boxed_edge_t previous, moved;
-    TRY(previous.set_to_offset_of(poly[1 + nedge], offset.dist));
+    TRY(previous.set_to_offset_of(poly[1 + nedge], offset));
     for (int32_t i = 0; i < nedge; ++i) {
         edge_t &edge = poly[2 + i];
-        if (is_arc(edge) && must_become_chord(poly, i, offset.dist)) edge = seg_rec(start_of(edge), end_of(edge));
-        if (is_seg(edge) && mat_vec_edge_length(edge) <= mat_vec_short_edge) continue;
-        TRY(moved.set_to_offset_of(edge, offset.dist));
-        if (moved.box.y_min > offset.expected.y_max || moved.is_tiny()) continue;
+        if (is_arc(edge) && must_become_chord(offset, i)) edge = seg_rec(start_of(edge), end_of(edge));
+        if (is_seg(edge) && mat_vec_edge_length(edge) <= offset.tol.shortest) continue;
+        TRY(moved.set_to_offset_of(edge, offset));
+        if (moved.box.y_min > offset.expected.y_max || moved.is_tiny(offset.tol)) continue;
         TRY(consider_corner(offset, i, previous, moved, best));
         previous = moved;
     }
@@ -203,28 +204,28 @@ int32_t mat_vec_offset_start_edge(mat_vec_offset_t &offset, int32_t &start) {
 }
 
 int32_t mat_vec_offset_line_start(mat_vec_offset_t &offset, int32_t start) {
-    TRY(rotate_edges(offset.poly, start, true));
+    TRY(rotate_edges(offset.poly, start, true, offset.tol.shortest));
     seed_t seed;
     TRY(find_seed(offset, seed));
     if (seed.index < 0) {
         offset.poly.reset();
         return 0;
     }
-    if (seed.index == 0) return offset.line.append(seed.moved);
+    if (seed.index == 0) return offset.line.append(seed.moved, offset.tol.shortest);
 
     // The line begins behind the corner with the seed. The seed itself enters the line when its turn comes.
     mat_vec_join_t join;
     for (const edge_t &edge : edges_of(offset.poly.cont)) {
         edge_t moved = {};
-        TRY(mat_vec_offset_edge_impl(&edge, offset.dist, &moved));
+        TRY(mat_vec_offset_edge_impl(&edge, offset.dist, offset.tol.shortest, &moved));
         TRY(mat_vec_join_edges(offset, {&seed.moved, 1}, moved, true, join));
         if (join.connected) break;
     }
     CHECK_AS(join.connected, "top_connected");
     if (starts_with_level_half_circle(join)) {
         join.first.e.curve.flags.cw = is_island(offset.poly);
-        TRY(offset.line.append(join.first));
+        TRY(offset.line.append(join.first, offset.tol.shortest));
     }
-    TRY(offset.line.append(join.second));
-    return join.tri_connect ? offset.line.append(join.third) : 0;
+    TRY(offset.line.append(join.second, offset.tol.shortest));
+    return join.tri_connect ? offset.line.append(join.third, offset.tol.shortest) : 0;
 }

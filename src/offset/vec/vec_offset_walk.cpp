@@ -61,22 +61,23 @@ int32_t mat_vec_offset_line_check_cross(mat_vec_offset_t &offset, const edge_t &
 // Moves the loop into offset.cut. The line then ends at the crossing, and the new record starts there.
 int32_t mat_vec_offset_line_split_at(mat_vec_offset_t &offset, const line_crossing_t &crossing, edge_t &new_edge) {
     const mat__point_t &point = *crossing.point;
+    const int32_t shortest = offset.tol.shortest;
     mat__vec_offset_line_t &cut = offset.cut;
     cut.clear();
     for (size_t i = crossing.edge_id; i < offset.line.size(); ++i)
-        TRY(mat_vec_offset_line_append(cut, offset.line[i]));
-    if (rounded_dist(start_of(new_edge), point) > mat_vec_joint_fold_size()) {
-        TRY(mat_vec_offset_line_append(cut, new_edge));
+        TRY(mat_vec_offset_line_append(cut, offset.line[i], shortest));
+    if (rounded_dist(start_of(new_edge), point) > offset.tol.joint_fold_size()) {
+        TRY(mat_vec_offset_line_append(cut, new_edge, shortest));
     } else if (!cut.empty()) {
-        TRY(trim_start(cut.front(), point));
-        TRY(trim_end(cut.back(), point));
+        TRY(trim_start(cut.front(), point, shortest));
+        TRY(trim_end(cut.back(), point, shortest));
     }
 
     edge_t before_loop = offset.line[crossing.edge_id];
-    TRY(trim_end(before_loop, point));
+    TRY(trim_end(before_loop, point, shortest));
     offset.line.truncate(crossing.edge_id);
-    TRY(offset.line.append(before_loop));
-    return trim_start(new_edge, point);
+    TRY(offset.line.append(before_loop, shortest));
+    return trim_start(new_edge, point, shortest);
 }
 
 enum class verdict_t {
@@ -89,7 +90,7 @@ enum class verdict_t {
 verdict_t judge_by_remnant(const mat_vec_offset_t &offset) {
     const mat__vec_offset_line_t &loop = offset.cut;
     const double remnant = static_cast<double>(size_of_edge(offset.line.front()));
-    if (remnant < mat_vec_initial_short_edge) return verdict_t::KEEP;
+    if (remnant < offset.tol.initial) return verdict_t::KEEP;
     if (loop.size() < 3) return verdict_t::CHECK_FIRST;
 
     mat__dpoint_t leaving, returning;
@@ -99,7 +100,7 @@ verdict_t judge_by_remnant(const mat_vec_offset_t &offset) {
     const bool is_outline =
         std::fabs(sine) < PARALLEL_SINE
             ? remnant < static_cast<double>(size_of_edge(loop.front()))
-            : leaving.x > RIGHTWARD_COSINE && mat_vec_short_edge > remnant * sine && offset.reach > remnant;
+            : leaving.x > RIGHTWARD_COSINE && offset.tol.shortest > remnant * sine && offset.reach > remnant;
     return is_outline ? verdict_t::KEEP : verdict_t::CHECK_FIRST;
 }
 
@@ -118,8 +119,8 @@ int32_t mat_vec_offset_line_cut_loop(mat_vec_offset_t &offset, const line_crossi
 // An offset edge that is too short to be joined only moves the end of the line, provided that it lies there.
 int32_t absorb_short_edge(mat_vec_offset_t &offset, const edge_t &new_edge, bool is_last) {
     edge_t last = offset.line.back();
-    if (biased_dist(end_of(last), end_of(new_edge)) >= mat_vec_short_edge) return 0;
-    TRY(trim_end(last, end_of(new_edge)));
+    if (biased_dist(end_of(last), end_of(new_edge)) >= offset.tol.shortest) return 0;
+    TRY(trim_end(last, end_of(new_edge), offset.tol.shortest));
     offset.line.pop_back();
     return mat_vec_offset_line_push(offset, last, is_last);
 }
@@ -130,7 +131,8 @@ int32_t consistent_radius(const edge_t &arc, double &radius) {
 }
 
 // Whether a segment lies in the band that an arc sweeps on its way to its offset.
-int32_t mat_vec_seg_between_arcs(const edge_t &seg, const edge_t &arc, const edge_t &moved_arc, bool &is_between) {
+int32_t mat_vec_seg_between_arcs(const edge_t &seg, const edge_t &arc, const edge_t &moved_arc, int32_t shortest,
+                                 bool &is_between) {
     is_between = false;
     double radius, moved_radius;
     TRY(consistent_radius(arc, radius));
@@ -142,17 +144,18 @@ int32_t mat_vec_seg_between_arcs(const edge_t &seg, const edge_t &arc, const edg
         TRY(mat__query_pt_in_curve(&end, &arc.e.curve, &in_sector));
         if (in_sector != 1) return 0;
         edge_t moved = {};
-        TRY(mat_vec_offset_edge_impl(&arc, d, &moved));
-        if (mat_vec_edge_length(moved) < mat_vec_short_edge) return 0;
+        TRY(mat_vec_offset_edge_impl(&arc, d, shortest, &moved));
+        if (mat_vec_edge_length(moved) < shortest) return 0;
     }
     is_between = true;
     return 0;
 }
 
-int32_t drop_swallowed_segs(mat_vec_indexed_line &line, const edge_t &arc, const edge_t &moved_arc) {
+int32_t drop_swallowed_segs(mat_vec_offset_t &offset, const edge_t &arc, const edge_t &moved_arc) {
+    mat_vec_indexed_line &line = offset.line;
     while (line.size() >= 2 && is_seg(line.back())) {
         bool is_swallowed;
-        TRY(mat_vec_seg_between_arcs(line.back(), arc, moved_arc, is_swallowed));
+        TRY(mat_vec_seg_between_arcs(line.back(), arc, moved_arc, offset.tol.shortest, is_swallowed));
         if (!is_swallowed) break;
         line.pop_back();
     }
@@ -165,7 +168,7 @@ int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, edge_t new_edge, bool
     for (int32_t round = 1; round < MAX_ROUNDS; ++round) {
         line_crossing_t crossing;
         TRY(mat_vec_offset_line_check_cross(offset, new_edge, crossing));
-        if (!crossing.point) return offset.line.append(new_edge);
+        if (!crossing.point) return offset.line.append(new_edge, offset.tol.shortest);
         TRY(mat_vec_offset_line_cut_loop(offset, crossing, new_edge, is_last));
     }
     return MAT_VEC_ERR_ARGUMENT;
@@ -173,11 +176,11 @@ int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, edge_t new_edge, bool
 
 int32_t mat_vec_offset_line_add_edge(mat_vec_offset_t &offset, const edge_t &edge, bool is_last) {
     edge_t new_edge = {};
-    TRY(mat_vec_offset_edge_impl(&edge, offset.dist, &new_edge));
-    if (offset.line.empty()) return offset.line.append(new_edge);
-    if (mat_vec_skips_short_edges && size_of_edge(new_edge) < mat_vec_short_edge)
+    TRY(mat_vec_offset_edge_impl(&edge, offset.dist, offset.tol.shortest, &new_edge));
+    if (offset.line.empty()) return offset.line.append(new_edge, offset.tol.shortest);
+    if (offset.tol.skips_short_edges && size_of_edge(new_edge) < offset.tol.shortest)
         return absorb_short_edge(offset, new_edge, is_last);
-    if (is_arc(new_edge)) TRY(drop_swallowed_segs(offset.line, edge, new_edge));
+    if (is_arc(new_edge)) TRY(drop_swallowed_segs(offset, edge, new_edge));
 
     mat_vec_join_t join;
     TRY(mat_vec_join_edges(offset, offset.line.records(), new_edge, false, join));

@@ -234,6 +234,11 @@ int32_t single_legal_offset(const mat__cont_rec_t *poly, const mat_vec_offset_pa
 
 // ---- Entries ----
 
+// A negative corner factor asks for long mitres.
+mat_vec_offset_params_t with_corner_factor(double dist, double factor) {
+    return {dist, factor < 0 ? mat_vec_corners_t::LONG_MITRES : mat_vec_corners_t::EQUIDISTANT, factor};
+}
+
 using engine_t = int32_t(const mat__cont_rec_t *, const mat_vec_offset_params_t &, attempt_t &);
 
 int32_t run_engine(engine_t &engine, const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params,
@@ -306,7 +311,7 @@ int32_t mat__vec_resize_island(const mat__cont_rec_t *poly, double dist, mat__co
 
 int32_t mat__vec_resize_island_eqd(const mat__cont_rec_t *poly, double dist, double corner_factor,
                                    mat__cont_rec_t **result_p) {
-    return resize_island(single_legal_offset, poly, {.dist = dist, .corner_factor = corner_factor}, result_p);
+    return resize_island(single_legal_offset, poly, with_corner_factor(dist, corner_factor), result_p);
 }
 
 int32_t mat__vec_resize_island_no_simplify(const mat__cont_rec_t *poly, double dist, mat__cont_rec_t **result_p) {
@@ -315,8 +320,9 @@ int32_t mat__vec_resize_island_no_simplify(const mat__cont_rec_t *poly, double d
 
 int32_t mat__vec_resize_island_eqd_no_simplify(const mat__cont_rec_t *poly, double dist, double corner_factor,
                                                mat__cont_rec_t **result_p) {
-    return resize_island(single_legal_offset, poly, {.dist = dist, .corner_factor = corner_factor, .simplify = false},
-                         result_p);
+    mat_vec_offset_params_t params = with_corner_factor(dist, corner_factor);
+    params.simplify = false;
+    return resize_island(single_legal_offset, poly, params, result_p);
 }
 
 int32_t mat__vec_set_debug_env(mat__vec_debug_fn_t callback, int32_t id) {

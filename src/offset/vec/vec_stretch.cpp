@@ -31,6 +31,7 @@ struct stretch_t {
     mat__point_t centre;
     mat__dpoint_t amount;
     mat__dpoint_t half_extent;  // the distance from the centre at which a point moves by the whole amount
+    int32_t shortest;           // units; an arc that comes out shorter becomes a segment
 
     mat__dpoint_t exact(const mat__dpoint_t &p) const {
         return {half_extent.x > 0 ? p.x + (p.x - centre.x) / half_extent.x * amount.x : p.x,
@@ -41,7 +42,8 @@ struct stretch_t {
 stretch_t stretch_of(const mat__limits_t &box, const mat__dpoint_t &amount, const mat__point_t &centre) {
     const mat__dpoint_t below = between({box.x_min, box.y_min}, centre),
                         above = between(centre, {box.x_max, box.y_max});
-    return {centre, amount, {std::max(below.x, above.x), std::max(below.y, above.y)}};
+    const int32_t shortest = mat_vec_shortest_edge(std::max(std::fabs(amount.x), std::fabs(amount.y)));
+    return {centre, amount, {std::max(below.x, above.x), std::max(below.y, above.y)}, shortest};
 }
 
 mat__point_t mat_vec_stretch_point(const stretch_t &stretch, const mat__point_t &p) {
@@ -122,7 +124,7 @@ int32_t add_pieces(const stretch_t &stretch, const mat__dcurve_t &arc, mat__poin
     for (int32_t j = 1; j <= n; ++j) {
         const mat__point_t middle = mat_vec_stretch_point_on_arc(stretch, arc, (j - 0.5) / n);
         const mat__point_t to = j == n ? pe : mat_vec_stretch_point_on_arc(stretch, arc, static_cast<double>(j) / n);
-        TRY(mat_vec_offset_line_append(line, edge_through(from, middle, to, arc.flags.cw)));
+        TRY(mat_vec_offset_line_append(line, edge_through(from, middle, to, arc.flags.cw), stretch.shortest));
         from = to;
     }
     return 0;
@@ -142,7 +144,7 @@ int32_t stretch_arc(const stretch_t &stretch, const mat__dcurve_t &arc, const ma
     deviations_t deviation;
     const mat__cont_rec_t whole = edge_through(q[0], q[4], q[8], arc.flags.cw);
     TRY(measure(whole, q[2], q[6], deviation.whole));
-    if (deviation.whole <= MAX_DEVIATION) return mat_vec_offset_line_append(line, whole);
+    if (deviation.whole <= MAX_DEVIATION) return mat_vec_offset_line_append(line, whole, stretch.shortest);
 
     const mat__cont_rec_t first = edge_through(q[0], q[2], q[4], arc.flags.cw);
     const mat__cont_rec_t second = edge_through(q[4], q[6], q[8], arc.flags.cw);
@@ -150,8 +152,8 @@ int32_t stretch_arc(const stretch_t &stretch, const mat__dcurve_t &arc, const ma
     TRY(measure(second, q[5], q[7], deviation.halves));
     if (deviation.halves > MAX_DEVIATION)
         return add_pieces(stretch, arc, ps, pe, estimate_pieces(stretch, ps, pe, deviation), line);
-    TRY(mat_vec_offset_line_append(line, first));
-    return mat_vec_offset_line_append(line, second);
+    TRY(mat_vec_offset_line_append(line, first, stretch.shortest));
+    return mat_vec_offset_line_append(line, second, stretch.shortest);
 }
 
 bool is_stretched_as_chord(const mat__curve_t &arc) {
@@ -163,7 +165,8 @@ bool is_stretched_as_chord(const mat__curve_t &arc) {
 
 int32_t mat_vec_stretch_edge(const stretch_t &stretch, const mat__cont_rec_t &edge, const mat__point_t &ps,
                              const mat__point_t &pe, mat__vec_offset_line_t &line) {
-    if (is_seg(edge) || is_stretched_as_chord(edge.e.curve)) return mat_vec_offset_line_append(line, seg_rec(ps, pe));
+    if (is_seg(edge) || is_stretched_as_chord(edge.e.curve))
+        return mat_vec_offset_line_append(line, seg_rec(ps, pe), stretch.shortest);
     return stretch_arc(stretch, to_dcurve(edge.e.curve), ps, pe, line);
 }
 
@@ -177,7 +180,7 @@ int32_t stretch_pieces(const stretch_t &stretch, const mat_vector<mat__cont_rec_
         TRY(mat_vec_stretch_edge(stretch, pieces[i], ps, pe, line));
     }
     mat_cont_holder poly, cont;
-    TRY(mat_vec_loop_to_poly(line, poly));
+    TRY(mat_vec_loop_to_poly(line, stretch.shortest, poly));
     TRY(mat__cont_create_fn(2 + (poly ? rec_count(poly) : 0), &cont, MAT_MODULE, __LINE__));
     if (poly) TRY(mat__cont_add_phys_poly(poly, &cont));
     result = std::move(cont);
@@ -199,9 +202,8 @@ int32_t mat_vec_stretch_poly(const mat__cont_rec_t *in_poly, const mat__dpoint_t
     mat_cont_holder copy;
     TRY(mat__cont_dup_fn(in_poly, &copy, MAT_MODULE, __LINE__));
     TRY(mat_vec_drop_tiny_segs(copy));
-    TRY(mat_vec_set_offset_tol(larger));
     mat_vector<mat__cont_rec_t> pieces;
-    TRY(mat_vec_split_arcs_for_stretch(copy, centre, pieces));
+    TRY(mat_vec_split_arcs_for_stretch(copy, centre, stretch.shortest, pieces));
     const int32_t status = stretch_pieces(stretch, pieces, result);
     CHECK(status == 0);
     return 0;

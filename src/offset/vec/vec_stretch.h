@@ -16,6 +16,6 @@ int32_t mat_vec_stretch_island_centre(const mat__cont_rec_t *poly, const mat__dp
                                       mat_cont_holder &result);
 
 // The edges of a polygon from its top on, with each arc cut at its extreme points and where it crosses the horizontal
-// and the vertical line through `centre` (vec_stretch_split.cpp).
-int32_t mat_vec_split_arcs_for_stretch(const mat__cont_rec_t *poly, const mat__point_t &centre,
+// and the vertical line through `centre`. Pieces that are too short are segments (vec_stretch_split.cpp).
+int32_t mat_vec_split_arcs_for_stretch(const mat__cont_rec_t *poly, const mat__point_t &centre, int32_t shortest,
                                        mat_vector<mat__cont_rec_t> &pieces);

@@ -60,11 +60,12 @@ int32_t find_split_points(const mat__curve_t &arc, const mat__point_t &centre, p
     return 0;
 }
 
-int32_t mat_vec_add_split_arc(const mat__curve_t &arc, const points_t &points, mat_vector<mat__cont_rec_t> &pieces) {
+int32_t mat_vec_add_split_arc(const mat__curve_t &arc, const points_t &points, int32_t shortest,
+                              mat_vector<mat__cont_rec_t> &pieces) {
     for (size_t i = 0; i <= points.size(); ++i) {
         pieces.push_back(
             curve_rec(i == 0 ? arc.ps : points[i - 1], i == points.size() ? arc.pe : points[i], arc.pc, arc.flags.cw));
-        TRY(mat_vec_fix_curve_edge(&pieces.back()));
+        TRY(mat_vec_fix_curve_edge(&pieces.back(), shortest));
     }
     return 0;
 }
@@ -79,7 +80,7 @@ std::optional<size_t> piece_at_top(const mat__curve_t &arc, const points_t &poin
 
 }  // namespace
 
-int32_t mat_vec_split_arcs_for_stretch(const mat__cont_rec_t *poly, const mat__point_t &centre,
+int32_t mat_vec_split_arcs_for_stretch(const mat__cont_rec_t *poly, const mat__point_t &centre, int32_t shortest,
                                        mat_vector<mat__cont_rec_t> &pieces) {
     const int32_t top = box_of(poly).y_max;
     std::optional<size_t> top_seg, top_arc;
@@ -94,7 +95,7 @@ int32_t mat_vec_split_arcs_for_stretch(const mat__cont_rec_t *poly, const mat__p
         TRY(find_split_points(edge.e.curve, centre, points));
         const std::optional<size_t> piece = piece_at_top(edge.e.curve, points, top);
         if (!top_arc && piece) top_arc = pieces.size() + *piece;
-        TRY(mat_vec_add_split_arc(edge.e.curve, points, pieces));
+        TRY(mat_vec_add_split_arc(edge.e.curve, points, shortest, pieces));
     }
     const size_t first = top_seg.value_or(top_arc.value_or(0));
     std::rotate(pieces.begin(), pieces.begin() + static_cast<ptrdiff_t>(first), pieces.end());
