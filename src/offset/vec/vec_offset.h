@@ -63,10 +63,10 @@ struct mat_vec_tol_t {
 struct mat_vec_offset_t : mat_vec_offset_params_t {
     bool source_is_island = true;
     mat_vec_tol_t tol = mat_vec_tol_t(dist);
-    double reach = 0;             // how far an offset edge may be prolonged at a corner, in units
-    mat__limits_t expected = {};  // the box that the result must lie in
-    const mat__cont_rec_t *source = nullptr;
-    mat_cont_holder poly = {};  // the working copy of the source
+    double reach = 0;                         // how far an offset edge may be prolonged at a corner, in units
+    mat__limits_t expected = {};              // the box that the result must lie in
+    const mat__cont_rec_t *source = nullptr;  // as the caller gave it
+    mat_cont_holder poly = {};                // the working copy of the source
     mat_vec_indexed_line line = {};
     mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
 
