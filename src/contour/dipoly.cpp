@@ -100,7 +100,7 @@ int32_t add_end_on_arc(const mat__dedge_t &edge, const mat__dedge_t &arc, mat__i
     if (!box_holds(arc.lim, end) || std::any_of(ip->dpt, ip->dpt + ip->num, is_end)) return 0;
     int32_t on = 0;
     TRY(mat__query_dpt_in_dcurve_acc(&edge.pe, arc_of(arc), ON_ARC, &on));
-    return on ? mat_int_add_both(ip, end, edge.pe) : 0;
+    return on ? mat_int_add_both(*ip, end, edge.pe) : 0;
 }
 
 // Where an arc passes through the vertex between two others, rounding may put the points in which it meets them beyond
@@ -214,11 +214,11 @@ int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape) {
 
 int32_t mat_dipoly_int_edges(const mat__dedge_t &a, const mat__dedge_t &b, mat__ip_t *ip) {
     if (is_curve(a) && is_curve(b)) {
-        TRY(mat_int_dcurve2dcurve(arc_of(a), arc_of(b), ip, 0));
+        TRY(mat_int_dcurve2dcurve(*arc_of(a), *arc_of(b), *ip, 0));
     } else if (is_curve(a) || is_curve(b)) {
         const mat__dedge_t &straight = is_curve(a) ? b : a;
         const mat__dseg_t seg = {straight.ps, straight.pe};
-        TRY(mat_int_dseg2dcurve(&seg, arc_of(is_curve(a) ? a : b), ip, 0));
+        TRY(mat_int_dseg2dcurve(seg, *arc_of(is_curve(a) ? a : b), *ip, 0));
     } else {
         TRY(mat__int_seg2seg(&a.u.iseg, &b.u.iseg, ip, 0));
     }
@@ -252,7 +252,7 @@ int32_t mat_dipoly_self_int(const mat__dipoly_t &dpoly, bool first_only, mat__ip
                 const bool is_vertex =
                     (b_follows_a && mat_dipoly_is_end(a, p)) || (a_follows_b && mat_dipoly_is_end(b, p));
                 if (is_vertex) continue;
-                TRY(mat_int_add_both(ip, common->pt[i], p));
+                TRY(mat_int_add_both(*ip, common->pt[i], p));
                 if (first_only) return 0;
             }
         }

@@ -5,7 +5,7 @@
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "kernel/trans/trans_arc.h"
 #include "mat/dist.h"
 #include "mat/vec.h"
@@ -67,8 +67,7 @@ int32_t mat__poly_is_convex_tol(mat__cont_rec_t *poly, double tol, uint8_t *is_c
     *is_convex = 1;
     for (int32_t i = 0; *is_convex && i < poly->e.poly.nedge; ++i) {
         const mat__cont_rec_t &edge = poly[2 + i];
-        int32_t bulges_out = 1;
-        if (is_arc(edge)) TRY(mat_query_curve_sense(&edge.e.curve, poly, &bulges_out));
+        const bool bulges_out = !is_arc(edge) || mat_query_curve_sense(edge.e.curve, poly);
         double angle = 0;
         if (bulges_out) TRY(mat__poly_get_internal_angle(poly, i, tol, &angle));
         const bool turns_in = angle < -tol && angle != -MAT_PI;  // on a hole, -pi is straight on

@@ -20,7 +20,7 @@
 #pragma once
 
 #include "kernel/base/shapes.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "kernel/trans/trans_outline.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
@@ -68,8 +68,7 @@ inline bool mat_dist_meet_at_crossing(mat__dist_t &d) {
 
 // Whether a curve runs past a point of its circle.
 inline bool mat_dist_is_on_curve(const mat__point_t &point, const mat__curve_t &curve) {
-    int32_t is_on = 0;
-    return mat_query_on_curve(&point, &curve, &is_on) == 0 && is_on;
+    return mat_query_on_curve(point, curve);
 }
 
 // The circle that a curve runs on, its radius cut to an integer, and rounded to one.

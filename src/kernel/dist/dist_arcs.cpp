@@ -232,7 +232,7 @@ int32_t mat_dist_seg2arc(const mat__seg_t &seg, const mat__arc_t &arc, mat__dist
     mat__dist_t line = MAT_DIST_NOTHING;
     TRY(mat_dist_seg2curve(seg, centre_line(arc), DIST_MODE_FULL, line));
     if (may_meet(line.dist, half_width_of(arc))) {
-        TRY(mat_int_seg2arc(&seg, &arc, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_seg2arc(seg, arc, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
     TRY(mat_dist_pt2arc(line.ps, arc, d));
@@ -262,7 +262,7 @@ int32_t mat_dist_arc2curve(const mat__arc_t &arc, const mat__curve_t &curve, mat
     mat__dist_t line = MAT_DIST_NOTHING;
     TRY(mat_dist_curve2curve(centre_line(arc), curve, DIST_MODE_FULL, line));
     if (may_meet(line.dist, hw) || is_uneven(curve)) {
-        TRY(mat_int_arc2curve(&arc, &curve, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_arc2curve(arc, curve, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
     if (line.dist > hw) {
@@ -285,7 +285,7 @@ int32_t mat_dist_arc2arc(const mat__arc_t &arc1, const mat__arc_t &arc2, mat__di
     mat__dist_t lines = MAT_DIST_NOTHING;
     TRY(mat_dist_curve2curve(centre_line(arc1), centre_line(arc2), DIST_MODE_FULL, lines));
     if (may_meet(lines.dist, reach)) {
-        TRY(mat_int_arc2arc(&arc1, &arc2, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_arc2arc(arc1, arc2, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
     if (lines.dist == reach || (lines.dist == 0 && hw1 == hw2)) {
@@ -306,7 +306,7 @@ int32_t mat_dist_arc2circle(const mat__arc_t &arc, const mat__circle_t &circle, 
     mat__dist_t centre;
     TRY(mat_dist_pt2arc(circle.pc, arc, centre));
     if (may_meet(centre.dist, circle.r)) {
-        TRY(mat_int_circle2arc(&circle, &arc, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_circle2arc(circle, arc, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
     d = mat_dist_pt2circle_impl(centre.pe, circle);
@@ -341,7 +341,7 @@ int32_t mat_dist_arc2circle(const mat__arc_t &arc, const mat__circle_t &circle, 
 int32_t mat_dist_rect2arc(const mat__rect_t &rect, const mat__arc_t &arc, mat__dist_t &d) {
     CHECK_AS(rect.w >= 0 && rect.h >= 0, "rect->w >= 0 && rect->h >= 0", MAT_DIST_ERR_SHAPE);
 
-    TRY(mat_int_rect2arc(&rect, &arc, &mat_dist_scratch.ip, 0));
+    TRY(mat_int_rect2arc(rect, arc, mat_dist_scratch.ip, 0));
     if (mat_dist_meet_at_crossing(d)) return 0;
 
     mat__dist_t boundary;

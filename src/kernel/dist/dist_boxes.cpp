@@ -126,7 +126,7 @@ int32_t mat_dist_rect2rect(const mat__rect_t &rect1, const mat__rect_t &rect2, i
         return mat_dist_seg2rect(horizontal_side(rect1, dy > 0), rect2, DIST_MODE_NON_INT, d);
     }
     if (mode != DIST_MODE_NON_INT) {
-        TRY(mat_int_rect2rect(&rect1, &rect2, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_rect2rect(rect1, rect2, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
 
@@ -148,7 +148,7 @@ int32_t mat_dist_rect2circle(const mat__rect_t &rect, const mat__circle_t &circl
              MAT_DIST_ERR_SHAPE);
 
     if (mode != DIST_MODE_NON_INT) {
-        TRY(mat_int_rect2circle(&rect, &circle, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_rect2circle(rect, circle, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
 

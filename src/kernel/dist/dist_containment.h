@@ -4,13 +4,10 @@
 
 #include "kernel/base/box_tree.h"
 #include "kernel/base/check.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 
 inline int32_t mat_dist_point_in_outline(const mat__outline_t &outline, const mat__point_t &point, bool &is_inside) {
-    int32_t inside = 0;
-    TRY(mat_query_point_in_outline(&outline, &point, &inside));
-    is_inside = inside;
-    return 0;
+    return mat_query_point_in_outline(outline, point, is_inside);
 }
 
 struct mat_dist_sides_t {

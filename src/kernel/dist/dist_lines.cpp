@@ -76,7 +76,7 @@ int32_t find_exit(const mat__seg_t &seg, const mat__line_t &line, int32_t nearer
     const mat__ip_t &ip = mat_dist_scratch.ip;
     for (const uint32_t hw : {nearer_end >= 2 ? nearer_end + 1u : 2u, 3u}) {
         const mat__line_t widened = {seg, {MAT_CAP_ROUND, hw}};
-        TRY(mat_int_line2line(&widened, &line, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_line2line(widened, line, mat_dist_scratch.ip, 0));
         if (ip.num == 0) continue;
         d = mat_dist_meeting(ip.num == 1 ? ip.pt[0] : int_midpoint(ip.pt[0], ip.pt[1]));
         return 0;
@@ -368,7 +368,7 @@ int32_t round_line_to_arc(const mat__line_t &line, const mat__arc_t &arc, mat__d
     mat__dist_t middles = MAT_DIST_NOTHING;
     TRY(mat_dist_seg2curve(line.seg, *arc_curve(&arc), DIST_MODE_FULL, middles));
     if (!are_surely_apart(middles, hw + arc_hw)) {
-        TRY(mat_int_line2arc(&line, &arc, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_line2arc(line, arc, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
 
@@ -462,7 +462,7 @@ int32_t mat_dist_line2line(const mat__line_t &line1, const mat__line_t &line2, i
         if (are_surely_apart(middles, int64_t{line1.w.r} + line2.w.r)) mode = DIST_MODE_NON_INT;
     }
     if (mode != DIST_MODE_NON_INT) {
-        TRY(mat_int_line2line(&line1, &line2, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_line2line(line1, line2, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
     if (has_square_caps(line1)) return square_line_to_line(line1, line2, mode, d);
@@ -488,7 +488,7 @@ int32_t mat_dist_line2circle(const mat__line_t &line, const mat__circle_t &circl
         if (are_surely_apart(middle, int64_t{line.w.r} + circle.r)) mode = DIST_MODE_NON_INT;
     }
     if (mode != DIST_MODE_NON_INT) {
-        TRY(mat_int_line2circle(&line, &circle, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_line2circle(line, circle, mat_dist_scratch.ip, 0));
         if (mat_dist_meet_at_crossing(d)) return 0;
     }
     if (has_square_caps(line)) return square_line_to_circle(line, circle, d);

@@ -188,7 +188,7 @@ int32_t mat_dist_rect2circle_touch(const mat__rect_t &rect, const mat__circle_t 
     } else if (dx < hx) {
         touches = dy <= hy + r;
     } else if (dy > hy) {
-        TRY(mat_int_rect2circle(&rect, &circle, &mat_dist_scratch.ip, 0));
+        TRY(mat_int_rect2circle(rect, circle, mat_dist_scratch.ip, 0));
         touches = mat_dist_scratch.ip.num > 0;
     } else {
         touches = dx <= r + hx;
@@ -206,7 +206,7 @@ int32_t mat_dist_square2circle_touch(const mat__square_t &square, const mat__cir
     if (std::max(dx, dy) > reach) return 0;
     touches = std::min(dx, dy) <= square.r;
     if (touches) return 0;
-    TRY(mat_int_square2circle(&square, &circle, &mat_dist_scratch.ip, 0));
+    TRY(mat_int_square2circle(square, circle, mat_dist_scratch.ip, 0));
     touches = mat_dist_scratch.ip.num > 0;
     return 0;
 }

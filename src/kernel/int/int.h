@@ -129,35 +129,3 @@ struct mat_poly_edge_t {
 // edges near `edge` in an index of its own. They are given in record order. Throws when there is no memory.
 int32_t mat_int_edge2near_edges(const mat__cont_rec_t &edge, std::span<const mat_poly_edge_t> near_edges,
                                 mat__ip_t &ip);
-
-// ---- The old forms of calls in other modules ----
-
-template <class Shape1, class Shape2>
-using mat_int_pair_t = int32_t (*)(const Shape1 &, const Shape2 &, mat__ip_t &, int32_t);
-
-#define MAT_INT_OLD_FORM(name, a, b)                                                      \
-    inline int32_t name(const a *first, const b *second, mat__ip_t *ip, int32_t append) { \
-        return static_cast<mat_int_pair_t<a, b>>(name)(*first, *second, *ip, append);     \
-    }
-MAT_INT_OLD_FORM(mat_int_line2line, mat__line_t, mat__line_t)
-MAT_INT_OLD_FORM(mat_int_line2circle, mat__line_t, mat__circle_t)
-MAT_INT_OLD_FORM(mat_int_line2arc, mat__line_t, mat__arc_t)
-MAT_INT_OLD_FORM(mat_int_seg2arc, mat__seg_t, mat__arc_t)
-MAT_INT_OLD_FORM(mat_int_circle2arc, mat__circle_t, mat__arc_t)
-MAT_INT_OLD_FORM(mat_int_square2circle, mat__square_t, mat__circle_t)
-MAT_INT_OLD_FORM(mat_int_rect2circle, mat__rect_t, mat__circle_t)
-MAT_INT_OLD_FORM(mat_int_rect2arc, mat__rect_t, mat__arc_t)
-MAT_INT_OLD_FORM(mat_int_arc2curve, mat__arc_t, mat__curve_t)
-MAT_INT_OLD_FORM(mat_int_arc2arc, mat__arc_t, mat__arc_t)
-MAT_INT_OLD_FORM(mat_int_rect2rect, mat__rect_t, mat__rect_t)
-MAT_INT_OLD_FORM(mat_int_dseg2dcurve, mat__dseg_t, mat__dcurve_t)
-inline int32_t mat_int_dcurve2dcurve(const mat__dcurve_t *a, const mat__dcurve_t *b, mat__ip_t *ip, int32_t append) {
-    return mat_int_dcurve2dcurve(*a, *b, *ip, append);
-}
-inline int32_t mat_int_add_both(mat__ip_t *ip, const mat__point_t &pt, const mat__dpoint_t &dpt) {
-    return mat_int_add_both(*ip, pt, dpt);
-}
-inline int32_t mat_int_edge2edge_round(const mat__cont_rec_t *edge1, const mat__cont_rec_t *edge2, mat__ip_t *ip,
-                                       int32_t append, uint8_t keep_tangent) {
-    return mat_int_edge2edge_round(*edge1, *edge2, *ip, append, keep_tangent);
-}

@@ -8,7 +8,7 @@
 #include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 #include "kernel/trans/trans.h"
 #include "mat/poly.h"
 #include "mat/query.h"
@@ -66,7 +66,7 @@ struct in_doubles_t {
     static constexpr double COVER_MARGIN = 2 + MAT_SAME;
     static curve arc_about(const point &pc, const mat_trans_polar_t &polar) { return mat_trans_arc_about(pc, polar); }
     static int32_t intersect(const curve &a, const curve &b, mat__ip_t *ip) {
-        return mat_int_dcurve2dcurve(&a, &b, ip, 0);
+        return mat_int_dcurve2dcurve(a, b, *ip, 0);
     }
     static const point *points(const mat__ip_t *ip) { return ip->dpt; }
     static bool same_place(const point &a, const point &b) { return same_dpoint(a, b); }
@@ -363,8 +363,7 @@ int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline
     const auto r = static_cast<int32_t>(line->w.r);
     if (r > 0 && line->w.cap == MAT_CAP_SQUARE) return square_line_outline(*line, *outline);
 
-    int32_t kind;
-    TRY(mat_query_line_kind(line, &kind));
+    const int32_t kind = mat_query_line_kind(*line);
     outline->limits = grown_box(box_of(ps, pe), r);
     if (r == 0) return add_prim(*outline, shape_of(line->seg));
     if (kind == 0) return add_prim(*outline, shape_of(mat__circle_t{ps, r}));

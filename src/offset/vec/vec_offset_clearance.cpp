@@ -25,13 +25,9 @@ constexpr int32_t CLEANING = 2 * MAT_VEC_SIMPLIFY_DEV;  // units by which source
 constexpr double MIN_CHECKED_DIST = 1000;  // units; the remnants of swallowed corners are a large share of less
 
 int32_t edge_distance(const edge_t &a, const edge_t &b, int32_t &dist) {
-    mat__point_t p, q;
-    int32_t meets = 0;
-    TRY(is_seg(a) && is_seg(b) ? mat_dist_seg2seg(&a.e.seg, &b.e.seg, DIST_MODE_FULL, &p, &q, &dist, &meets)
-        : is_seg(a)            ? mat_dist_seg2curve(&a.e.seg, &b.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets)
-        : is_seg(b)            ? mat_dist_seg2curve(&b.e.seg, &a.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets)
-                               : mat_dist_curve2curve(&a.e.curve, &b.e.curve, DIST_MODE_FULL, &p, &q, &dist, &meets));
-    if (meets) dist = 0;
+    mat__dist_t d = MAT_DIST_NOTHING;
+    TRY(mat_dist_edge2edge(a, b, DIST_MODE_FULL, d));
+    dist = d.intersect ? 0 : d.dist;
     return 0;
 }
 

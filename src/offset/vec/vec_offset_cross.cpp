@@ -24,7 +24,7 @@ int32_t mat_vec_edge_cross_points(const mat__cont_rec_t &edge1, const mat__cont_
     points.count = points.shared;
     if (points.shared == 2) return 0;
 
-    TRY(mat_int_edge2edge_round(&edge1, &edge2, &scratch, 0, 1));
+    TRY(mat_int_edge2edge_round(edge1, edge2, scratch, 0, 1));
     const mat__point_t *found = scratch.pt;
     const int32_t n_found = scratch.num >= 2 && same_point(found[0], found[1]) ? 1 : std::min(scratch.num, 2);
     if (points.shared == 0) {

@@ -6,7 +6,7 @@
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/toolbox/dcont_toolbox.h"
 #include "kernel/base/shapes.h"
-#include "kernel/query/query_inside.h"
+#include "kernel/query/query.h"
 
 namespace {
 
