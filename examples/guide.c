@@ -6,7 +6,8 @@
 #include "svg.h"
 
 enum {
-    MM = 400000
+    MM = 400000,
+    MIL = 10160
 };
 
 /* A board of 40 by 24 mm with a round corner, less a cut-out and a round pad. */
@@ -101,11 +102,30 @@ static int32_t fill_until_stopped(const mat__cont_rec_t *plane) {
     return status;
 }
 
+/* Fits boards on a panel of 18 by 24 inches, with a margin of half an inch and 100 mil between them. */
+static int32_t print_panel(const mat__cont_rec_t *board) {
+    const mat__place_border_t border = {.border = {{500 * MIL, 500 * MIL}, 17000 * MIL, 23000 * MIL}};
+    const mat__place_consts_t consts = {
+        .optimized = 1, .poly_dist_x = 100 * MIL, .poly_dist_y = 100 * MIL, .angle = -1};
+    mat__place_pack_t *packs;
+    mat__place_sr_t *records;
+    int32_t num_packs, num_records;
+    double used;
+    const int32_t status = mat__place(board, &border, &consts, &packs, &num_packs, &records, &num_records, &used);
+    if (status != 0) return status;
+    for (const mat__place_sr_t *sr = records; sr < records + num_records; ++sr) {
+        printf("%d by %d boards with %d quarter turns, the first moved by %.2f, %.2f mm\n", sr->nx, sr->ny, sr->angle,
+               (double)sr->x / MM, (double)sr->y / MM);
+    }
+    vez__mem_free(records, 1, __FILE__, __LINE__);
+    return 0;
+}
+
 int main(void) {
     mat__cont_rec_t *plane = NULL;
     int32_t clearance = 0;
     if (make_plane(&plane) || print_polygons(plane) || save_picture(plane, "plane.svg")) return 1;
-    if (measure_via(&plane, &clearance)) return 1;
+    if (measure_via(&plane, &clearance) || print_panel(plane)) return 1;
     const int32_t status = fill_until_stopped(plane);
     printf("clearance %.2f mm, %s\n", (double)clearance / MM, status == MAT_FILL_ERR_STOPPED ? "stopped" : "finished");
     mat__cont_free(plane);

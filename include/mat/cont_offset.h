@@ -91,7 +91,8 @@ MAT_API int32_t mat__cont_enlarge_by_expand_edges(mat__cont_rec_t **cont_p, int3
                                                   uint8_t *ok_p);
 
 /* The exact offset of a contour or bare polygon by a round pen of radius |d|, below 2^30, as a new contour that the
- * caller frees with mat__cont_free. It is empty when nothing is left, and a plain copy when d is 0. */
+ * caller frees with mat__cont_free. It is empty when nothing is left, and a plain copy when d is 0. Its vertices are
+ * rounded, so it can come up to 2 units nearer than |d|. */
 MAT_API int32_t mat__cont_offset_poly(const mat__cont_rec_t *in, int32_t d, mat__cont_rec_t **out_p);
 
 /* Searches for the margin that multiplies the area of a contour or bare polygon by `factor`: the contour is to be

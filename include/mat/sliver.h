@@ -18,13 +18,13 @@ typedef enum mat__sliver_mode_t {
 /* What happens to gaps between different islands. Any other value acts as 0. */
 typedef enum mat__sliver_diff_net_t {
     MAT_SLIVER_DIFF_NET_VERIFY = 0,  /* they are verified like gaps within one polygon */
-    MAT_SLIVER_DIFF_NET_MEASURE = 1, /* every near edge gives a segment in the report list */
+    MAT_SLIVER_DIFF_NET_MEASURE = 1, /* every near edge gives a segment in the report list, unless the islands touch */
     MAT_SLIVER_DIFF_NET_IGNORE = 2   /* they are not searched */
 } mat__sliver_diff_net_t;
 
-/* Lengths are in board units. There are no defaults, and `width` alone is not enough. As a start, take twice the width
- * for length_min, five times for perim_min, and 3 for dist2sliver_min. perim_min keeps out corners and short slots: a slot
- * must be at least half as long. */
+/* Lengths are in board units. There are no defaults, and `width` alone finds only measured gaps between islands. As a
+ * start, take twice the width for length_min, five times for perim_min, and 3 for dist2sliver_min. perim_min keeps out
+ * corners and short slots: a slot must be at least half as long. */
 typedef struct mat__sliver_param_t {
     int32_t mode;           /* mat__sliver_mode_t */
     int32_t diff_net_mode;  /* mat__sliver_diff_net_t */
