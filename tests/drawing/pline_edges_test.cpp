@@ -13,6 +13,7 @@
 namespace {
 
 using namespace test;
+using namespace polyline;
 using edges_t = std::vector<mat__cont_rec_t>;
 
 int32_t chain(shapes_t &shapes, int32_t tol, int32_t mode, mat__pline_set_t &set, mat_ind_list *dropped = nullptr,

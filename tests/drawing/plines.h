@@ -76,7 +76,7 @@ inline std::string text_of(const mat__pline_set_t &set) {
             if (is_arc(edge)) out << (c.flags.cw ? '>' : '<') << c.pc.x << ',' << c.pc.y;
             out << ' ';
         }
-        if (pline.num > 0) out << end_of(pline).x << ',' << end_of(pline).y;
+        if (pline.num > 0) out << polyline::end_of(pline).x << ',' << polyline::end_of(pline).y;
         if (pline.closed) out << " closed";
     }
     return out.str();

@@ -14,6 +14,8 @@
 #include "mat/trans.h"
 #include "mat/vec.h"
 
+using namespace polyline;
+
 int32_t mat_pline_meet_tol = 1;
 
 namespace {
@@ -257,7 +259,7 @@ int32_t mat_pline_close(mat__pline_t &pline, int32_t tol, bool bridge) {
 
 // ---- Sets ----
 
-bool is_valid(const mat__pline_set_t &set) {
+bool polyline::is_valid(const mat__pline_set_t &set) {
     if (set.num <= 0) return set.num == 0;
     return IS_PTR(set.pline) && set.num <= set.n_alloc && std::all_of(set.pline, set.pline + set.num, has_valid_edges);
 }

@@ -20,6 +20,9 @@
 
 // ---- Points and edges ----
 
+// Short questions with plain names, for the files that work on polylines.
+namespace polyline {
+
 constexpr int32_t EXACT_COINCIDENCE = 10;  // units in x and in y; points this near differ by rounding only
 constexpr int32_t DEFAULT_TOL = 40;        // units (0.1 micrometre); the gap that is closed at a tolerance of 0
 
@@ -82,6 +85,11 @@ inline int32_t last_id(const mat__pline_t &pline) {
     return id_at(pline, pline.num - 1);
 }
 
+// Whether the counts, arrays and record types of a host's set can be trusted.
+bool is_valid(const mat__pline_set_t &set);
+
+}  // namespace polyline
+
 // An arc as mat__trans_curve_representation describes it; the sweep is negative for a clockwise one.
 struct mat_pline_polar_arc_t {
     double diameter = 0, angle = 0, sweep = 0;
@@ -92,9 +100,6 @@ int32_t mat_pline_polar_form(mat__curve_t curve, mat_pline_polar_arc_t &arc);
 // Both give an arc the centre that fits its new end.
 int32_t mat_pline_move_start(mat__cont_rec_t &edge, mat__point_t to);
 int32_t mat_pline_move_end(mat__cont_rec_t &edge, mat__point_t to);
-
-// Whether the counts, arrays and record types of a host's set can be trusted.
-bool is_valid(const mat__pline_set_t &set);
 
 // The tolerance of the latest chaining or joining. It outlives the call because the host's closing call depends on it.
 extern int32_t mat_pline_meet_tol;
@@ -152,7 +157,7 @@ public:
     ~mat_pline_extender() { mat_pline_remove_first(pline, first); }
 
     mat__point_t start() const { return start_of(pline.edge[first]); }
-    mat__point_t end() const { return end_of(pline); }
+    mat__point_t end() const { return polyline::end_of(pline); }
 
     // Each adds a segment with the id -1 between the polyline and a point that does not coincide with that end.
     int32_t bridge_from(const mat__point_t &point);

@@ -5,6 +5,8 @@
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline.h"
 
+using namespace polyline;
+
 int32_t mat_pline_extender::reserve_front(int32_t count) {
     const int32_t shift = first >= count ? 0 : sat_i32(int64_t{count} + pline.num);
     TRY(mat_pline_reserve(pline, shift));

@@ -9,6 +9,8 @@
 #include "mat/trans.h"
 #include "mat/vec.h"
 
+using namespace polyline;
+
 namespace {
 
 // An arc and its tangent intersect some way from their rounded joint. Within this many units it is still the joint.

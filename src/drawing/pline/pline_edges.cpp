@@ -12,6 +12,8 @@
 #include "kernel/base/config.h"
 #include "mat/vec.h"
 
+using namespace polyline;
+
 namespace {
 
 constexpr char PROGRESS_TEXT[] = "@$@#mat_pline@$@#GENERAL@$@#597@$@#Bring edges into chains ...";

@@ -5,6 +5,8 @@
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"
 
+using namespace polyline;
+
 namespace {
 
 // Extends a polyline at its end until nothing follows or it is back at its start.

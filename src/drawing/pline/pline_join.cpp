@@ -18,6 +18,8 @@
 #include "mat/trans.h"
 #include "mat/vec.h"
 
+using namespace polyline;
+
 namespace {
 
 constexpr char PROGRESS_TEXT[] = "@$@#mat_pline@$@#GENERAL@$@#4328@$@#Chains to contours...";

@@ -15,6 +15,8 @@
 #include "kernel/base/vec2.h"
 #include "mat/vec.h"
 
+using namespace polyline;
+
 namespace {
 
 constexpr int32_t MAX_LOOK_AHEADS = 100;  // in one call, and as many nested ones; a mesh would take exponential time

@@ -17,6 +17,8 @@
 #include "mat/query.h"
 #include "mat/vec.h"
 
+using namespace polyline;
+
 namespace {
 
 constexpr int64_t STRIDE = 4;                 // tolerances

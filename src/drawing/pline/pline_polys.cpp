@@ -12,6 +12,8 @@
 #include "contour/cont/cont_prepared.h"
 #include "kernel/base/progress.h"
 
+using namespace polyline;
+
 namespace {
 
 constexpr char CONTOURS_TEXT[] = "@$@#mat_pline@$@#GENERAL@$@#12067@$@#Order polygones into contours...";

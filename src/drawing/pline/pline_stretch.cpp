@@ -13,6 +13,8 @@
 #include "kernel/vec/vec.h"
 #include "mat/trans.h"
 
+using namespace polyline;
+
 namespace {
 
 constexpr double ORIGIN_REACH = 1;  // units in x and in y; a line this near passes through the origin

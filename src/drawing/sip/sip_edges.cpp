@@ -20,6 +20,8 @@
 #include "mat/dist.h"
 #include "mat/sip.h"
 
+using namespace polyline;
+
 namespace {
 
 using edges_t = std::span<mat__cont_rec_t>;
