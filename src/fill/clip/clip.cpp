@@ -16,7 +16,6 @@ int32_t mat_clip_poly_points(const mat__points_t &points, mat_cont_holder &poly)
 }
 
 int32_t mat_clip_shape_to_cont(const mat__shape_t &shape, mat_cont_holder &cont) {
-    const mat__shape_t *const sp = &shape;
     mat_cont_holder made;
     if (shape.type == MAT_SHAPE_RECT) {
         const mat__limits_t box = rough_box(shape.s.rect);
@@ -24,13 +23,16 @@ int32_t mat_clip_shape_to_cont(const mat__shape_t &shape, mat_cont_holder &cont)
             {box.x_min, box.y_min}, {box.x_min, box.y_max}, {box.x_max, box.y_max}, {box.x_max, box.y_min}};
         TRY(mat__cont_create_simple(corners, 4, 0, &made));
     } else if (shape.type == MAT_SHAPE_POLY) {
-        CHECK(IS_PTR(sp->s.poly.p));
-        CHECK_AS(sp->s.poly.num_p > 2, "sp->s.poly.num_p>2");
+        CHECK_AS(IS_PTR(shape.s.poly.p), "((ullong)(sp->s.poly.p) > 1000)");
+        CHECK_AS(shape.s.poly.num_p > 2, "sp->s.poly.num_p>2");
         TRY(mat_clip_poly_points(shape.s.poly, made));
     } else {
         CHECK_AS(shape.type == MAT_SHAPE_CONT, "sp->type!=sp->type");
-        CHECK(IS_PTR(sp->s.cont));
-        CHECK(IS_CONT_OR_POLY(sp->s.cont));
+        CHECK_AS(IS_PTR(shape.s.cont), "((ullong)(sp->s.cont) > 1000)");
+        CHECK_AS(IS_CONT_OR_POLY(shape.s.cont),
+                 "((((sp->s.cont)->flags.type) == 0 && (((sp->s.cont)+1)->flags.type) == 2) || "
+                 "( (((sp->s.cont)->flags.type) == 1 && (((sp->s.cont)+1)->flags.type) == 2 ) && "
+                 "((sp->s.cont)->e.poly.flags.is_checked)))");
     }
 
     const mat__cont_rec_t *source = made ? made.cont : shape.s.cont;

@@ -206,7 +206,8 @@ int32_t mat_clipper::cut(const mat__cont_rec_t &edge, mat_clip_pieces &pieces) {
 // A single segment is not worth a tree: the kernel scans the edges, or uses the host's table of them.
 int32_t mat__clip_seg(const mat__seg_t *seg, const mat__cont_rec_t *clipper_poly, int32_t relation, int32_t ind,
                       mat__seg_t **segs_p, int32_t *num_segs_p) {
-    CHECK(relation == 1 || relation == 2, MAT_CLIP_ERR_ARGUMENT);
+    CHECK_AS(relation == MAT_CLIP_REL_INSIDE || relation == MAT_CLIP_REL_OUTSIDE, "relation == 1 || relation == 2",
+             MAT_CLIP_ERR_ARGUMENT);
     CHECK(IS_PTR(segs_p), MAT_CLIP_ERR_ARGUMENT);
     CHECK(IS_PTR(num_segs_p), MAT_CLIP_ERR_ARGUMENT);
     CHECK(ind >= -1, MAT_CLIP_ERR_ARGUMENT);

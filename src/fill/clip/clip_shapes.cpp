@@ -129,7 +129,7 @@ int32_t add_line(const job_t &job) {
 int32_t add_by_type(const job_t &job) {
     const auto &s = job.shape.s;
     mat_cont_holder cont;
-    switch (job.shape.type) {
+    switch (mat__shape_type_t(job.shape.type)) {
     case MAT_SHAPE_POINT:
     case MAT_SHAPE_CIRCLE:
     case MAT_SHAPE_SQUARE:
@@ -148,9 +148,10 @@ int32_t add_by_type(const job_t &job) {
     case MAT_SHAPE_CONT:
         TRY(mat__cont_dup_fn(s.cont, &cont, MAT_MODULE, __LINE__));
         return add_cont(job, std::move(cont));
-    default:
-        FAIL_CHECK("0 ==1", 0);  // The shape is skipped, and the others are clipped.
+    case MAT_SHAPE_NULL:
+        break;
     }
+    FAIL_CHECK("0 ==1", 0);  // The shape is skipped, and the others are clipped.
 }
 
 }  // namespace

@@ -22,12 +22,12 @@ int32_t mat_fill_add_arc_stroke(mat__point_t centre, int32_t r, double diameter,
     }
 
     double *list = nullptr;
-    int32_t anpoints = 0;
-    TRY(mat__trans_break_arc(centre.x, centre.y, diameter, diameter, start, sweep, chord_angle, &list, &anpoints));
+    int32_t count = 0;
+    TRY(mat__trans_break_arc(centre.x, centre.y, diameter, diameter, start, sweep, chord_angle, &list, &count));
     const mat_array<double> xy(list);
-    if (!SOFT_CHECK(anpoints >= 4)) return MAT_FILL_ERR_ARGUMENT;
+    if (!SOFT_CHECK_AS(count >= 4, "anpoints >= 4")) return MAT_FILL_ERR_ARGUMENT;
     auto point = [&](size_t i) { return round_point({xy[2 * i], xy[2 * i + 1]}); };
-    const size_t chords = static_cast<size_t>(anpoints) / 2 - 1;
+    const size_t chords = static_cast<size_t>(count) / 2 - 1;
     for (size_t i = 0; i < chords; ++i) {
         if (all_chords || i == 0 || i == chords - 1)
             TRY(mat_fill_add_line(point(i), point(i + 1), r, MAT_CAP_ROUND, fill_lines));

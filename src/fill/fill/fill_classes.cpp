@@ -249,7 +249,7 @@ void fill_quadrilateral(mat_filler_t &f, piece_t &piece) {
 void fill_other(mat_filler_t &f, const piece_t &piece) {
     const mat__limits_t &box = piece.box;
     if (std::min(width_of(box), piece.height()) <= f.setup.accuracy / THIN_DIVISOR) return;
-    if (HOLDS(piece.height() <= int64_t{2} * f.setup.round.min, "class != class"))
+    if (SOFT_CHECK_AS(piece.height() <= int64_t{2} * f.setup.round.min, "class != class"))
         return mat_fill_narrow_piece(f, piece);
     vez__log_write("INTERNAL",
                    "@$@#mat_fill@$@#GENERAL@$@#2081@$@#problem area: xmin=%f, xmax=%f, ymin=%f, ymax=%f (inch)",

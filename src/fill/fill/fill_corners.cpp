@@ -15,7 +15,7 @@ std::optional<centres_t> corner_circles(mat_filler_t &f, const mat_fill_piece_t 
     centres_t centres = {};
     for (int32_t i = 0; i < piece.n; ++i) {
         const mat_fill_points_t found = mat_fill_circle_tangent_edges(f, piece, piece.edge(i - 1), piece.edge(i), r);
-        if (!HOLDS(found.size() == 1, "npoints == 1")) return {};
+        if (!SOFT_CHECK_AS(found.size() == 1, "npoints == 1")) return {};
         centres[i] = found[0];
     }
     return centres;

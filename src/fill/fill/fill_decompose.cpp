@@ -92,7 +92,7 @@ int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &
     for (mat_cont_holder &poly : pieces) {
         TRY(mat__poly_simplify(&poly));
         if (!request.controlled) continue;
-        if (!SOFT_CHECK(((poly)->e.poly.flags.is_island))) return MAT_FILL_ERR_ARGUMENT;
+        if (!SOFT_CHECK_AS(is_island(poly), "((poly)->e.poly.flags.is_island)")) return MAT_FILL_ERR_ARGUMENT;
         TRY(mat_fill_poly_drop_vertices(poly));
     }
     if (mat_fill_is_verbose())
@@ -144,10 +144,10 @@ int32_t hand_over(pieces_t &pieces, mat__fill_poly_list_t &list) {
     if (pieces.empty()) return 0;
     const int32_t count = static_cast<int32_t>(pieces.size());
     const int32_t capacity = (count + LIST_GROWTH - 1) / LIST_GROWTH * LIST_GROWTH;
-    mat__cont_rec_t **_new_buf = NEW_ARRAY(mat__cont_rec_t *, capacity);
-    CHECK_ALLOC(IS_PTR(_new_buf));
-    std::ranges::transform(pieces, _new_buf, &mat_cont_holder::release);
-    list = {MAT_FILL_POLY_LIST_MAGIC, _new_buf, count, capacity};
+    mat__cont_rec_t **polys = NEW_ARRAY(mat__cont_rec_t *, capacity);
+    CHECK_ALLOC_AS(polys, "((ullong)(_new_buf) > 1000)");
+    std::ranges::transform(pieces, polys, &mat_cont_holder::release);
+    list = {MAT_FILL_POLY_LIST_MAGIC, polys, count, capacity};
     return 0;
 }
 

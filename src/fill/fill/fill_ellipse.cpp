@@ -65,15 +65,15 @@ struct ellipse_t {
 };
 
 int32_t mat_fill_ellipse_wide(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t &fill_lines) {
-    const int32_t r_w = width / 2, r_h = height / 2;
-    CHECK(r_w >= r_h && r_h > tolerance);
-    CHECK(r_h > 0);
+    const int32_t a = width / 2, b = height / 2;
+    CHECK_AS(a >= b && b > tolerance, "r_w >= r_h && r_h > tolerance");
+    CHECK_AS(b > 0, "r_h > 0");
 
-    ellipse_t ellipse = {static_cast<double>(r_w), static_cast<double>(r_h), tolerance / 2, fill_lines};
+    ellipse_t ellipse = {static_cast<double>(a), static_cast<double>(b), tolerance / 2, fill_lines};
     const double end_radius = ellipse.b * ellipse.b / ellipse.a;  // of curvature
-    contact_t end = {{r_w, 0}, {}}, top = {{0, r_h}, {}};
-    TRY(ellipse.add_stroke(r_w - round_i32(end_radius), trunc_i32(end_radius), end));
-    TRY(ellipse.add_stroke(0, r_h, top));
+    contact_t end = {{a, 0}, {}}, top = {{0, b}, {}};
+    TRY(ellipse.add_stroke(a - round_i32(end_radius), trunc_i32(end_radius), end));
+    TRY(ellipse.add_stroke(0, b, top));
     return ellipse.fill_gap(end, top);
 }
 

@@ -107,19 +107,19 @@ int32_t place_run(placer_t &placer, const run_t &whole) {
     run_t run = {whole.left + SLACK, whole.right - SLACK};
     const mat__shape_t centre_line = shape_of(mat__seg_t{{run.left, y}, {run.right, y}});
     const mat__dlimits_t reach = grown_dbox(dbox_of(to_dpoint({whole.left, y}), to_dpoint({whole.right, y})), placer.r);
-    mat__ip_t &int_points = placer.ip;
+    mat__ip_t &ip = placer.ip;
     for (const int32_t id : mat_cop_edges_near(placer.g_cont, reach)) {
         const mat__cop_ledge_t &edge = placer.g_cont[id];
         if (edge.f.bve == MAT_FILL_CUT || !boxes_meet(grown_dbox(edge.lim, MAT_SAME), reach)) continue;
 
         const mat__shape_t thick_edge = thickened(edge, placer.r);
-        TRY(mat__int(&centre_line, &thick_edge, &int_points, 0));
-        CHECK(int_points.num < 3);
-        if (int_points.num == 2 && int_points.pt[0].x != int_points.pt[1].x) {
-            split(placer, run, int_points.pt[0].x, int_points.pt[1].x);
+        TRY(mat__int(&centre_line, &thick_edge, &ip, 0));
+        CHECK_AS(ip.num < 3, "int_points.num < 3");
+        if (ip.num == 2 && ip.pt[0].x != ip.pt[1].x) {
+            split(placer, run, ip.pt[0].x, ip.pt[1].x);
             return 0;
         }
-        if (int_points.num > 0) TRY(shorten(run, thick_edge, centre_line.s.seg, int_points.pt[0].x));
+        if (ip.num > 0) TRY(shorten(run, thick_edge, centre_line.s.seg, ip.pt[0].x));
     }
     return stroke_if_ends_fit(placer, run);
 }

@@ -49,7 +49,7 @@ int32_t mat_fill_aperture_min_overlap(int32_t *r, int32_t cap);
 // These append to a record that was constructed with some capacity, and refuse one without arrays.
 int32_t mat_fill_add_line(mat__point_t ps, mat__point_t pe, int32_t r, int32_t cap, mat__fill_lines_t *fill_lines);
 int32_t mat_fill_add_arc(mat__point_t ps, mat__point_t pc, mat__point_t pe, bool cw, int32_t r, int32_t cap,
-                         mat__fill_lines_t *fill_arcs);
+                         mat__fill_lines_t *fill_lines);
 
 // Appends a line or arc shape, also to a record without arrays. Lack of memory gives MAT_UTIL_ERR_MEMORY.
 int32_t mat_fill_add_shape(const mat__shape_t &stroke, mat__fill_lines_t &fill_lines);

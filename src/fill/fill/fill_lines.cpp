@@ -12,10 +12,10 @@ constexpr int32_t MIN_GROWTH = 10;      // strokes that mat_fill_add_shape adds 
 template <class Stroke>
 int32_t append_stroke(Stroke *&strokes, int32_t &count, int32_t &capacity, const Stroke &stroke) {
     if (count >= capacity) {
-        Stroke *_new_buf =
+        Stroke *resized =
             capacity <= INT32_MAX - FIXED_GROWTH ? RESIZE_ARRAY(strokes, capacity + FIXED_GROWTH) : nullptr;
-        CHECK_ALLOC(IS_PTR(_new_buf));
-        strokes = _new_buf;
+        CHECK_ALLOC_AS(resized, "((ullong)(_new_buf) > 1000)");
+        strokes = resized;
         capacity += FIXED_GROWTH;
     }
     strokes[count++] = stroke;
@@ -65,11 +65,12 @@ int32_t mat_fill_add_line(mat__point_t ps, mat__point_t pe, int32_t r, int32_t c
 }
 
 int32_t mat_fill_add_arc(mat__point_t ps, mat__point_t pc, mat__point_t pe, bool cw, int32_t r, int32_t cap,
-                         mat__fill_lines_t *fill_arcs) {
-    CHECK(IS_PTR(fill_arcs) && IS_PTR(fill_arcs->arcs));
-    CHECK(fill_arcs->magic == MAT_FILL_LINES_MAGIC);
+                         mat__fill_lines_t *fill_lines) {
+    CHECK_AS(IS_PTR(fill_lines) && IS_PTR(fill_lines->arcs),
+             "((ullong)(fill_arcs) > 1000) && ((ullong)(fill_arcs->arcs) > 1000)");
+    CHECK_AS(fill_lines->magic == MAT_FILL_LINES_MAGIC, "fill_arcs->magic == 120558");
 
-    return append_stroke(fill_arcs->arcs, fill_arcs->num_arcs, fill_arcs->num_alloc_arcs,
+    return append_stroke(fill_lines->arcs, fill_lines->num_arcs, fill_lines->num_alloc_arcs,
                          {ps, pe, pc, {cw, 0, 0}, width_of_aperture(r, cap)});
 }
 

@@ -221,9 +221,9 @@ template <class Stroke>
 int32_t reserve_strokes(Stroke *&strokes, int32_t count, int32_t &capacity, int32_t more) {
     if (int64_t{count} + more < capacity) return 0;
     const int64_t larger = capacity + std::max<int64_t>(int64_t{more} + SPARE_STROKES, capacity / 2);
-    Stroke *_new_buf = larger <= INT32_MAX ? RESIZE_ARRAY(strokes, larger) : nullptr;
-    CHECK_ALLOC(IS_PTR(_new_buf));
-    strokes = _new_buf;
+    Stroke *resized = larger <= INT32_MAX ? RESIZE_ARRAY(strokes, larger) : nullptr;
+    CHECK_ALLOC_AS(resized, "((ullong)(_new_buf) > 1000)");
+    strokes = resized;
     capacity = static_cast<int32_t>(larger);
     return 0;
 }

@@ -34,13 +34,10 @@ struct mat_fill_failure {
         }                                                \
     } while (0)
 
-// SOFT_CHECK with the text that the log has for the condition.
-#define HOLDS(condition, text) ((condition) ? true : (mat_check_failed_softly(text, MAT_MODULE, __LINE__), false))
-
 // Checks that throw: a soft one for what ordinary geometry can break, and one that also sounds the error signal.
-#define REQUIRE(condition, text)                                                    \
-    do {                                                                            \
-        if (!HOLDS(condition, text)) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
+#define REQUIRE(condition, text)                                                            \
+    do {                                                                                    \
+        if (!SOFT_CHECK_AS(condition, text)) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
     } while (0)
 #define REQUIRE_LOUDLY(condition, text)                    \
     do {                                                   \

@@ -47,7 +47,8 @@ int32_t append_monotonic_arcs(const mat__curve_t &curve, mat__cop_gcont_t &chain
     mat__dcurve_t &arc = edge.geom;
     arc = to_dcurve(curve);
     if (same_point(curve.ps, curve.pe)) arc.ps = arc.pe = arc.pc + mat__dpoint_t{0, radius_of(arc)};
-    CHECK_AS(!identical(arc.ps, arc.pc) || !identical(arc.pe, arc.pc), "(dxs != 0. || dys != 0.) && (dxe != 0. || dye != 0.)");
+    CHECK_AS(!identical(arc.ps, arc.pc) || !identical(arc.pe, arc.pc),
+             "(dxs != 0. || dys != 0.) && (dxe != 0. || dye != 0.)");
     edge.set_marks(MAT_FILL_BOUNDARY);
     TRY(mat_cop_le_arc_setup(edge));
     align_centre(edge);

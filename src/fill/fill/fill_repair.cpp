@@ -54,9 +54,8 @@ int32_t mat_fill_clean_poly(mat_cont_holder &poly, bool is_hole) {
 // A resize may give a contour or a bare polygon. This keeps its polygon, and fails softly unless there is just one.
 int32_t keep_only_poly(const mat__cont_rec_t *resized, const char *check_text, mat_cont_holder &poly) {
     const auto parts = polys_in(resized);
-    if (parts.size() == 1) return keep_poly(parts[0], poly);
-    mat_check_failed_softly(check_text, MAT_MODULE, __LINE__);
-    return MAT_FILL_ERR_ARGUMENT;
+    if (!SOFT_CHECK_AS(parts.size() == 1, check_text)) return MAT_FILL_ERR_ARGUMENT;
+    return keep_poly(parts[0], poly);
 }
 
 // The morphological opening: a shrink, and a growth by the same distance.
@@ -68,9 +67,8 @@ int32_t open_poly(mat_cont_holder &poly, bool) {
     TRY(keep_only_poly(shrunk, "((clean_poly)->e.hdr.nrec) == ((&clean_poly[2])->e.poly.nedge) + 2 + 2", poly));
 
     TRY(mat__vec_resize_island_eqd(poly, OPENING, 1, &grown_again));
-    const mat__cont_rec_t *resize_cont = grown_again;
-    if (!SOFT_CHECK(IS_PTR(resize_cont))) return MAT_FILL_ERR_ARGUMENT;
-    return keep_only_poly(resize_cont, "((resize_cont)->e.hdr.nrec) == ((&resize_cont[2])->e.poly.nedge) + 2 + 2",
+    if (!SOFT_CHECK_AS(grown_again, "((ullong)(resize_cont) > 1000)")) return MAT_FILL_ERR_ARGUMENT;
+    return keep_only_poly(grown_again, "((resize_cont)->e.hdr.nrec) == ((&resize_cont[2])->e.poly.nedge) + 2 + 2",
                           poly);
 }
 

@@ -48,9 +48,9 @@ void stroke_rim(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t a, int64
             if (r < depth / 2) along_arc.extend(f, mat_fill_span_of(path), r, true, true);
         }
         const mat__circle_t circle = {is_reversed ? p1 : p0, sat_i32(r)};
-        const mat__dist_t dist_st = mat_fill_dist(shape_of(circle), shape_of(arc.ps));
-        REQUIRE(!dist_st.intersect, "!dist_st.intersect");
-        if (is_covered || dist_st.dist <= f.setup.accuracy) return;
+        const mat__dist_t to_corner = mat_fill_dist(shape_of(circle), shape_of(arc.ps));
+        REQUIRE(!to_corner.intersect, "!dist_st.intersect");
+        if (is_covered || to_corner.dist <= f.setup.accuracy) return;
 
         const int64_t reach = trunc_i32(point_dist(p0, arc.ps));
         const int64_t next = f.aperture(MAT_FILL_UP, reach <= 2 * r ? (reach - r) / 2 : r / 2);

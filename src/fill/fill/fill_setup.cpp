@@ -95,16 +95,19 @@ void mat_fill_setup_round_metric(mat__fill_setup_t *setup) {
 // ---- Apertures ----
 
 int32_t mat_fill_aperture_quantise(int32_t *r, int32_t dir, int32_t value, int32_t cap,
-                                   const mat__fill_setup_t *fill_setup) {
-    CHECK(IS_PTR(r) && (fill_setup->square.max > fill_setup->square.min || fill_setup->square.max == 0) &&
-          fill_setup->round.max > fill_setup->round.min && fill_setup->square.min >= 0 && fill_setup->round.min > 0);
-    CHECK(fill_setup->resolution >= MIN_RESOLUTION);
+                                   const mat__fill_setup_t *setup) {
+    const mat__fill_range_t &round = setup->round, &square = setup->square;
+    CHECK_AS(IS_PTR(r) && (square.max > square.min || square.max == 0) && round.max > round.min && square.min >= 0 &&
+                 round.min > 0,
+             "((ullong)(r) > 1000) && (fill_setup->square.max > fill_setup->square.min || fill_setup->square.max == 0) && "
+             "fill_setup->round.max > fill_setup->round.min && fill_setup->square.min >= 0 && fill_setup->round.min > 0");
+    CHECK_AS(setup->resolution >= MIN_RESOLUTION, "fill_setup->resolution >= MIN_RESOLUTION");
     CHECK_AS(dir >= -2 && dir <= 2, "dir != dir");
 
-    *r = to_grid(value, dir, fill_setup->resolution);
-    if (round_in_metric && fill_setup->resolution != METRIC_GRID) *r = to_metric_grid(*r, value, dir);
+    *r = to_grid(value, dir, setup->resolution);
+    if (round_in_metric && setup->resolution != METRIC_GRID) *r = to_metric_grid(*r, value, dir);
     if (cap != MAT_CAP_ROUND && cap != MAT_CAP_SQUARE) return 0;
-    const mat__fill_range_t &range = cap == MAT_CAP_ROUND ? fill_setup->round : fill_setup->square;
+    const mat__fill_range_t &range = cap == MAT_CAP_ROUND ? round : square;
     *r = std::min(std::max(*r, range.min), range.max);
     return 0;
 }
@@ -124,13 +127,13 @@ int32_t mat_fill_aperture_min(int32_t *r, int32_t cap) {
     return mat_fill_aperture_min_setup(r, cap, fill_setup);
 }
 
-int32_t mat_fill_aperture_min_setup(int32_t *r, int32_t cap, const mat__fill_setup_t *fill_setup) {
+int32_t mat_fill_aperture_min_setup(int32_t *r, int32_t cap, const mat__fill_setup_t *setup) {
     CHECK(IS_PTR(r));
     CHECK_AS(cap == MAT_CAP_ROUND || cap == MAT_CAP_SQUARE, "cap != cap");
-    if (cap == MAT_CAP_ROUND) CHECK(fill_setup->round.min > 0);
-    if (cap == MAT_CAP_SQUARE) CHECK(fill_setup->square.min > 0);
+    if (cap == MAT_CAP_ROUND) CHECK_AS(setup->round.min > 0, "fill_setup->round.min > 0");
+    if (cap == MAT_CAP_SQUARE) CHECK_AS(setup->square.min > 0, "fill_setup->square.min > 0");
 
-    *r = cap == MAT_CAP_ROUND ? fill_setup->round.min : fill_setup->square.min;
+    *r = cap == MAT_CAP_ROUND ? setup->round.min : setup->square.min;
     return 0;
 }
 

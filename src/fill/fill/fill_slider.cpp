@@ -98,7 +98,8 @@ int64_t mat_fill_band_slider(mat_filler_t &f, const mat_fill_piece_t &piece, int
     const mat_fill_edge_t &first = piece.edge(a), &second = piece.edge(b);
     REQUIRE_LOUDLY(
         y_min < y_max,
-        MAT_TEXT(IS_PTR(edge1) && IS_PTR(edge2) && IS_PTR(poly) && (ymin < ymax) && IS_PTR(fill_lines) && IS_PTR(next_radius)));
+        "((ullong)(edge1) > 1000) && ((ullong)(edge2) > 1000) && ((ullong)(poly) > 1000) && (ymin < ymax) && "
+        "((ullong)(fill_lines) > 1000) && ((ullong)(next_radius) > 1000)");
     REQUIRE_LOUDLY(first.ps.y == second.pe.y && second.ps.y == first.pe.y, "ps1.y == pe2.y && ps2.y == pe1.y");
     const sides_t sides = sides_of(first, second);
 

@@ -139,15 +139,16 @@ mat_cont_holder without_band(const mat_fill_piece_t &piece, int64_t lo, int64_t 
     return rest;
 }
 
-// clang-format off
-constexpr const char *SECOND_PART_CHECK = MAT_TEXT(IS_CHECKED_POLY(&res_cont[2+ 2+ nedge1]));
-// clang-format on
-
-// Whether a band has left as many parts of a piece as it should.
+// Whether a band has left as many parts of a piece as it should, which is one or two.
 bool has_parts(size_t found, size_t expected) {
-    return HOLDS(found > 0, MAT_TEXT(IS_CHECKED_POLY(&res_cont[2]))) && HOLDS(found >= expected, SECOND_PART_CHECK) &&
-                 HOLDS(found == expected,
-                       expected == 2 ? "nrec == 2 + 2*2 + nedge1 + nedge2" : "nrec == 2 + 2 + nedge1");
+    return SOFT_CHECK_AS(found > 0,
+                         "( (((&res_cont[2])->flags.type) == 1 && (((&res_cont[2])+1)->flags.type) == 2 ) && "
+                         "((&res_cont[2])->e.poly.flags.is_checked))") &&
+           SOFT_CHECK_AS(found >= expected, "( (((&res_cont[2+ 2+ nedge1])->flags.type) == 1 && "
+                                            "(((&res_cont[2+ 2+ nedge1])+1)->flags.type) == 2 ) && "
+                                            "((&res_cont[2+ 2+ nedge1])->e.poly.flags.is_checked))") &&
+           SOFT_CHECK_AS(found == expected,
+                         expected == 2 ? "nrec == 2 + 2*2 + nedge1 + nedge2" : "nrec == 2 + 2 + nedge1");
 }
 
 }  // namespace
@@ -259,7 +260,7 @@ void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, i
         if (box.y_min > y) {
             hi = box.y_min;
         } else {
-            if (!HOLDS(box.y_max < y, "ymax < bottleneck_y")) return;
+            if (!SOFT_CHECK_AS(box.y_max < y, "ymax < bottleneck_y")) return;
             lo = box.y_max;
         }
     }

@@ -108,10 +108,7 @@ int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_set
     mat_fill_walk_t walk = {graph.g_cont};
     const mat_cop_points_t &points = walk.points;
     TRY(mat_fill_make_contour_points(graph, walk.points));
-    if (!mat_fill_sort_points(walk)) {
-        mat_check_failed_softly("misplaced != end", MAT_MODULE, __LINE__);
-        return MAT_FILL_ERR_ARGUMENT;
-    }
+    if (!SOFT_CHECK_AS(mat_fill_sort_points(walk), "misplaced != end")) return MAT_FILL_ERR_ARGUMENT;
 
     mat_vector<mat__cont_rec_t> edges;
     for (int32_t np = 0; np < points.size(); ++np) {

@@ -68,11 +68,11 @@ void hand_over(mat_pat_shapes &shapes, mat_array<mat__shape_t> &array, mat__shap
 int32_t mat__pat(const mat__cont_rec_t *in_cont, const mat__pat_t *pat, const mat__pat_const_t *pat_const,
                  mat__shape_t **fill_shape_p, int32_t *num_fill_shape_p, mat__shape_t **border_shape_p,
                  int32_t *num_border_shape_p, mat__pat_display_t disp_shape_ptr) {
-    // clang-format off
     CHECK(IS_PTR(in_cont)&&IS_CONT_OR_POLY(in_cont));
-    CHECK(IS_PTR(pat) &&pat->n_shapes>0 &&pat->dx>2 &&pat->dy>2);
-    CHECK(IS_PTR(pat_const) &&pat_const->cont_margin>=0 &&pat_const->island_margin>=0);
-    // clang-format on
+    CHECK_AS(IS_PTR(pat) && pat->n_shapes > 0 && pat->dx > 2 && pat->dy > 2,
+             "((ullong)(pat) > 1000) &&pat->n_shapes>0 &&pat->dx>2 &&pat->dy>2");
+    CHECK_AS(IS_PTR(pat_const) && pat_const->cont_margin >= 0 && pat_const->island_margin >= 0,
+             "((ullong)(pat_const) > 1000) &&pat_const->cont_margin>=0 &&pat_const->island_margin>=0");
     CHECK(IS_PTR(fill_shape_p));
     CHECK(IS_PTR(num_fill_shape_p));
     CHECK(IS_PTR(border_shape_p));

@@ -11,7 +11,7 @@ constexpr int64_t MIN_SIDE_FACTOR = 4;  // times the offset; a polygon with a sm
 
 // A full circle as a polygon of two half circles.
 int32_t mat_pat_circle_poly(const mat__cont_rec_t *edge, mat_cont_holder &poly) {
-    CHECK(((edge)->flags.type) == 4);
+    CHECK_AS(is_arc(*edge), "((edge)->flags.type) == 4");
 
     const mat__curve_t &circle = edge->e.curve;
     const double radius = point_dist(circle.pe, circle.pc) + 0.5;

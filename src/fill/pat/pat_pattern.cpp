@@ -30,7 +30,7 @@ span_t stroke_span(int64_t start, int64_t end, int64_t r) {
 
 extent_t extent_of(const mat__shape_t &shape) {
     const auto &s = shape.s;
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_LINE:
         return {stroke_span(s.line.seg.ps.x, s.line.seg.pe.x, s.line.w.r),
                 stroke_span(s.line.seg.ps.y, s.line.seg.pe.y, s.line.w.r)};
@@ -41,11 +41,19 @@ extent_t extent_of(const mat__shape_t &shape) {
     case MAT_SHAPE_RECT:
         return {{int64_t{s.rect.pll.x} + s.rect.w / 2, s.rect.w / 2},
                 {int64_t{s.rect.pll.y} + s.rect.h / 2, s.rect.h / 2}};
-    default:
-        assert(shape.type == MAT_SHAPE_CONT);
+    case MAT_SHAPE_CONT: {
         const mat__limits_t &box = box_of(s.cont);
         return {{centre_of(box).x, width_of(box) / 2}, {centre_of(box).y, height_of(box) / 2}};
     }
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;
+    }
+    return {};  // check_shapes refuses a pattern with such a shape.
 }
 
 int32_t check_shapes(const mat__pat_t *pat) {
@@ -68,9 +76,9 @@ int32_t mat_pat_extent(std::span<const mat__shape_t> shapes, mat_pat_xy_t &corne
         const extent_t one = extent_of(shape);
         const int64_t xmin = std::min(all.x.low(), one.x.low()), xmax = std::max(all.x.high(), one.x.high());
         const int64_t ymin = std::min(all.y.low(), one.y.low()), ymax = std::max(all.y.high(), one.y.high());
-        // clang-format off
-        CHECK((SIZE_OF(xmax) < 0x7fffffff/2) && (SIZE_OF(ymax) < 0x7fffffff/2) && (SIZE_OF(xmin) < 0x7fffffff/2) && (SIZE_OF(ymin) < 0x7fffffff/2));
-        // clang-format on
+        CHECK_AS(std::max({std::abs(xmin), std::abs(xmax), std::abs(ymin), std::abs(ymax)}) < INT32_MAX / 2,
+                 "(((xmax)>0 ? (xmax) : -(xmax)) < 0x7fffffff/2) && (((ymax)>0 ? (ymax) : -(ymax)) < 0x7fffffff/2) && "
+                 "(((xmin)>0 ? (xmin) : -(xmin)) < 0x7fffffff/2) && (((ymin)>0 ? (ymin) : -(ymin)) < 0x7fffffff/2)");
         all = {stroke_span(xmax, xmin, 0), stroke_span(ymax, ymin, 0)};
         corner = {xmin, ymin};
     }

@@ -120,7 +120,7 @@ int32_t mat__cont_line_center(mat__point_t p1, mat__point_t p2, mat__point_t *ce
 
 int32_t mat__cont_seg_center(const mat__cont_rec_t *seg_p, mat__point_t *centre_p) {
     CHECK(IS_PTR(seg_p));
-    CHECK(((seg_p)->flags.type) == 3, MAT_CONT_ERR_MEMORY);  // Hosts know this case by that status.
+    CHECK_AS(is_seg(*seg_p), "((seg_p)->flags.type) == 3", MAT_CONT_ERR_MEMORY);  // Hosts know this case by that status.
 
     return mat__cont_line_center(start_of(*seg_p), end_of(*seg_p), centre_p);
 }

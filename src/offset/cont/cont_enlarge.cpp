@@ -14,6 +14,7 @@
 namespace {
 
 constexpr double DEFAULT_CORNER_FACTOR = 1.0;
+constexpr int32_t MAX_OFFSET = INT32_MAX / 2;  // units, of a contour whose edges are thickened by twice as much
 constexpr char PROGRESS_TEXT[] = "@$@#mat_cont@$@#GENERAL@$@#3969@$@#Enlarging...";
 
 double corner_factor = DEFAULT_CORNER_FACTOR;
@@ -180,7 +181,7 @@ int32_t mat__cont_enlarge_by_expand_edges(mat__cont_rec_t **cont_p, int32_t d_is
 
 int32_t mat__cont_offset_poly(const mat__cont_rec_t *in, int32_t d, mat__cont_rec_t **out_p) {
     CHECK(IS_PTR(in) && IS_PTR(out_p));
-    CHECK(d >= -0x3fffffff && d <= 0x3fffffff);
+    CHECK_AS(d >= -MAX_OFFSET && d <= MAX_OFFSET, "d >= -0x3fffffff && d <= 0x3fffffff");
 
     mat_cont_holder copy;
     TRY(mat__cont_dup_fn(in, &copy, MAT_MODULE, __LINE__));

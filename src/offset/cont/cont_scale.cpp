@@ -76,9 +76,9 @@ int32_t scale(mat__cont_rec_t *&cont, const scaling_t &scaling) {
     if (growth < MIN_GROWTH) return move_centre(cont, scaling);
     if (!IS_CONT(cont)) return scaling.apply(cont);
 
-    const bool go_on =
-        same(scaling.sx, scaling.sy) || std::min(std::fabs(scaling.sx), std::fabs(scaling.sy)) >= MIN_UNEQUAL_FACTOR;
-    CHECK(go_on);
+    CHECK_AS(
+        same(scaling.sx, scaling.sy) || std::min(std::fabs(scaling.sx), std::fabs(scaling.sy)) >= MIN_UNEQUAL_FACTOR,
+        "go_on");
     uint32_t kind;
     TRY(mat__cont_get_type(cont, &kind));
     return kind == MAT_CONT_KIND_ISLANDS ? scale_in_place(cont, scaling) : mat_cont_scale_islands(cont, scaling);
