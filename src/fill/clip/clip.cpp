@@ -15,6 +15,16 @@ int32_t mat_clip_poly_points(const mat__points_t &points, mat_cont_holder &poly)
     return 0;
 }
 
+int32_t mat_clip_to_cont(const mat__cont_rec_t *source, mat_cont_holder &cont) {
+    if (is_poly_rec(*source)) {
+        TRY(mat__cont_create_fn(rec_count(source) + 2, &cont, MAT_MODULE, __LINE__));
+        TRY(mat__cont_add_phys_poly(source, &cont));
+    } else {
+        TRY(mat__cont_dup_fn(source, &cont, MAT_MODULE, __LINE__));
+    }
+    return 0;
+}
+
 int32_t mat_clip_shape_to_cont(const mat__shape_t &shape, mat_cont_holder &cont) {
     mat_cont_holder made;
     if (shape.type == MAT_SHAPE_RECT) {
@@ -34,15 +44,7 @@ int32_t mat_clip_shape_to_cont(const mat__shape_t &shape, mat_cont_holder &cont)
                  "( (((sp->s.cont)->flags.type) == 1 && (((sp->s.cont)+1)->flags.type) == 2 ) && "
                  "((sp->s.cont)->e.poly.flags.is_checked)))");
     }
-
-    const mat__cont_rec_t *source = made ? made.cont : shape.s.cont;
-    if (is_poly_rec(*source)) {
-        TRY(mat__cont_create_fn(rec_count(source) + 2, &cont, MAT_MODULE, __LINE__));
-        TRY(mat__cont_add_phys_poly(source, &cont));
-    } else {
-        TRY(mat__cont_dup_fn(source, &cont, MAT_MODULE, __LINE__));
-    }
-    return 0;
+    return mat_clip_to_cont(made ? made.cont : shape.s.cont, cont);
 }
 
 // A contour of the polygons whose boxes meet a box, in record order.

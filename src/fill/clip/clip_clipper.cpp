@@ -217,7 +217,7 @@ int32_t mat__clip_seg(const mat__seg_t *seg, const mat__cont_rec_t *clipper_poly
 
     return mat_no_throw(MAT_CLIP_ERR_MEMORY, [&] {
         mat_cont_holder wrapped;  // The keys of a table refer to a contour, not to a bare polygon.
-        if (is_poly_rec(*clipper_poly)) TRY(mat_clip_shape_to_cont(cont_shape(clipper_poly), wrapped));
+        if (is_poly_rec(*clipper_poly)) TRY(mat_clip_to_cont(clipper_poly, wrapped));
         mat_clip_pieces pieces;
         TRY(clip_one_seg(*seg, wrapped ? wrapped.cont : clipper_poly, ind, pieces));
 

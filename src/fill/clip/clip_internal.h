@@ -78,7 +78,10 @@ private:
 // The bits of a mode that name the wanted relation.
 constexpr int32_t MAT_CLIP_RELATION_BITS = MAT_CLIP_REL_INSIDE | MAT_CLIP_REL_OUTSIDE;
 
-// A rectangle, a point polygon or a contour shape as a new contour.
+// A copy of a contour, or a new contour with a polygon in it.
+int32_t mat_clip_to_cont(const mat__cont_rec_t *source, mat_cont_holder &cont);
+
+// The same for a clipper shape: a rectangle, a point polygon or a contour.
 int32_t mat_clip_shape_to_cont(const mat__shape_t &shape, mat_cont_holder &cont);
 
 // A point polygon as a bare polygon. Its shrink by 10 units is below what the offset engine carries out.

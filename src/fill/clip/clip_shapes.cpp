@@ -31,7 +31,7 @@ int32_t add_classified(const job_t &job) {
 }
 
 // A contour that has no point in common with the clipper lies outside.
-int32_t add_cont(const job_t &job, mat_cont_holder cont) {
+int32_t mat_clip_cont(const job_t &job, mat_cont_holder cont) {
     bool meets = false;
     TRY(job.clipper.meets(cont_shape(cont), &meets));
     job.records.add(job.ind, meets ? MAT_CLIP_REL_UNDECIDED : MAT_CLIP_REL_OUTSIDE, std::move(cont));
@@ -90,7 +90,7 @@ mat__line_t crosswise(const mat__seg_t &piece, const mat__point_t &middle, doubl
     return {{shifted(middle, -across), shifted(middle, across)}, width_of_stroke(narrow, MAT_CAP_SQUARE)};
 }
 
-void add_line_piece(const job_t &job, const mat_clip_piece_t &piece, bool is_first, bool is_last) {
+void mat_clip_line_restroke(const job_t &job, const mat_clip_piece_t &piece, bool is_first, bool is_last) {
     const mat__seg_t &seg = piece.edge.e.seg;
     const mat__width_t w = job.shape.s.line.w;
     const mat__point_t middle = int_midpoint(seg.ps, seg.pe);
@@ -107,7 +107,7 @@ void add_line_piece(const job_t &job, const mat_clip_piece_t &piece, bool is_fir
     if (line && job.wants(piece.relation)) job.records.add(job.ind, piece.relation, shape_of(*line));
 }
 
-int32_t add_line(const job_t &job) {
+int32_t mat_clip_line_shape(const job_t &job) {
     const auto [seg, w] = job.shape.s.line;
     if (width_of(rough_box(seg)) < MIN_LINE && height_of(rough_box(seg)) < MIN_LINE) {
         if (w.r == 0) return add_classified(job);
@@ -122,7 +122,7 @@ int32_t add_line(const job_t &job) {
         return 0;
     }
     for (size_t i = 0; i < pieces.size(); ++i)
-        add_line_piece(job, pieces[i], i == 0, i + 1 == pieces.size());
+        mat_clip_line_restroke(job, pieces[i], i == 0, i + 1 == pieces.size());
     return 0;
 }
 
@@ -141,13 +141,13 @@ int32_t add_by_type(const job_t &job) {
     case MAT_SHAPE_ARC:
         return add_pieces(job, curve_rec(s.curve.ps, s.curve.pe, s.curve.pc, s.curve.flags.cw));
     case MAT_SHAPE_LINE:
-        return add_line(job);
+        return mat_clip_line_shape(job);
     case MAT_SHAPE_POLY:
         TRY(mat_clip_poly_points(s.poly, cont));
-        return add_cont(job, std::move(cont));
+        return mat_clip_cont(job, std::move(cont));
     case MAT_SHAPE_CONT:
         TRY(mat__cont_dup_fn(s.cont, &cont, MAT_MODULE, __LINE__));
-        return add_cont(job, std::move(cont));
+        return mat_clip_cont(job, std::move(cont));
     case MAT_SHAPE_NULL:
         break;
     }

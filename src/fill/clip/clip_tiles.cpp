@@ -71,7 +71,7 @@ bool is_in_range(const corners_t &corners) {
     return std::ranges::all_of(corners, [](const mat__dpoint_t &p) { return same_dpoint(p, {0, 0}, MAT_FAR); });
 }
 
-int32_t make_tile(const corners_t &corners, mat_cont_holder &tile) {
+int32_t mat_clip_tile(const corners_t &corners, mat_cont_holder &tile) {
     std::array<mat__point_t, 4> points;
     std::ranges::transform(corners, points.begin(), round_point);
     return mat__cont_create_simple(points.data(), 4, 0, &tile);
@@ -87,7 +87,7 @@ struct selection_t {
 
     int32_t is_selected(const corners_t &corners, bool *selected) {
         mat_cont_holder tile;
-        TRY(make_tile(corners, tile));
+        TRY(mat_clip_tile(corners, tile));
         TRY(clipper.touches_boundary(cont_shape(tile), selected));
         if (*selected || !takes_inner) return 0;
         mat__clip_rel_t relation;
@@ -122,7 +122,7 @@ int32_t select_tiles(const grid_t &grid, const mat__cont_rec_t *region, bool tak
     // The tiles are made last, so that a grid that is refused has taken little memory.
     for (const block_t &cell : selection.cells) {
         mat_cont_holder tile;
-        TRY(make_tile(corners_of(grid, cell, grid.tile_margin()), tile));
+        TRY(mat_clip_tile(corners_of(grid, cell, grid.tile_margin()), tile));
         tiles.add_owned(std::move(tile));
     }
     return 0;

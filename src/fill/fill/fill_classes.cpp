@@ -120,7 +120,7 @@ bool flash_side(mat_filler_t &f, piece_t &piece, int32_t i) {
     return true;
 }
 
-void fill_rectangle(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
+void mat_fill_class_4_rectangle(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
     if (f.setup.square.max >= 1) return mat_fill_rectangle(f, piece);
     const int64_t q = std::min(width_of(piece.box), piece.height()) / 2, r = f.aperture(MAT_FILL_DOWN, q);
     r > q ? mat_fill_narrow_piece(f, piece) : fill_band(f, piece, piece, a, b, r);
@@ -192,7 +192,7 @@ void fill_convex_quad(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
 }
 
 // Both sides are convex arcs.
-void fill_barrel(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
+void mat_fill_class_14_quad_convex2(mat_filler_t &f, piece_t &piece, int32_t a, int32_t b) {
     const edge_t first = piece.edge(a), second = piece.edge(b);
     const int64_t radius = trunc_i32(first.radius()), twin = matching_aperture(f, radius, f.setup.accuracy / 2);
     const bool are_equal = radius == trunc_i32(second.radius());
@@ -237,12 +237,12 @@ void fill_quadrilateral(mat_filler_t &f, piece_t &piece) {
 
     if (second.is_concave()) return fill_concave_quad(f, piece, a, b);
     if (first.is_concave()) return fill_concave_quad(f, piece, b, a);
-    if (first.is_arc && second.is_arc) return fill_barrel(f, piece, a, b);
+    if (first.is_arc && second.is_arc) return mat_fill_class_14_quad_convex2(f, piece, a, b);
     if (second.is_arc) return fill_convex_quad(f, piece, a, b);
     if (first.is_arc) return fill_convex_quad(f, piece, b, a);
     if (first.is_sloped()) return fill_trapezoid(f, piece, a, b);
     if (second.is_sloped()) return fill_trapezoid(f, piece, b, a);
-    fill_rectangle(f, piece, a, b);
+    mat_fill_class_4_rectangle(f, piece, a, b);
 }
 
 // Rounding leaves thin pieces of no class. One that is not thin shows that the partition went wrong.
@@ -261,11 +261,11 @@ void fill_other(mat_filler_t &f, const piece_t &piece) {
 void mat_fill_piece_by_class(mat_filler_t &f, piece_t &piece) {
     switch (shape_of_piece(piece)) {
     case shape_t::CIRCLE:
-        return mat_fill_circle(f, piece);
+        return mat_fill_class_0_circle(f, piece);
     case shape_t::HALF_DISC:
-        return mat_fill_half_disc(f, piece);
+        return mat_fill_class_1_half_disc(f, piece);
     case shape_t::LENS:
-        return mat_fill_lens(f, piece);
+        return mat_fill_class_2_lens(f, piece);
     case shape_t::TRIANGLE: {
         const int32_t base = piece.first(&edge_t::is_horizontal);
         const bool is_concave = piece.count(&edge_t::is_concave) > 0;

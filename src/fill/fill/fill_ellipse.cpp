@@ -44,7 +44,7 @@ struct ellipse_t {
     }
 
     // The new stroke touches the ellipse where its tangent is parallel to the chord between the two contacts.
-    int32_t fill_gap(const contact_t &first, const contact_t &second) {
+    int32_t mat_fill_ellipse_gap(const contact_t &first, const contact_t &second) {
         const mat__dpoint_t chord = between(first.p, second.p);
         CHECK_AS(chord.x != 0 && chord.y != 0, "y2 != y1 && x1 != x2");
         const double k = chord.x / chord.y, q = a / b, y = -b * k / std::sqrt(k * k + q * q);
@@ -59,8 +59,8 @@ struct ellipse_t {
         CHECK_AS(height < b, "r_w > 0 && r_h > 0 && r_w >= r_h && r < r_h");
         const double x = a * std::sqrt(1 - (height / b) * (height / b)), subnormal = x * b * b / (a * a);
         TRY(add_stroke(round_i32(x - subnormal), round_i32(length({subnormal, height})), middle));
-        TRY(fill_gap(middle, first));
-        return fill_gap(second, middle);
+        TRY(mat_fill_ellipse_gap(middle, first));
+        return mat_fill_ellipse_gap(second, middle);
     }
 };
 
@@ -74,7 +74,7 @@ int32_t mat_fill_ellipse_wide(int32_t width, int32_t height, int32_t tolerance, 
     contact_t end = {{a, 0}, {}}, top = {{0, b}, {}};
     TRY(ellipse.add_stroke(a - round_i32(end_radius), trunc_i32(end_radius), end));
     TRY(ellipse.add_stroke(0, b, top));
-    return ellipse.fill_gap(end, top);
+    return ellipse.mat_fill_ellipse_gap(end, top);
 }
 
 int32_t fill_ellipse(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t &fill_lines,

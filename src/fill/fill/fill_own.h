@@ -254,9 +254,9 @@ bool mat_fill_is_lens(const mat__cont_rec_t *poly);
 // Strokes a polygon with the filler of its class.
 void mat_fill_piece(mat_filler_t &f, const mat__cont_rec_t *poly);
 
-void mat_fill_circle(mat_filler_t &f, const mat_fill_piece_t &piece);
-void mat_fill_half_disc(mat_filler_t &f, const mat_fill_piece_t &piece);
-void mat_fill_lens(mat_filler_t &f, const mat_fill_piece_t &piece);
+void mat_fill_class_0_circle(mat_filler_t &f, const mat_fill_piece_t &piece);
+void mat_fill_class_1_half_disc(mat_filler_t &f, const mat_fill_piece_t &piece);
+void mat_fill_class_2_lens(mat_filler_t &f, const mat_fill_piece_t &piece);
 
 // ---- Changed copies of an island (fill_repair.cpp, fill_round_holes.cpp) ----
 

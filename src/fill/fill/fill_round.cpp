@@ -84,7 +84,7 @@ void fill_tip(mat_filler_t &f, const mat_fill_piece_t &lens, const mat_fill_edge
 }  // namespace
 
 // A flash in the centre, and rings from the boundary inward until they overlap it.
-void mat_fill_circle(mat_filler_t &f, const mat_fill_piece_t &piece) {
+void mat_fill_class_0_circle(mat_filler_t &f, const mat_fill_piece_t &piece) {
     const mat_fill_edge_t &circle = piece.edge(0);
     const int64_t radius = trunc_i32(circle.radius()), overlap = f.setup.overlap;
     const int64_t flash = f.aperture(MAT_FILL_DOWN, radius);
@@ -108,7 +108,7 @@ void mat_fill_circle(mat_filler_t &f, const mat_fill_piece_t &piece) {
 }
 
 // One flash where the whole circle fits. Otherwise strokes along the rim, and rows first where those would not meet.
-void mat_fill_half_disc(mat_filler_t &f, const mat_fill_piece_t &piece) {
+void mat_fill_class_1_half_disc(mat_filler_t &f, const mat_fill_piece_t &piece) {
     const int32_t a = piece.edge(0).is_arc ? 0 : 1;
     const mat_fill_edge_t &arc = piece.edge(a);
     const int64_t radius = trunc_i32(arc.radius()), flash = f.aperture(MAT_FILL_NEAREST, radius);
@@ -129,7 +129,7 @@ void mat_fill_half_disc(mat_filler_t &f, const mat_fill_piece_t &piece) {
 }
 
 // Two triangles that overlap at half the height.
-void mat_fill_lens(mat_filler_t &f, const mat_fill_piece_t &piece) {
+void mat_fill_class_2_lens(mat_filler_t &f, const mat_fill_piece_t &piece) {
     const int64_t middle = centre_of(piece.box).y;
     const int32_t up = piece.edge(0).ps.y < piece.edge(0).pe.y ? 0 : 1;
     const mat_fill_edge_t &rising = piece.edge(up), &falling = piece.edge(up + 1);

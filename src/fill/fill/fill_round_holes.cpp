@@ -269,7 +269,7 @@ bool is_nearly_round(const mat__cont_rec_t *hole, const mat__circle_t &circle, i
 }
 
 // Writes the records of a hole over those of a deleted one, which has no fewer.
-void put_hole_back(mat__cont_rec_t *cont, int32_t at, std::span<const mat__cont_rec_t> records) {
+void mat_fopt_hole_undelete(mat__cont_rec_t *cont, int32_t at, std::span<const mat__cont_rec_t> records) {
     std::ranges::copy(records, cont + at);
     cont->e.hdr.ndel -= static_cast<int32_t>(records.size());
     if (!has_hole_index(cont)) return;
@@ -280,7 +280,7 @@ void put_hole_back(mat__cont_rec_t *cont, int32_t at, std::span<const mat__cont_
     MUST(status);
 }
 
-void rewrite_as_circle(mat_vector<mat__cont_rec_t> &hole, const mat__circle_t &circle) {
+void mat_fopt_hole_to_circle(mat_vector<mat__cont_rec_t> &hole, const mat__circle_t &circle) {
     hole.resize(3);
     const mat__limits_t box = box_around(circle.pc, std::max(circle.r, 1));
     hole[0].e.poly.nedge = 1;
@@ -319,10 +319,10 @@ bool treat_hole(pass_t &pass, mat_cont_holder &cont, mat__cont_rec_t *shadow, in
         MUST(mat__cont_add_hole(&cont, &rectangle));
         mat_fopt_cover_corners(pass, box, circle);
     } else {
-        rewrite_as_circle(hole, circle);
-        put_hole_back(cont, at, hole);
+        mat_fopt_hole_to_circle(hole, circle);
+        mat_fopt_hole_undelete(cont, at, hole);
     }
-    put_hole_back(shadow, at, hole);
+    mat_fopt_hole_undelete(shadow, at, hole);
     return has_room;
 }
 

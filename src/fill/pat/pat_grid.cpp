@@ -183,7 +183,8 @@ int32_t list_large_cells(const grid_t &grid, int64_t max_cells, mat_pat_cells_t 
 
 // ---- The display ----
 
-int32_t show(mat__pat_display_t display, const mat_pat_xy_t &corner, const mat_pat_xy_t &size, double scale = 1) {
+int32_t mat_pat_show_cell(mat__pat_display_t display, const mat_pat_xy_t &corner, const mat_pat_xy_t &size,
+                          double scale = 1) {
     const auto scaled = [&](int64_t side) { return trunc_i32(static_cast<double>(side) * scale); };
     mat__shape_t shape = shape_of(mat__rect_t{{sat_i32(corner.x), sat_i32(corner.y)}, scaled(size.x), scaled(size.y)});
     return display(&shape, DISPLAY_MODE);
@@ -193,8 +194,8 @@ int32_t show_cells(mat__pat_display_t display, const grid_t &grid, const mat_pat
                    const mat_pat_cells_t &cells) {
     const mat_pat_xy_t cell_size = {grid.x.step, grid.y.step};
     for (const mat_pat_xy_t &corner : cells.boundary) {
-        show(display, corner, cell_size, SHOWN_PART);
-        TRY(show(display, corner, copy_size));
+        mat_pat_show_cell(display, corner, cell_size, SHOWN_PART);
+        TRY(mat_pat_show_cell(display, corner, copy_size));
     }
 
     auto next_inside = cells.inside.begin();
@@ -204,7 +205,7 @@ int32_t show_cells(mat__pat_display_t display, const grid_t &grid, const mat_pat
             if (next_inside != cells.inside.end() && next_inside->x == corner.x && next_inside->y == corner.y) {
                 ++next_inside;
             } else {
-                TRY(show(display, corner, cell_size));
+                TRY(mat_pat_show_cell(display, corner, cell_size));
             }
         }
     }

@@ -86,7 +86,7 @@ int32_t mat_pat_extent(std::span<const mat__shape_t> shapes, mat_pat_xy_t &corne
     return 0;
 }
 
-int32_t add_moved(std::span<const mat__shape_t> shapes, const mat_pat_xy_t &by, mat_pat_shapes &moved) {
+int32_t mat_pat_move_shapes(std::span<const mat__shape_t> shapes, const mat_pat_xy_t &by, mat_pat_shapes &moved) {
     for (const mat__shape_t &shape : shapes)
         TRY(mat_pat_move_shape(shape, by, moved));
     return 0;
@@ -103,7 +103,7 @@ int32_t mat_pat_tile(mat_pat_work_t &work) {
     mat_pat_shapes tiled;
     for (int64_t i = 0; i < nx; ++i) {
         for (int64_t j = 0; j < ny; ++j)
-            TRY(add_moved(work.shapes.list, {i * work.pitch.x, j * work.pitch.y}, tiled));
+            TRY(mat_pat_move_shapes(work.shapes.list, {i * work.pitch.x, j * work.pitch.y}, tiled));
     }
     work.shapes.list.swap(tiled.list);
     work.pitch = {work.pitch.x * nx, work.pitch.y * ny};
@@ -162,14 +162,14 @@ int32_t mat_pat_prepare_pattern(const mat__limits_t &island, const mat__pat_t &p
     work.is_large = (width_of(island) <= work.size.x - 2 && height_of(island) <= work.size.y - 2) ||
                     (work.size.x > LARGE_SIZE && work.size.y > LARGE_SIZE);
     work.pitch = {pat.dx, pat.dy};
-    TRY(add_moved(shapes, {0, 0}, work.shapes));
+    TRY(mat_pat_move_shapes(shapes, {0, 0}, work.shapes));
     for (int32_t round = 0; cut_lines && round < MAX_TILING_ROUNDS && is_worth_tiling(work, island); ++round) {
         TRY(mat_pat_tile(work));
         TRY(mat_pat_extent(work.shapes.list, corner, work.size));
     }
 
     mat_pat_shapes at_origin;
-    TRY(add_moved(work.shapes.list, {-corner.x, -corner.y}, at_origin));
+    TRY(mat_pat_move_shapes(work.shapes.list, {-corner.x, -corner.y}, at_origin));
     work.shapes.list.swap(at_origin.list);
     return 0;
 }
