@@ -127,7 +127,23 @@ int32_t mat_pat_move_shape(const mat__shape_t &shape, const mat_pat_xy_t &by, ma
     CHECK(stays_in_range(extent.x, by.x) && stays_in_range(extent.y, by.y));
 
     const mat__point_t offset = {static_cast<int32_t>(by.x), static_cast<int32_t>(by.y)};
-    if (shape.type == MAT_SHAPE_CONT) {
+    const auto move = [&](mat__point_t &point) { point = {point.x + offset.x, point.y + offset.y}; };
+    mat__shape_t copy = shape;
+    switch (mat__shape_type_t(shape.type)) {
+    case MAT_SHAPE_LINE:
+        move(copy.s.line.seg.ps);
+        move(copy.s.line.seg.pe);
+        break;
+    case MAT_SHAPE_CIRCLE:
+        move(copy.s.circle.pc);
+        break;
+    case MAT_SHAPE_SQUARE:
+        move(copy.s.square.pc);
+        break;
+    case MAT_SHAPE_RECT:
+        move(copy.s.rect.pll);
+        break;
+    case MAT_SHAPE_CONT: {
         mat__trans_t translation = {};
         translation.offset = offset;
         mat_cont_holder cont;
@@ -136,16 +152,14 @@ int32_t mat_pat_move_shape(const mat__shape_t &shape, const mat_pat_xy_t &by, ma
         moved.add(std::move(cont));
         return 0;
     }
-
-    const auto move = [&](mat__point_t &point) { point = {point.x + offset.x, point.y + offset.y}; };
-    mat__shape_t copy = shape;
-    if (shape.type == MAT_SHAPE_LINE) {
-        move(copy.s.line.seg.ps);
-        move(copy.s.line.seg.pe);
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_ARC:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_NULL:
+        break;  // No pattern has such a shape.
     }
-    if (shape.type == MAT_SHAPE_CIRCLE) move(copy.s.circle.pc);
-    if (shape.type == MAT_SHAPE_SQUARE) move(copy.s.square.pc);
-    if (shape.type == MAT_SHAPE_RECT) move(copy.s.rect.pll);
     moved.add(copy);
     return 0;
 }
