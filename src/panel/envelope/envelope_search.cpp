@@ -14,6 +14,8 @@ constexpr double FILL_RATIO_RANGE = 0.1;  // nor is one that lies this far below
 // The splits grow with the square of the columns across the border, while they gain less than one column.
 constexpr int64_t MAX_SPLIT_COLUMNS = 1000;
 
+constexpr double BOUND_MARGIN = 1e-9;  // More than the relative rounding error of an upper bound.
+
 // A pack, and one or two grids of it side by side; a grid's x and y are those of its box.
 struct SRPack {
     const Pack *pack = nullptr;
@@ -45,6 +47,29 @@ SRPack columns_of(const Pack &pack, int64_t unturned, int64_t turned, int64_t w,
     return {&pack, {first, second}, (first.nx * first.ny + second.nx * second.ny) * pack.getShapeCount()};
 }
 
+int64_t count_of_pattern(const Pack &pattern) {
+    int64_t count = 0;
+    for (const mat_place_sr_t &image : pattern.images)
+        count += image.nx * image.ny;
+    return count;
+}
+
+// An upper bound for the boards of one pack per unit of width, in a region of height h. It is reached where columns of
+// the better orientation fill the width without a remainder.
+double greatest_density(const Pack &pack, int64_t h) {
+    const auto density = [](int64_t boards, int64_t w) {
+        return static_cast<double>(boards) / static_cast<double>(w) * (1 + BOUND_MARGIN);
+    };
+    if (pack.is_repeated) return density(count_of_pattern(pack), pack.w);
+    const int64_t boards = pack.getShapeCount();
+    return std::max(density(h / pack.h * boards, pack.w), density(h / pack.w * boards, pack.h));
+}
+
+// Whether a region of width w could hold more than `count` boards.
+bool may_exceed(int64_t count, double density, int64_t w) {
+    return density * static_cast<double>(w) >= static_cast<double>(count + 1);
+}
+
 // The arrangement of one pack in a region of w by h that holds most boards; of equal ones the simplest. A pattern for a
 // whole border is used once and as it is.
 SRPack mat_envelope_srpack_fill(const Pack &pack, int64_t w, int64_t h, mat_rotation_mode_t mode) {
@@ -56,9 +81,7 @@ SRPack mat_envelope_srpack_fill(const Pack &pack, int64_t w, int64_t h, mat_rota
     if (pack.is_repeated) {
         if (columns != 1 || rows != 1 || !may_stay) return best;
         best = columns_of(pack, 1, 0, w, h);
-        best.count = 0;
-        for (const mat_place_sr_t &image : pack.images)
-            best.count += image.nx * image.ny;
+        best.count = count_of_pattern(pack);
         return best;
     }
 
@@ -76,6 +99,7 @@ SRPack mat_envelope_srpack_fill(const Pack &pack, int64_t w, int64_t h, mat_rota
 SRPack mat_envelope_best_srpack(const mat_vector<Pack> &packs, int64_t w, int64_t h, mat_rotation_mode_t mode) {
     SRPack best;
     for (const Pack &pack : packs) {
+        if (!may_exceed(best.count, greatest_density(pack, h), w)) continue;
         const SRPack filled = mat_envelope_srpack_fill(pack, w, h, mode);
         if (filled.count > best.count) best = filled;
     }
@@ -95,9 +119,13 @@ std::pair<SRPack, SRPack> mat_envelope_search_border(const mat_vector<Pack> &pac
     SRPack left = best_in(border.w), right;
     const int64_t pw = packs[0].w, ph = packs[0].h;
     if (border.w / std::min(pw, ph) > MAX_SPLIT_COLUMNS) return {left, right};
+    double density = 0;
+    for (const Pack &pack : packs)
+        density = std::max(density, greatest_density(pack, border.h));
     for (int64_t unturned = 0; unturned < border.w / 2; unturned += pw) {
         for (int64_t x = unturned; x < border.w; x += ph) {
-            if (best_in(x).count + best_in(border.w - x).count <= left.count + right.count) continue;
+            const int64_t needed = left.count + right.count - best_in(x).count;
+            if (!may_exceed(needed, density, border.w - x) || best_in(border.w - x).count <= needed) continue;
             left = best_in(x);
             right = best_in(border.w - x);
             left.move((border.w - x - right.width()) / 2);
