@@ -9,6 +9,7 @@
  *
  * Arcs are measured as chords of half a degree, so an arc may come nearer than asked by 1/100000 of its radius. With
  * angle -1, mat__place leaves out vertices within 10 units of the line between their neighbours, and so do kept packs.
+ * Copies that are nested with `optimized` may come nearer than the gap by 1016 units (0.1 mil), or overlap by as much.
  */
 #ifndef MAT_PLACE_H
 #define MAT_PLACE_H
