@@ -354,7 +354,7 @@ Parts Snapper::cut_up(uint32_t i, uint32_t n, At at) {
         w.edges[last].b = part.a;
         last = w.edges[last].next = w.edges.size();
         w.edges.push(part);
-        w.marks.push(junction);
+        w.marks.push(uint8_t(junction | (w.marks[i] & tight)));
         w.snap.split_head.push(none);
         w.snap.parts_of.push(none);
         w.snap.whole_of.push(w.snap.whole_of[i]);
@@ -388,6 +388,9 @@ void Snapper::split(uint32_t i) {
             stops[kept++] = stops[k];
     }
     n = kept;
+    // The parts of a segment stay tight, since not all that is close to them is tested again: the result would drop vertices
+    // unchecked, and two of its edges could lie on each other. Arcs would keep vertices that they don't need.
+    if (w.edges[i].r != 0) w.marks[i] &= uint8_t(~tight);
     Parts all = cut_up(i, n, [&](uint32_t k) { return stops[k].at; });
     uint32_t other = i < w.snap.next_double.size() ? w.snap.next_double[i] : none;
     if (other != none) w.snap.next_double[i] = none;
@@ -407,7 +410,6 @@ void Snapper::split(uint32_t i) {
         other = after;
     }
 
-    w.marks[i] &= uint8_t(~tight);
     if (may_bend || retests_all_parts) refresh_short_parts(all);
     w.snap.parts_of[i] = w.snap.parts.size();
     w.snap.parts.push(all);
