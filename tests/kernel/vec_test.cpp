@@ -169,22 +169,19 @@ TEST(vec, bridges) {
     const struct {
         const char *what;
         mat__cont_rec_t first, last;
-        int32_t count;
         mat__cont_rec_t bridge;
     } cases[] = {
-        {"a right turn", up, right, 1, curve_rec({0, 1000}, {1000, 2000}, {1000, 1000}, true)},
-        {"a left turn", up, left, 1, curve_rec({0, 1000}, {-1000, 2000}, {-1000, 1000}, false)},
-        {"straight on", up, on, 1, seg_rec({0, 1000}, {0, 1500})},
-        {"half a turn right", up, down, 1, curve_rec({0, 1000}, {2000, 1000}, {1000, 1000}, true)},
-        {"half a turn left", up, seg_rec({-2000, 1000}, {-2000, 0}), 1,
+        {"a right turn", up, right, curve_rec({0, 1000}, {1000, 2000}, {1000, 1000}, true)},
+        {"a left turn", up, left, curve_rec({0, 1000}, {-1000, 2000}, {-1000, 1000}, false)},
+        {"straight on", up, on, seg_rec({0, 1000}, {0, 1500})},
+        {"half a turn right", up, down, curve_rec({0, 1000}, {2000, 1000}, {1000, 1000}, true)},
+        {"half a turn left", up, seg_rec({-2000, 1000}, {-2000, 0}),
          curve_rec({0, 1000}, {-2000, 1000}, {-1000, 1000}, false)},
-        {"no direction", up, point, 0, {}},
+        {"no direction", up, point, seg_rec({0, 1000}, {5, 5})},
     };
     for (const auto &c : cases) {
         mat__cont_rec_t bridge = {};
-        int32_t count = -1;
-        EXPECT_EQ(mat_vec_bridge_edges(&c.first, &c.last, &bridge, &count), 0) << c.what;
-        EXPECT_EQ(count, c.count) << c.what;
+        EXPECT_EQ(mat_vec_bridge_edges(c.first, c.last, bridge), 0) << c.what;
         EXPECT_EQ(memcmp(&bridge, &c.bridge, sizeof bridge), 0) << c.what;
     }
 }
@@ -287,7 +284,7 @@ TEST(vec, corners_and_sides) {
     EXPECT_EQ(split.pe, (mat__point_t{1000, 1000}));
     EXPECT_EQ(mat__vec_bissec(&in, &apart, &split), 23001);
     double sine;
-    EXPECT_EQ(mat_vec_corner_cross(1000, 0, 0, 0, 300, 400, &sine), 0);
+    EXPECT_EQ(mat_vec_corner_cross({1000, 0}, {0, 0}, {300, 400}, sine), 0);
     EXPECT_NEAR(sine, 0.8, 1e-12);
 
     const struct {
@@ -377,27 +374,23 @@ TEST(vec, offset_sides_of_a_corner_span_the_limits) {
 }
 
 TEST(vec, tangent_to_an_arc) {
-    const mat__cont_rec_t arc = curve_rec({1000, 0}, {-1000, 0}, {0, 0}, false);  // the upper half
+    const mat__curve_t upper_half = {{1000, 0}, {-1000, 0}, {0, 0}, {}};
     const struct {
         const char *what;
         mat__seg_t seg;
-        uint8_t found;
-        mat__point_t at;
+        std::optional<mat__point_t> touch;
     } cases[] = {
-        {"on top", {{-500, 1000}, {500, 1000}}, 1, {0, 1000}},
-        {"below, where there is no arc", {{-500, -1000}, {500, -1000}}, 0, {0, -1000}},
-        {"beside the top", {{100, 1000}, {500, 1000}}, 0, {0, 1000}},
-        {"a unit above", {{-500, 1001}, {500, 1001}}, 0, {MAT_FAR, MAT_FAR}},
-        {"slanted", {{-2000, 585}, {-585, 2000}}, 0, {MAT_FAR, MAT_FAR}},
-        {"slanted, touching", {{-1414, 0}, {0, 1414}}, 1, {-707, 707}},
+        {"on top", {{-500, 1000}, {500, 1000}}, {{0, 1000}}},
+        {"below, where there is no arc", {{-500, -1000}, {500, -1000}}, {}},
+        {"beside the top", {{100, 1000}, {500, 1000}}, {}},
+        {"a unit above", {{-500, 1001}, {500, 1001}}, {}},
+        {"slanted", {{-2000, 585}, {-585, 2000}}, {}},
+        {"slanted, touching", {{-1414, 0}, {0, 1414}}, {{-707, 707}}},
     };
     for (const auto &c : cases) {
-        const mat__cont_rec_t seg = seg_rec(c.seg.ps, c.seg.pe);
-        mat__point_t at = {};
-        uint8_t found = 9;
-        EXPECT_EQ(mat_trans_seg_curve_tangent_point(&seg, &arc, &at, &found), 0) << c.what;
-        EXPECT_EQ(found, c.found) << c.what;
-        EXPECT_EQ(at, c.at) << c.what;
+        std::optional<mat__point_t> touch;
+        EXPECT_EQ(mat_trans_seg_curve_tangent_point(c.seg, upper_half, touch), 0) << c.what;
+        EXPECT_EQ(touch, c.touch) << c.what;
     }
 }
 

@@ -39,9 +39,7 @@ struct mat__pline_stretch_t {
 };
 
 int32_t stretch_of_segment(const mat__seg_t &seg, mat__pline_stretch_t &stretch) {
-    const mat__point_t origin = {0, 0};
-    uint8_t inside;
-    TRY(mat_vec_project_on_seg_d(&origin, &seg, &stretch.base, &inside));
+    TRY(mat_vec_project_on_seg_d({0, 0}, seg, stretch.base));
 
     // All stretches of a line get one direction: counter-clockwise about the origin, or upward through it.
     const mat__dpoint_t along = between(seg.ps, seg.pe);

@@ -52,8 +52,7 @@ void cover_corners(mat_filler_t &f, piece_t &piece, int64_t radius) {
 int32_t sharpest_vertex(const piece_t &piece) {
     std::array<double, 3> sines = {};
     for (int32_t i = 0; i < 3; ++i) {
-        const mat__point_t &a = piece.vertex(i + 1), &b = piece.vertex(i), &c = piece.vertex(i - 1);
-        MUST(mat_vec_corner_cross(a.x, a.y, b.x, b.y, c.x, c.y, &sines[i]));
+        MUST(mat_vec_corner_cross(piece.vertex(i + 1), piece.vertex(i), piece.vertex(i - 1), sines[i]));
     }
     return static_cast<int32_t>(std::ranges::min_element(sines) - sines.begin());
 }

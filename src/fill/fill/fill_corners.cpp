@@ -47,7 +47,7 @@ int64_t corner_gap(mat_filler_t &f, const mat__circle_t &circle, const mat_fill_
         REQUIRE(ip.num == 2, "int_points.num == 2");
         const mat__point_t q = ip.pt[point_dist(ip.pt[1], vertex) < point_dist(ip.pt[0], vertex)];
         mat__seg_t bisector;
-        MUST(mat_vec_split_equal_seg(p.x, p.y, circle.pc.x, circle.pc.y, q.x, q.y, &bisector));
+        MUST(mat_vec_split_equal_seg(p, circle.pc, q, bisector));
         MUST(mat__int_seg2circle(&bisector, &circle, &ip, 0));
         REQUIRE(ip.num == 1, "int_points.num == 1");
         p = ip.pt[0];

@@ -85,9 +85,8 @@ void intersect_offsets(const mat_fill_edge_t &a, const mat_fill_edge_t &b, const
 }
 
 mat__seg_t bisector_at(const mat_fill_piece_t &piece, int32_t i) {
-    const mat__point_t &a = piece.vertex(i + 1), &b = piece.vertex(i), &c = piece.vertex(i - 1);
     mat__seg_t bisector;
-    MUST(mat_vec_split_equal_seg(a.x, a.y, b.x, b.y, c.x, c.y, &bisector));
+    MUST(mat_vec_split_equal_seg(piece.vertex(i + 1), piece.vertex(i), piece.vertex(i - 1), bisector));
     return bisector;
 }
 

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr double TANGENT_TOL = 0.999999;  // a line this close to a circle touches it
+constexpr double TANGENT_TOL = 0.999999;  // units; a line that misses a circle by less touches it
 
 // Whether the direction from the centre to f lies between those of the arc's ends, the ends included.
 bool in_arc_range(const mat__curve_t &arc, const mat__point_t &f) {
@@ -85,12 +85,10 @@ int32_t mat__vec_norm_to_edge(const mat__cont_rec_t *edge, uint8_t at_start, dou
 
 // ---- Feet of points ----
 
-int32_t mat_vec_project_on_seg_d(const mat__point_t *pt, const mat__seg_t *seg, mat__dpoint_t *pt_p,
-                                 uint8_t *inside_p) {
-    foot_t foot;
-    TRY(foot_on_seg(*pt, *seg, foot));
-    *pt_p = {foot.from.x + foot.dx, foot.from.y + foot.dy};
-    *inside_p = foot.inside;
+int32_t mat_vec_project_on_seg_d(const mat__point_t &pt, const mat__seg_t &seg, mat__dpoint_t &foot) {
+    foot_t found;
+    TRY(foot_on_seg(pt, seg, found));
+    foot = {found.from.x + found.dx, found.from.y + found.dy};
     return 0;
 }
 
@@ -150,23 +148,22 @@ int32_t mat__vec_project_on_edge(const mat__point_t *pt, const mat__cont_rec_t *
 
 // ---- Lengths ----
 
-int32_t mat_vec_start_dist_to_point(const mat__point_t *pt, const mat__cont_rec_t *edge, double *dist) {
-    *dist = point_dist(*pt, edge->e.seg.ps) + 0.5;
-    return 0;
-}
-
-int32_t mat_vec_edge_len_to_point(const mat__point_t *pt, const mat__cont_rec_t *edge, double *len) {
-    if (is_seg(*edge)) return mat_vec_start_dist_to_point(pt, edge, len);
-    const bool full_circle = same_point(edge->e.curve.ps, edge->e.curve.pe);
-    if (same_point(*pt, edge->e.curve.ps) && !full_circle) {  // cut there it would be a full circle
-        *len = 0;
+int32_t mat_vec_edge_len_to_point(const mat__point_t &pt, const mat__cont_rec_t &edge, double &len) {
+    if (is_seg(edge)) {
+        len = biased_dist(pt, start_of(edge));
         return 0;
     }
-    mat__curve_t part = edge->e.curve;
-    part.pe = *pt;
-    double w, ang, sweep;
-    TRY(mat__trans_curve_representation(0, &part, &w, &ang, &sweep));
-    *len = std::fabs(w / 2 * sweep);
+    // The part up to the start has no length. As an arc record it would have equal ends, which mean a full circle.
+    const bool is_circle = same_point(start_of(edge), end_of(edge));
+    if (same_point(pt, start_of(edge)) && !is_circle) {
+        len = 0;
+        return 0;
+    }
+    mat__curve_t part = edge.e.curve;
+    part.pe = pt;
+    double diameter, ang, sweep;
+    TRY(mat__trans_curve_representation(0, &part, &diameter, &ang, &sweep));
+    len = std::fabs(diameter / 2 * sweep);
     return 0;
 }
 
@@ -178,7 +175,8 @@ int32_t mat__vec_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, d
     mat__point_t foot;
     uint8_t inside;
     TRY(mat__vec_project_on_edge(pt, edge, &foot, &inside));
-    return mat_vec_start_dist_to_point(&foot, edge, d_p);
+    *d_p = biased_dist(foot, start_of(*edge));
+    return 0;
 }
 
 int32_t mat__vec_full_pt2start(const mat__point_t *pt, const mat__cont_rec_t *edge, double *d_p) {
@@ -189,7 +187,7 @@ int32_t mat__vec_full_pt2start(const mat__point_t *pt, const mat__cont_rec_t *ed
     mat__point_t foot;
     uint8_t inside;
     TRY(mat__vec_project_on_edge(pt, edge, &foot, &inside));
-    TRY(mat_vec_edge_len_to_point(&foot, edge, d_p));
+    TRY(mat_vec_edge_len_to_point(foot, *edge, *d_p));
     return 0;
 }
 
@@ -198,7 +196,7 @@ int32_t mat__vec_full_edge_length(const mat__cont_rec_t *edge, double *d_p) {
     CHECK(IS_PTR(d_p));
     CHECK(IS_EDGE(edge));
 
-    TRY(mat_vec_edge_len_to_point(&edge->e.seg.pe, edge, d_p));
+    TRY(mat_vec_edge_len_to_point(end_of(*edge), *edge, *d_p));
     return 0;
 }
 
@@ -237,22 +235,19 @@ int32_t mat__vec_bulge2(const mat__curve_t *curve, double *bulge) {
 
 // ---- Corners ----
 
-int32_t mat_vec_split_equal_seg(int32_t ax, int32_t ay, int32_t bx, int32_t by, int32_t cx, int32_t cy,
-                                mat__seg_t *split) {
-    const mat__dpoint_t to_a = between({bx, by}, {ax, ay});
-    const mat__dpoint_t to_c = between({bx, by}, {cx, cy});
-    const double len1 = length(to_a);
-    const double len2 = length(to_c);
+int32_t mat_vec_split_equal_seg(const mat__point_t &a, const mat__point_t &b, const mat__point_t &c,
+                                mat__seg_t &bisector) {
+    const mat__dpoint_t to_a = between(b, a), to_c = between(b, c);
+    const double len1 = length(to_a), len2 = length(to_c);
     CHECK(len1 > 0.0 && len2 > 0.0);
 
     // The shorter arm grows to the longer one's length; their sum then halves the corner.
     const double grow_a = len1 < len2 ? len2 / len1 : 1;
     const double grow_c = len2 < len1 ? len1 / len2 : 1;
-    const auto sum = [&](double a, double c) {
-        return static_cast<int64_t>(c * grow_c) + static_cast<int64_t>(a * grow_a);
+    const auto sum = [&](double along_a, double along_c) {
+        return static_cast<int64_t>(along_c * grow_c) + static_cast<int64_t>(along_a * grow_a);
     };
-    split->ps = {bx, by};
-    split->pe = {sat_i32(bx + sum(to_a.x, to_c.x)), sat_i32(by + sum(to_a.y, to_c.y))};
+    bisector = {b, moved_point(b, sum(to_a.x, to_c.x), sum(to_a.y, to_c.y))};
     return 0;
 }
 
@@ -261,18 +256,16 @@ int32_t mat__vec_bissec(const mat__seg_t *s1, const mat__seg_t *s2, mat__seg_t *
     CHECK(IS_PTR(split_p));
     CHECK(s1->pe.x == s2->ps.x && s1->pe.y == s2->ps.y);
 
-    TRY(mat_vec_split_equal_seg(s1->ps.x, s1->ps.y, s1->pe.x, s1->pe.y, s2->pe.x, s2->pe.y, split_p));
+    TRY(mat_vec_split_equal_seg(s1->ps, s1->pe, s2->pe, *split_p));
     return 0;
 }
 
-int32_t mat_vec_corner_cross(int32_t ax, int32_t ay, int32_t bx, int32_t by, int32_t cx, int32_t cy, double *cp) {
-    const mat__dpoint_t to_a = between({bx, by}, {ax, ay});
-    const mat__dpoint_t to_c = between({bx, by}, {cx, cy});
-    const double len1 = length(to_a);
-    const double len2 = length(to_c);
+int32_t mat_vec_corner_cross(const mat__point_t &a, const mat__point_t &b, const mat__point_t &c, double &sine) {
+    const mat__dpoint_t to_a = between(b, a), to_c = between(b, c);
+    const double len1 = length(to_a), len2 = length(to_c);
     CHECK(len1 > 0.0 && len2 > 0.0);
 
-    *cp = std::fabs(cross(to_a / len1, to_c / len2));
+    sine = std::fabs(cross(to_a / len1, to_c / len2));
     return 0;
 }
 
@@ -307,10 +300,9 @@ int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__point_t *pt,
     return 0;
 }
 
-int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width, mat__shape_t *shape) {
-    if (!is_edge_rec(*edge)) FAIL_CHECK("((edge)->flags.type) & 0", MAT_CONT_ERR_ARGUMENT);
-    *shape = stroke_of(*edge, width_of_stroke(half_width));
-    return 0;
+mat__shape_t mat_vec_edge2wide_shape(const mat__cont_rec_t &edge, int32_t half_width) {
+    assert(is_edge_rec(edge));
+    return stroke_of(edge, width_of_stroke(half_width));
 }
 
 // ---- Tangency ----
@@ -318,41 +310,27 @@ int32_t mat_vec_edge2wide_shape(const mat__cont_rec_t *edge, int32_t half_width,
 #undef MAT_MODULE
 #define MAT_MODULE "mat/mat_trans"
 
-int32_t mat_trans_dseg_dcircle_tangent(const mat__dseg_t *dseg, const mat__dcircle_t *dcircle, uint8_t *tangent) {
-    CHECK(dcircle->r >= 0);
-
-    const mat__dpoint_t u = unit_dir(dseg->pe.x - dseg->ps.x, dseg->pe.y - dseg->ps.y);
-    const auto height = [&](const mat__dpoint_t &p) {
-        return u.x * (p.y - dcircle->pc.y) - u.y * (p.x - dcircle->pc.x);
-    };
-    const double dist = std::fabs((height(dseg->ps) + height(dseg->pe)) / 2);
-    *tangent = std::fabs(dist - dcircle->r) < TANGENT_TOL;
-    return 0;
+static bool mat_trans_dseg_dcircle_tangent(const mat__dseg_t &seg, const mat__dcircle_t &circle) {
+    const mat__dpoint_t u = unit_dir(seg.pe.x - seg.ps.x, seg.pe.y - seg.ps.y);
+    const auto height = [&](const mat__dpoint_t &p) { return cross(u, p - circle.pc); };
+    const double dist = std::fabs((height(seg.ps) + height(seg.pe)) / 2);
+    return std::fabs(dist - circle.r) < TANGENT_TOL;
 }
 
-int32_t mat_trans_seg_curve_tangent_point(const mat__cont_rec_t *seg, const mat__cont_rec_t *curve, mat__point_t *tp_p,
-                                          uint8_t *found) {
-    CHECK(IS_PTR(seg) && IS_PTR(curve));
-    CHECK(IS_PTR(tp_p));
-    CHECK(((seg)->flags.type) == 3);
-    CHECK(((curve)->flags.type) == 4);
-
-    *tp_p = {MAT_FAR, MAT_FAR};
-    *found = 0;
-    mat__dcurve_t dcurve = to_dcurve(curve->e.curve);
+int32_t mat_trans_seg_curve_tangent_point(const mat__seg_t &seg, const mat__curve_t &arc,
+                                          std::optional<mat__point_t> &touch) {
+    touch.reset();
+    mat__dcurve_t exact = to_dcurve(arc);
     double r;
-    TRY(mat__trans_dcurve_round(&dcurve, &r));
-    const mat__dseg_t dseg = {to_dpoint(seg->e.seg.ps), to_dpoint(seg->e.seg.pe)};
-    const mat__dcircle_t dcircle = {dcurve.pc, r};
-    uint8_t tangent;
-    TRY(mat_trans_dseg_dcircle_tangent(&dseg, &dcircle, &tangent));
-    if (!tangent) return 0;
+    TRY(mat__trans_dcurve_round(&exact, &r));
+    if (!mat_trans_dseg_dcircle_tangent(to_dseg(seg), {exact.pc, r})) return 0;
 
-    uint8_t on_seg;
-    TRY(mat__vec_project_on_seg(&curve->e.curve.pc, &seg->e.seg, tp_p, &on_seg));
-    if (!on_seg) return 0;
-    int32_t in_sector;
-    TRY(mat__query_pt_in_curve(tp_p, &curve->e.curve, &in_sector));
-    *found = in_sector == 1;
+    mat__point_t foot;
+    uint8_t is_on_seg;
+    TRY(mat__vec_project_on_seg(&arc.pc, &seg, &foot, &is_on_seg));
+    if (!is_on_seg) return 0;
+    int32_t is_in_sector;
+    TRY(mat__query_pt_in_curve(&foot, &arc, &is_in_sector));
+    if (is_in_sector == 1) touch = foot;
     return 0;
 }

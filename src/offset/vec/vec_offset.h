@@ -155,9 +155,6 @@ struct mat_vec_join_t {
 int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const mat__cont_rec_t> line,
                            const mat__cont_rec_t &new_edge, bool forward, mat_vec_join_t &join);
 
-// The arc that is tangent to both edges and leads from the end of one to the start of the other, or else a segment.
-int32_t mat_vec_bridge_or_seg(const mat__cont_rec_t &from, const mat__cont_rec_t &to, mat__cont_rec_t &bridge);
-
 struct mat_vec_fold_rule_t {
     int32_t fold_size;        // A fold is cut when it is narrower than this many units.
     int32_t shortest;         // An arc that this leaves shorter becomes a segment.

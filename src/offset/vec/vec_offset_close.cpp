@@ -93,7 +93,7 @@ int32_t close_by_corner(mat_vec_offset_t &offset, double &side, bool &is_abandon
 int32_t close_by_bridge(mat_vec_offset_t &offset, double &side) {
     mat_vec_indexed_line &line = offset.line;
     edge_t bridge, first = line.front();
-    TRY(mat_vec_bridge_or_seg(line.back(), first, bridge));
+    TRY(mat_vec_bridge_edges(line.back(), first, bridge));
     double sagitta = 0;
     if (is_arc(bridge)) {
         const mat__curve_t &arc = bridge.e.curve;

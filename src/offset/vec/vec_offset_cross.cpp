@@ -71,8 +71,8 @@ int32_t mat_vec_edge_cross(const mat__cont_rec_t &first, const mat__cont_rec_t &
     if (points.count - points.shared == 1) return 0;
 
     double along0, along1;
-    TRY(mat_vec_edge_len_to_point(&points.at[0], &first, &along0));
-    TRY(mat_vec_edge_len_to_point(&points.at[1], &first, &along1));
+    TRY(mat_vec_edge_len_to_point(points.at[0], first, along0));
+    TRY(mat_vec_edge_len_to_point(points.at[1], first, along1));
     if (along1 < along0) crossing = points.at[1];
     return 0;
 }

@@ -34,11 +34,11 @@ bool is_shorter_than_joint(const mat__point_t &a, const mat__point_t &b) {
 }
 
 int32_t prolong_end(const edge_t &edge, double by, edge_t &prolonged) {
-    return mat_vec_prolong_edge_impl(&edge, by, 0, &prolonged);
+    return mat_vec_prolong_edge_impl(edge, by, false, prolonged);
 }
 
 int32_t prolong_start(const edge_t &edge, double by, edge_t &prolonged) {
-    return mat_vec_prolong_edge_impl(&edge, by, 1, &prolonged);
+    return mat_vec_prolong_edge_impl(edge, by, true, prolonged);
 }
 
 // Makes the join of two edges that are trimmed to a common point.
@@ -54,7 +54,7 @@ int32_t meet_at(const edge_t &first, const edge_t &second, const mat__point_t &p
 
 int32_t prolonged_crossing(const edge_t &last, const edge_t &next, double reach, mat__ip_t &scratch,
                            mat_vec_crossing_t &crossing) {
-    TRY(mat_vec_find_line_inter_impl(&last.e.seg, &next.e.seg, reach, &scratch));
+    TRY(mat_vec_find_line_inter_impl(last.e.seg, next.e.seg, reach, scratch));
     crossing = scratch.num > 0 ? mat_vec_crossing_t(scratch.pt[0]) : std::nullopt;
     return 0;
 }
@@ -225,31 +225,22 @@ int32_t join_by_tangents(const mat_vec_offset_t &offset, const edge_t &last, con
 }
 
 int32_t join_at_touch(const edge_t &last, const edge_t &next, int32_t shortest, mat_vec_join_t &join) {
-    mat__point_t point;
+    mat_vec_crossing_t point;
     if (is_arc(last) && is_arc(next)) {
         mat__point_t on_next, on_last;
         int32_t from_next, from_last;
         TRY(mat__dist_pt2curve(&end_of(last), &next.e.curve, &on_next, &from_next));
         TRY(mat__dist_pt2curve(&start_of(next), &last.e.curve, &on_last, &from_last));
-        join.connected = std::max(from_next, from_last) <= MAT_VEC_JOINT_TOL;
-        point = int_midpoint(on_next, on_last);
+        if (std::max(from_next, from_last) <= MAT_VEC_JOINT_TOL) point = int_midpoint(on_next, on_last);
     } else {
-        uint8_t found;
-        TRY(mat_trans_seg_curve_tangent_point(is_seg(last) ? &last : &next, is_seg(last) ? &next : &last, &point,
-                                              &found));
-        join.connected = found;
+        const edge_t &seg = is_seg(last) ? last : next, &arc = is_seg(last) ? next : last;
+        TRY(mat_trans_seg_curve_tangent_point(seg.e.seg, arc.e.curve, point));
     }
-    return join.connected ? meet_at(last, next, point, shortest, join) : 0;
+    join.connected = point.has_value();
+    return point ? meet_at(last, next, *point, shortest, join) : 0;
 }
 
 }  // namespace
-
-int32_t mat_vec_bridge_or_seg(const edge_t &from, const edge_t &to, edge_t &bridge) {
-    int32_t count;
-    TRY(mat_vec_bridge_edges(&from, &to, &bridge, &count));
-    if (count == 0) bridge = seg_rec(end_of(from), start_of(to));
-    return 0;
-}
 
 int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const edge_t> line, const edge_t &new_edge,
                            bool forward, mat_vec_join_t &join) {
@@ -272,5 +263,5 @@ int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const edge_
     join.second = new_edge;
     join.connected = true;
     join.replaces_last = false;
-    return mat_vec_bridge_or_seg(last, new_edge, join.first);
+    return mat_vec_bridge_edges(last, new_edge, join.first);
 }

@@ -36,11 +36,11 @@ inline double mat_vec_edge_length(const mat__cont_rec_t &edge) {
 
 // These move one end of an edge to a point. An arc gets a fitting centre, or becomes a segment when it is too short.
 inline int32_t trim_start(mat__cont_rec_t &edge, const mat__point_t &to, int32_t shortest) {
-    return mat_vec_trim_edge_impl(&edge, &to, 1, shortest, &edge);
+    return mat_vec_trim_edge_impl(edge, to, true, shortest, edge);
 }
 
 inline int32_t trim_end(mat__cont_rec_t &edge, const mat__point_t &to, int32_t shortest) {
-    return mat_vec_trim_edge_impl(&edge, &to, 0, shortest, &edge);
+    return mat_vec_trim_edge_impl(edge, to, false, shortest, edge);
 }
 
 // The unit direction of travel at the start or the end of an edge. The result is false for an edge that has none.

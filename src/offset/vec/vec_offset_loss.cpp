@@ -55,7 +55,7 @@ int32_t sample_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop
         mat__cont_rec_t moved = {};
         mat__point_t sample;
         if (size_of_edge(edge) < MAT_VEC_JOINT_TOL) continue;
-        TRY(mat_vec_offset_edge_impl(&edge, depth, offset.tol.shortest, &moved));
+        TRY(mat_vec_offset_edge_impl(edge, depth, offset.tol.shortest, moved));
         TRY(middle_of(moved, sample));
 
         bool is_clear;

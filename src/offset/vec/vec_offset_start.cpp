@@ -22,7 +22,7 @@ struct boxed_edge_t {
     }
     int32_t set_to_offset_of(const edge_t &source, const mat_vec_offset_t &offset) {
         edge_t moved = {};
-        TRY(mat_vec_offset_edge_impl(&source, offset.dist, offset.tol.shortest, &moved));
+        TRY(mat_vec_offset_edge_impl(source, offset.dist, offset.tol.shortest, moved));
         return set(moved);
     }
     bool is_tiny(const mat_vec_tol_t &tol) const { return larger_side(box) < tol.shortest; }
@@ -217,7 +217,7 @@ int32_t mat_vec_offset_line_start(mat_vec_offset_t &offset, int32_t start) {
     mat_vec_join_t join;
     for (const edge_t &edge : edges_of(offset.poly.cont)) {
         edge_t moved = {};
-        TRY(mat_vec_offset_edge_impl(&edge, offset.dist, offset.tol.shortest, &moved));
+        TRY(mat_vec_offset_edge_impl(edge, offset.dist, offset.tol.shortest, moved));
         TRY(mat_vec_join_edges(offset, {&seed.moved, 1}, moved, true, join));
         if (join.connected) break;
     }

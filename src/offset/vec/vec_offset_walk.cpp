@@ -144,7 +144,7 @@ int32_t mat_vec_seg_between_arcs(const edge_t &seg, const edge_t &arc, const edg
         TRY(mat__query_pt_in_curve(&end, &arc.e.curve, &in_sector));
         if (in_sector != 1) return 0;
         edge_t moved = {};
-        TRY(mat_vec_offset_edge_impl(&arc, d, shortest, &moved));
+        TRY(mat_vec_offset_edge_impl(arc, d, shortest, moved));
         if (mat_vec_edge_length(moved) < shortest) return 0;
     }
     is_between = true;
@@ -176,7 +176,7 @@ int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, edge_t new_edge, bool
 
 int32_t mat_vec_offset_line_add_edge(mat_vec_offset_t &offset, const edge_t &edge, bool is_last) {
     edge_t new_edge = {};
-    TRY(mat_vec_offset_edge_impl(&edge, offset.dist, offset.tol.shortest, &new_edge));
+    TRY(mat_vec_offset_edge_impl(edge, offset.dist, offset.tol.shortest, new_edge));
     if (offset.line.empty()) return offset.line.append(new_edge, offset.tol.shortest);
     if (offset.tol.skips_short_edges && size_of_edge(new_edge) < offset.tol.shortest)
         return absorb_short_edge(offset, new_edge, is_last);

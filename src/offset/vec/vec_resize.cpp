@@ -292,7 +292,7 @@ void mat_vec_debug_callback(const mat__vec_offset_line_t &line) {
     if (!IS_PTR(debug_env.callback) || debug_env.id < 0) return;
     mat_vector<mat__shape_t> shapes(line.size());
     for (size_t i = 0; i < line.size(); ++i)
-        mat_vec_edge2wide_shape(&line[i], DEBUG_HALF_WIDTH, &shapes[i]);
+        shapes[i] = mat_vec_edge2wide_shape(line[i], DEBUG_HALF_WIDTH);
     debug_env.callback(debug_env.id, shapes.data(), static_cast<int32_t>(shapes.size()));
 }
 

@@ -65,7 +65,7 @@ int32_t mat_vec_add_split_arc(const mat__curve_t &arc, const points_t &points, i
     for (size_t i = 0; i <= points.size(); ++i) {
         pieces.push_back(
             curve_rec(i == 0 ? arc.ps : points[i - 1], i == points.size() ? arc.pe : points[i], arc.pc, arc.flags.cw));
-        TRY(mat_vec_fix_curve_edge(&pieces.back(), shortest));
+        TRY(mat_vec_fix_curve_edge(pieces.back(), shortest));
     }
     return 0;
 }
