@@ -31,27 +31,45 @@ struct mat__dipoly_t {
     const mat__cont_rec_t *poly;
 };
 
+inline bool is_arc(const mat__dedge_t &edge) {
+    return edge.type == MAT_SHAPE_CURVE;
+}
+
+// The arc of an edge that is one.
+inline const mat__dcurve_t &arc_of(const mat__dedge_t &edge) {
+    return reinterpret_cast<const mat__dcurve_t &>(edge.ps);
+}
+
 // Makes the copy, which refers to the polygon. An all-zero record is an empty one; freeing leaves it so.
-int32_t mat_dipoly_init(mat__dipoly_t *dpoly);
-int32_t mat_dipoly_build(mat__dipoly_t *dpoly, const mat__cont_rec_t *poly);
-int32_t mat_dipoly_free(mat__dipoly_t *dpoly);
+void mat_dipoly_init(mat__dipoly_t &dpoly);
+int32_t mat_dipoly_build(mat__dipoly_t &dpoly, const mat__cont_rec_t *poly);
+int32_t mat_dipoly_free(mat__dipoly_t &dpoly);
 
-// Searches of the index, which leave what they find in `cand`: edges near a box, and edges in a box of cells.
-int32_t mat_dipoly_find_edge(mat__dipoly_t *dpoly, const mat__limits_t *lim);
-int32_t mat_dipoly_find_box(mat__dipoly_t *dpoly, const mat_cells_t &cells);
+// ---- Searches of the index ----
 
-// Lists the edges near one that come after it. Removing takes an edge out of the index.
-int32_t mat_dipoly_find_after(mat__dipoly_t *dpoly, int32_t cur, vez__sort_ind_list_t *resp);
-int32_t mat_dipoly_remove_edge(mat__dipoly_t *dpoly, int32_t i);
+// These leave what they find in `cand`: the edges that share a cell with a box, or lie in given cells. Without an index
+// they find nothing.
+int32_t mat_dipoly_find_edge(mat__dipoly_t &dpoly, const mat__limits_t &box);
+int32_t mat_dipoly_find_box(mat__dipoly_t &dpoly, const mat_cells_t &cells);
 
-int32_t mat_dipoly_edge2shape(const mat__dedge_t *edge, mat__shape_t *shape);
-int32_t mat_dipoly_int_edges(const mat__dedge_t &a, const mat__dedge_t &b, mat__ip_t *ip);
+// Lists the edges near edge `cur` that come after it in the polygon.
+int32_t mat_dipoly_find_after(mat__dipoly_t &dpoly, int32_t cur, vez__sort_ind_list_t &found);
+
+// Takes an edge out of the index; it stays in the polygon.
+int32_t mat_dipoly_remove_edge(mat__dipoly_t &dpoly, int32_t i);
+
+// ---- Edges ----
+
+mat__shape_t mat_dipoly_edge2shape(const mat__dedge_t &edge);
+int32_t mat_dipoly_int_edges(const mat__dedge_t &a, const mat__dedge_t &b, mat__ip_t &ip);
 
 // Whether a point is the end of an edge, as far as searches for crossings are concerned.
 bool mat_dipoly_is_end(const mat__dedge_t &edge, const mat__dpoint_t &p);
 
+// ---- Crossings ----
+
 // Finds the points where the polygon crosses itself, or the first of them.
-int32_t mat_dipoly_self_int(const mat__dipoly_t &dpoly, bool first_only, mat__ip_t *ip);
+int32_t mat_dipoly_self_int(const mat__dipoly_t &dpoly, bool first_only, mat__ip_t &ip);
 
 // The same for callers that need no copy in doubles of their own.
-int32_t mat_dipoly_crossings_of(const mat__cont_rec_t *poly, bool first_only, mat__ip_t *ip);
+int32_t mat_dipoly_crossings_of(const mat__cont_rec_t *poly, bool first_only, mat__ip_t &ip);

@@ -74,7 +74,7 @@ TEST(dipoly, finds_what_all_pairs_give) {
         ASSERT_EQ(mat_poly_from_edges(edges.data(), int32_t(edges.size()), &poly), 0);
 
         mat__dipoly_t dpoly = {};
-        ASSERT_EQ(mat_dipoly_build(&dpoly, poly), 0);
+        ASSERT_EQ(mat_dipoly_build(dpoly, poly), 0);
         mat__ip_t met = {};
         mat__int_construct(&met, 10);
         // Neighbours meet in the vertex between them, which may be edges shorter than 10 units in all.
@@ -87,7 +87,7 @@ TEST(dipoly, finds_what_all_pairs_give) {
         points_t expected;
         for (int32_t i = 0; i < dpoly.nedge; ++i) {
             for (int32_t j = i + 1; j < dpoly.nedge; ++j) {
-                ASSERT_EQ(mat_dipoly_int_edges(dpoly.edge[i], dpoly.edge[j], &met), 0);
+                ASSERT_EQ(mat_dipoly_int_edges(dpoly.edge[i], dpoly.edge[j], met), 0);
                 for (int32_t k = 0; k < met.num; ++k) {
                     const bool is_vertex = (follows(i, j) && mat_dipoly_is_end(dpoly.edge[i], met.dpt[k])) ||
                                            (follows(j, i) && mat_dipoly_is_end(dpoly.edge[j], met.dpt[k]));
@@ -96,7 +96,7 @@ TEST(dipoly, finds_what_all_pairs_give) {
             }
         }
         mat__int_destruct(&met);
-        mat_dipoly_free(&dpoly);
+        mat_dipoly_free(dpoly);
         ASSERT_EQ(crossings_of(poly), expected) << test::text_of(poly);
     }
 }

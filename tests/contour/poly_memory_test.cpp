@@ -100,8 +100,8 @@ TEST(poly_memory, every_operation) {
         {"dipoly",
          [](mat_cont_holder &p) {
              mat__dipoly_t dpoly = {};
-             const int32_t status = mat_dipoly_build(&dpoly, p);
-             mat_dipoly_free(&dpoly);
+             const int32_t status = mat_dipoly_build(dpoly, p);
+             mat_dipoly_free(dpoly);
              return status;
          }},
         {"fix_poly_with_illegal_segments",

@@ -76,7 +76,7 @@ private:
 
         mat__dist_t gap;
         TRY(mat_sliver_measure(edge1, edge2, param.width, gap));
-        const int32_t rounding = 1 + (edge1.type == MAT_SHAPE_CURVE) + (edge2.type == MAT_SHAPE_CURVE);
+        const int32_t rounding = 1 + is_arc(edge1) + is_arc(edge2);
         if (gap.dist <= rounding || gap.dist > param.width) return 0;
 
         const mat__sliver_perim_t perim = {&poly,  &edge1, &edge2, std::min(forward, backward), forward <= backward,

@@ -21,7 +21,7 @@ using mat_sliver_gaps_t = mat_vector<mat__dist_t>;
 
 struct mat_sliver_poly_t : mat__dipoly_t, mat_no_copy {
     mat_sliver_poly_t() : mat__dipoly_t() {}
-    ~mat_sliver_poly_t() { mat_dipoly_free(this); }
+    ~mat_sliver_poly_t() { mat_dipoly_free(*this); }
 
     // The edges whose boxes meet a box, ascending.
     int32_t find_edges(const mat__limits_t &box, mat_vector<int32_t> &found);

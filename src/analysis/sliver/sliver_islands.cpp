@@ -16,7 +16,7 @@ int32_t build_island(mat__cont_rec_t *cont, int32_t number, mat__dicont_t &islan
     island.polys = mat_vector<mat_sliver_poly_t>(n);
     if (n > 1) TRY(island.table.create(n));
     for (int32_t i = 0; i < n; ++i) {
-        TRY(mat_dipoly_build(&island.polys[i], polys[i]));
+        TRY(mat_dipoly_build(island.polys[i], polys[i]));
         if (n > 1) TRY(island.table.enter(cells_of(box_of(polys[i])), i));
     }
     return 0;
@@ -47,7 +47,7 @@ int32_t approach(const mat__dedge_t &edge, mat_sliver_poly_t &other, int32_t wid
 
 int32_t mat_sliver_poly_t::find_edges(const mat__limits_t &box, mat_vector<int32_t> &found) {
     if (index_id) {
-        TRY(mat_dipoly_find_edge(this, &box));
+        TRY(mat_dipoly_find_edge(*this, box));
         found.assign(cand.ind, cand.ind + cand.num);
     } else {
         all_below(nedge, found);
@@ -77,9 +77,7 @@ int32_t mat_sliver_preprocess(mat__cont_rec_t **cont_p, mat_sliver_islands_t &is
 }
 
 int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2, int32_t bound, mat__dist_t &gap) {
-    mat__shape_t shape1, shape2;
-    TRY(mat_dipoly_edge2shape(&edge1, &shape1));
-    TRY(mat_dipoly_edge2shape(&edge2, &shape2));
+    const mat__shape_t shape1 = mat_dipoly_edge2shape(edge1), shape2 = mat_dipoly_edge2shape(edge2);
     gap = {};
     gap.dist = bound;
     return mat__dist(&shape1, &shape2, &gap, DIST_MODE_BOUNDED);

@@ -38,14 +38,6 @@ enum class parallel_t {
     NEARLY
 };
 
-bool is_arc(const mat__dedge_t &edge) {
-    return edge.type == MAT_SHAPE_CURVE;
-}
-
-mat__dcurve_t arc_of(const mat__dedge_t &edge) {
-    return {edge.ps, edge.pe, edge.u.arc.pc, edge.u.arc.flags};
-}
-
 mat__dseg_t prolonged(const mat__seg_t &seg, double by) {
     const mat__dpoint_t step = between(seg.ps, seg.pe) * (by / point_dist(seg.ps, seg.pe));
     return {to_dpoint(seg.ps) - step, to_dpoint(seg.pe) + step};
@@ -58,15 +50,12 @@ int32_t intersect(const mat__dseg_t &seg, const mat__dedge_t &edge, mat__ip_t *&
         const mat__dseg_t other = {edge.ps, edge.pe};
         return mat_int_dseg2dseg_rounded(seg, other, *ip, 0);
     }
-    const mat__dcurve_t arc = arc_of(edge);
-    return mat_int_dseg2dcurve(seg, arc, *ip, 0);
+    return mat_int_dseg2dcurve(seg, arc_of(edge), *ip, 0);
 }
 
 int32_t closest_point(const mat__dedge_t &edge, const mat__dpoint_t &p, mat__point_t &closest, int32_t &dist) {
-    mat__shape_t shape;
-    const mat__shape_t point = shape_of(round_point(p));
+    const mat__shape_t point = shape_of(round_point(p)), shape = mat_dipoly_edge2shape(edge);
     mat__dist_t found = {};
-    TRY(mat_dipoly_edge2shape(&edge, &shape));
     TRY(mat__dist(&point, &shape, &found, DIST_MODE_FULL));
     closest = found.pe;
     dist = found.dist;
@@ -157,7 +146,7 @@ int32_t middle_of_arcs(const mat__dedge_t *const (&edges)[2], mat__seg_t &middle
     const double mean = reference + sum / 4;
     const mat__dpoint_t direction = {std::cos(mean), std::sin(mean)};
     for (int32_t i = 0; i < 2; ++i) {
-        const mat__dcurve_t arc = arc_of(*edges[i]);
+        const mat__dcurve_t &arc = arc_of(*edges[i]);
         mat__ip_t *ip;
         TRY(intersect({arc.pc, arc.pc + direction * (radius_of(arc) + BEYOND)}, *edges[i], ip));
         if (ip->num != 1) return 0;
@@ -204,7 +193,7 @@ int32_t mat_sliver_edge_shadow(const mat__seg_t &seg, const mat__dedge_t &edge, 
     if (same_point(seg.ps, seg.pe)) return 0;
     mat_vector<mat__dpoint_t> points = {edge.ps, edge.pe};
     if (is_arc(edge)) {
-        const mat__dcurve_t arc = arc_of(edge);
+        const mat__dcurve_t &arc = arc_of(edge);
         for (const mat__dpoint_t axis : {mat__dpoint_t{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
             const mat__dpoint_t extreme = arc.pc + axis * radius_of(arc);
             int32_t on_arc;

@@ -11,7 +11,7 @@ int32_t mat__poly_si(mat__cont_rec_t *poly, uint8_t first_only, mat__point_t **p
     static mat_ip_static kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
-    TRY(mat_dipoly_crossings_of(poly, first_only, ip));
+    TRY(mat_dipoly_crossings_of(poly, first_only, *ip));
     if (IS_PTR(points)) {
         *points = nullptr;
         if (ip->num > 0) {

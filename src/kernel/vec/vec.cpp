@@ -206,14 +206,10 @@ int32_t mat__vec_bulge(const mat__point_t *p1, const mat__point_t *p2, const mat
                        double *bulge_p) {
     CHECK(IS_PTR(p1) && IS_PTR(p2) && IS_PTR(pc));
     CHECK(IS_PTR(bulge_p));
-    // clang-format off
     CHECK(dir == 1 || dir ==-1);
-    // clang-format on
     const double r1 = point_dist(*pc, *p1) + 0.5;
     const double r2 = point_dist(*pc, *p2) + 0.5;
-    // clang-format off
     CHECK(SIZE_OF(r1-r2) < 10);
-    // clang-format on
 
     const mat__dpoint_t mid = {(static_cast<double>(p1->x) + p2->x) / 2, (static_cast<double>(p1->y) + p2->y) / 2};
     const double to_chord = point_dist(mid, to_dpoint(*pc));

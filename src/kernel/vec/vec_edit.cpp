@@ -71,14 +71,10 @@ int32_t mat__vec_offset_curve(const mat__curve_t *curve, double dist, uint8_t, m
     const double radius = std::max(flags.cw ? len + dist : len - dist, 0.0);
     const double xs = arc.pc.x + (arc.ps.x - arc.pc.x) * radius / len;
     const double ys = arc.pc.y + (arc.ps.y - arc.pc.y) * radius / len;
-    // clang-format off
     CHECK((SIZE_OF(xs)< 0x7fffffff)&&(SIZE_OF(ys) < 0x7fffffff));
-    // clang-format on
     const double xe = arc.pc.x + (arc.pe.x - arc.pc.x) * radius / len;
     const double ye = arc.pc.y + (arc.pe.y - arc.pc.y) * radius / len;
-    // clang-format off
     CHECK((SIZE_OF(xe)< 0x7fffffff)&&(SIZE_OF(ye) < 0x7fffffff));
-    // clang-format on
 
     mat__curve_t moved = {{round_i32(xs), round_i32(ys)}, {round_i32(xe), round_i32(ye)}, curve->pc, flags};
     TRY(mat_vec_recentre_curve(moved));
