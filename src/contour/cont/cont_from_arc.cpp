@@ -16,11 +16,12 @@
 
 namespace {
 
-constexpr int32_t SHORT_CHORD = 500;      // ends closer than this are one place
-constexpr double MIN_HOLE_RADIUS = 10.0;  // a ring's hole is kept when its radius is above this
-constexpr int32_t THIN = 100;             // rounding moves the sides of a stroke by up to this
-constexpr double MIN_INNER_RADIUS = 4.0;  // an inner arc of a smaller radius is straight: its ends are too rough
-constexpr double NO_HOLE = 400.0;         // a hole whose box has this area is none
+constexpr int32_t SHORT_CHORD = 500;      // units; ends closer than this are one place
+constexpr double MIN_HOLE_RADIUS = 10.0;  // units; a ring keeps its hole when that has a larger radius
+constexpr int32_t THIN = 100;             // units; rounding moves the sides of a stroke by up to this
+constexpr double MIN_INNER_RADIUS =
+    4.0;                           // units; a smaller inner arc is replaced by a segment, because rounding spoils it
+constexpr double NO_HOLE = 400.0;  // square units; a hole whose box is no larger is left out
 
 bool is_short(double dx, double dy) {
     return std::fabs(dx) < SHORT_CHORD && std::fabs(dy) < SHORT_CHORD;
@@ -248,6 +249,7 @@ int32_t sides_and_caps(const mat__arc_t &cw_arc, const mat__curve_t &c1, const m
     CHECK(IS_ISLAND(poly));
     return 0;
 }
+
 int32_t outline_of_arc(const mat__arc_t &arc, bool has_two_radii, mat_cont_holder &made) {
     mat__arc_t cw_arc = arc;
     if (!arc.flags.cw) {

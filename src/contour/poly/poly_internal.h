@@ -106,6 +106,7 @@ int32_t mat_poly_gui_add_arc(mat_poly_gui_t &gui, const mat__curve_t &arc);
 
 // ---- Transforms ----
 
+// Shrink a polygon by 10 units, and by -dist units in one attempt that keeps nearly collinear vertices.
 int32_t mat_poly_shrink_10(mat__cont_rec_t *poly, mat__cont_rec_t **out_poly_p);
 int32_t mat_poly_shrink_nosimp(mat__cont_rec_t *poly, int32_t dist, mat__cont_rec_t **out_poly_p);
 

@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr double SHORT_SEG = 500;
-constexpr double SHORT_ARC = 300;
-constexpr double RUN_HEAD = 100;        // a run of segments starts at one at least this long
+constexpr double SHORT_SEG = 500;       // units in x and in y; a smaller segment counts as short
+constexpr double SHORT_ARC = 300;       // the same for an arc
+constexpr double RUN_HEAD = 100;        // units; a run of segments starts at one at least this long
 constexpr double SAME_DIR = 0.0001;     // radians
 constexpr int32_t MIN_DEVIATION = 200;  // units by which the joints of merged segments may always lie off their chord
 constexpr int32_t MIN_ARC_TOL = 500;    // units; with a smaller tolerance no arcs are fitted

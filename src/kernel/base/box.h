@@ -77,6 +77,14 @@ inline int64_t height_of(const mat__limits_t &box) {
     return int64_t{box.y_max} - box.y_min;
 }
 
+// The squared distance between two boxes, 0 where they meet.
+inline double squared_gap(const mat__limits_t &a, const mat__limits_t &b) {
+    const int64_t dx = std::max(int64_t{a.x_min} - b.x_max, int64_t{b.x_min} - a.x_max);
+    const int64_t dy = std::max(int64_t{a.y_min} - b.y_max, int64_t{b.y_min} - a.y_max);
+    const double gap_x = dx > 0 ? static_cast<double>(dx) : 0, gap_y = dy > 0 ? static_cast<double>(dy) : 0;
+    return gap_x * gap_x + gap_y * gap_y;
+}
+
 inline int64_t smaller_side(const mat__limits_t &box) {
     return std::min(width_of(box), height_of(box));
 }

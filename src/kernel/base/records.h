@@ -161,6 +161,10 @@ inline mat__dcurve_t to_dcurve(const mat__curve_t &c) {
     return {to_dpoint(c.ps), to_dpoint(c.pe), to_dpoint(c.pc), {c.flags.cw, 0, 0}};
 }
 
+inline mat__seg_t round_seg(const mat__dseg_t &s) {
+    return {round_point(s.ps), round_point(s.pe)};
+}
+
 inline mat__curve_t round_curve(const mat__dcurve_t &c) {
     return {round_point(c.ps), round_point(c.pe), round_point(c.pc), {c.flags.cw, 0, 0}};
 }

@@ -205,8 +205,7 @@ int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *shape2, int
     return 0;
 }
 
-// ---- Clearances: a distance of 0 or less needs no closest points, so that of the middles less the radii is enough
-// ----
+// ---- Clearances ----
 
 namespace {
 
@@ -241,6 +240,7 @@ std::optional<round_stroke_t> round_stroke_of(const mat__shape_t &shape) {
     return {};
 }
 
+// The distance of the centre lines less the radii. That is enough here, since strokes that overlap need no closest points.
 int32_t clearance_of_strokes(const round_stroke_t &stroke1, const round_stroke_t &stroke2, int32_t mode,
                              int64_t &clearance) {
     mat__dist_t d = MAT_DIST_NOTHING;
@@ -261,13 +261,8 @@ int32_t box_gap(const mat__shape_t &shape1, const mat__shape_t &shape2, int32_t 
     mat__limits_t a, b;
     TRY(mat__trans_shape_limits(&shape1, &a));
     TRY(mat__trans_shape_limits(&shape2, &b));
-    if (a.x_min > a.x_max || b.x_min > b.x_max) {
-        gap = MAT_FAR;
-        return 0;
-    }
-    const double dx = std::max({0.0, double{1} * a.x_min - b.x_max, double{1} * b.x_min - a.x_max});
-    const double dy = std::max({0.0, double{1} * a.y_min - b.y_max, double{1} * b.y_min - a.y_max});
-    gap = int_len(std::sqrt(dx * dx + dy * dy));
+    const bool is_one_empty = a.x_min > a.x_max || b.x_min > b.x_max;
+    gap = is_one_empty ? MAT_FAR : int_len(std::sqrt(squared_gap(a, b)));
     return 0;
 }
 

@@ -345,12 +345,6 @@ int32_t mat_dist_outline2cont(const mat__outline_t &outline, bool has_area, cons
 
 // ---- Two outlines ----
 
-static double squared_gap(const mat__limits_t &a, const mat__limits_t &b) {
-    const double dx = static_cast<double>(std::max(a.x_min, b.x_min)) - std::min(a.x_max, b.x_max);
-    const double dy = static_cast<double>(std::max(a.y_min, b.y_min)) - std::min(a.y_max, b.y_max);
-    return (dx > 0 ? dx * dx : 0) + (dy > 0 ? dy * dy : 0);
-}
-
 static int32_t measure_pieces(const mat__shape_t &piece1, const mat__shape_t &piece2, mat__dist_t &d) {
     d = MAT_DIST_NOTHING;
     if (piece1.type <= piece2.type) return mat_dist_pair(piece1, piece2, DIST_MODE_FULL, d);

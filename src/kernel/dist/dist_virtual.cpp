@@ -66,14 +66,6 @@ int32_t mat_dist_pt2curve_virt(const mat__point_t &point, const mat__curve_t &cu
 
 // ---- Shapes in doubles ----
 
-mat__seg_t rounded(const mat__dseg_t &seg) {
-    return {round_point(seg.ps), round_point(seg.pe)};
-}
-
-mat__curve_t rounded(const mat__dcurve_t &curve) {
-    return {round_point(curve.ps), round_point(curve.pe), round_point(curve.pc), {curve.flags.cw, 0, 0}};
-}
-
 // Where the caller asks for the points.
 void write_result(const mat__dist_t &d, mat__dpoint_t *on1, mat__dpoint_t *on2, double *dist) {
     if (on1) *on1 = to_dpoint(d.ps);
@@ -144,13 +136,13 @@ int32_t mat__dist_pt2shape_virt(const mat__point_t *pt, const mat__shape_t *shap
 }
 
 int32_t mat_dist_dpt2dseg(const mat__dpoint_t *point, const mat__dseg_t *seg, mat__dpoint_t *on_seg, double *dist) {
-    write_result(mat_dist_pt2seg_impl(round_point(*point), rounded(*seg)), nullptr, on_seg, dist);
+    write_result(mat_dist_pt2seg_impl(round_point(*point), round_seg(*seg)), nullptr, on_seg, dist);
     return 0;
 }
 
 int32_t mat_dist_dpt2dcurve(const mat__dpoint_t *point, const mat__dcurve_t *curve, mat__dpoint_t *on_curve,
                             double *dist) {
-    write_result(mat_dist_pt2curve_impl(round_point(*point), rounded(*curve)), nullptr, on_curve, dist);
+    write_result(mat_dist_pt2curve_impl(round_point(*point), round_curve(*curve)), nullptr, on_curve, dist);
     return 0;
 }
 
@@ -158,7 +150,7 @@ int32_t mat_dist_dseg2dseg(const mat__dseg_t *seg1, const mat__dseg_t *seg2, mat
                            double *dist) {
     mat__dist_t d = MAT_DIST_NOTHING;
     TRY(mat_dist_init_statics());
-    TRY(mat_dist_seg2seg(rounded(*seg1), rounded(*seg2), DIST_MODE_FULL, d));
+    TRY(mat_dist_seg2seg(round_seg(*seg1), round_seg(*seg2), DIST_MODE_FULL, d));
     write_result(d, on1, on2, dist);
     return 0;
 }
@@ -167,7 +159,7 @@ int32_t mat_dist_dseg2dcurve(const mat__dseg_t *seg, const mat__dcurve_t *curve,
                              double *dist) {
     mat__dist_t d = MAT_DIST_NOTHING;
     TRY(mat_dist_init_statics());
-    TRY(mat_dist_seg2curve(rounded(*seg), rounded(*curve), DIST_MODE_FULL, d));
+    TRY(mat_dist_seg2curve(round_seg(*seg), round_curve(*curve), DIST_MODE_FULL, d));
     write_result(d, on1, on2, dist);
     return 0;
 }
@@ -176,7 +168,7 @@ int32_t mat_dist_dcurve2dcurve(const mat__dcurve_t *curve1, const mat__dcurve_t 
                                mat__dpoint_t *on2, double *dist) {
     mat__dist_t d = MAT_DIST_NOTHING;
     TRY(mat_dist_init_statics());
-    TRY(mat_dist_curve2curve(rounded(*curve1), rounded(*curve2), DIST_MODE_FULL, d));
+    TRY(mat_dist_curve2curve(round_curve(*curve1), round_curve(*curve2), DIST_MODE_FULL, d));
     write_result(d, on1, on2, dist);
     return 0;
 }

@@ -193,8 +193,8 @@ int32_t mat__int_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip
 }
 
 int32_t mat_int_dseg2dseg_rounded(const mat__dseg_t &dseg1, const mat__dseg_t &dseg2, mat__ip_t &ip, int32_t append) {
-    const mat__seg_t seg1 = {round_point(dseg1.ps), round_point(dseg1.pe)};
-    const mat__seg_t seg2 = {round_point(dseg2.ps), round_point(dseg2.pe)};
+    const mat__seg_t seg1 = round_seg(dseg1);
+    const mat__seg_t seg2 = round_seg(dseg2);
     TRY(mat__int_seg2seg(&seg1, &seg2, &ip, append));
     return 0;
 }

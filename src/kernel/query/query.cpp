@@ -288,15 +288,6 @@ struct node_t {
     bool settled = false;
 };
 
-// The distance between two boxes; 0 when they intersect.
-double box_gap(const mat__limits_t &a, const mat__limits_t &b) {
-    const double dx =
-        std::max(0.0, std::max(static_cast<double>(a.x_min) - b.x_max, static_cast<double>(b.x_min) - a.x_max));
-    const double dy =
-        std::max(0.0, std::max(static_cast<double>(a.y_min) - b.y_max, static_cast<double>(b.y_min) - a.y_max));
-    return std::sqrt(dx * dx + dy * dy);
-}
-
 // The unsettled node that is reached by the shortest chain, or -1.
 int32_t next_node(const mat_vector<node_t> &nodes) {
     int32_t next = -1;
@@ -311,7 +302,7 @@ int32_t find_chains(const mat__shape_t *shapes, int32_t bound, mat_vector<node_t
     for (int32_t at; (at = next_node(nodes)) >= 0; nodes[at].settled = true) {
         for (size_t j = 0; j < nodes.size(); ++j) {
             if (nodes[j].settled || static_cast<int32_t>(j) == at) continue;
-            const double gap = box_gap(nodes[at].box, nodes[j].box);
+            const double gap = std::sqrt(squared_gap(nodes[at].box, nodes[j].box));
             if (gap > 0 && gap >= bound + 2.0) continue;  // boxes are rounded
             mat__dist_t joint = {};
             joint.dist = bound;

@@ -20,6 +20,11 @@ namespace {
 
 constexpr double SINE_SWEEP = MAT_PI / 8;     // as much of an arc as the sine query looks at
 constexpr double CLOSING_SWEEP = MAT_PI / 2;  // the same for the closing segment
+
+// How a side and an arc are closed.
+constexpr int32_t MIN_OFFSET = 1001;   // units; the arc is sought this far beside the side or farther
+constexpr double MIN_CLOSING = 1.2;    // widths; a closing segment this long can move toward the corner
+constexpr double REFINING_STEPS = 11;  // in which it would reach the corner
 constexpr int32_t MAX_REFINEMENTS = 10;
 
 // Two shapes at their corner.
@@ -208,7 +213,7 @@ int32_t close_seg_and_arc(const mat__seg_t &s, const mat__curve_t &c, double cos
     int32_t off = trunc_i32(std::min<double>(w, r));
     mat__dist_t dist;
     TRY(nearest_on_seg(c.pc, carrier, dist));
-    if (dist.dist >= 1001 && dist.dist < off && cosine > 0) off = dist.dist;
+    if (dist.dist >= MIN_OFFSET && dist.dist < off && cosine > 0) off = dist.dist;
 
     mat__curve_t near_corner = reversed(c);
     mat_query_curve_tail(near_corner);
@@ -221,7 +226,8 @@ int32_t close_seg_and_arc(const mat__seg_t &s, const mat__curve_t &c, double cos
     const double side_len = point_dist(s.ps, s.pe);
     if (side_len > from_corner) {
         TRY(toward(s.pe, s.ps, from_corner, false, closing.pe));
-        TRY(mat_query_close_tri_refine(s, c, trunc_i32(1.2 * w), trunc_i32(from_corner / 11.0), closing));
+        TRY(mat_query_close_tri_refine(s, c, trunc_i32(MIN_CLOSING * w), trunc_i32(from_corner / REFINING_STEPS),
+                                       closing));
         return 0;
     }
     TRY(nearest_on_seg(closing.ps, carrier, dist));

@@ -327,7 +327,7 @@ int32_t mat__trans_dshape2shape(const mat__dshape_t *dshape, mat__shape_t *shape
         shape->s.line.w = dshape->w;
         [[fallthrough]];
     case MAT_SHAPE_SEG:
-        shape->s.seg = {round_point(dshape->s.seg.ps), round_point(dshape->s.seg.pe)};
+        shape->s.seg = round_seg(dshape->s.seg);
         return 0;
     case MAT_SHAPE_ARC:
         shape->s.arc.w = dshape->w;
