@@ -27,6 +27,10 @@ constexpr uint32_t MAX_EDGES = 50000000;
 // Making them takes as long as some hundred of such searches.
 constexpr uint32_t MAX_PARTS = 500;
 
+// So they are when the edges have fallen into more parts than this on average, as in a tangle of strokes. Thousands of
+// short parts are tested there against everything near them.
+constexpr uint32_t MAX_MEAN_PARTS = 2;
+
 // A round is crowded, and builds a tree of its own, when more than so many edges and more than a third of all are fresh.
 // On real layers the tree costs more than it saves below that share.
 constexpr uint32_t MIN_CROWD = 64, CROWD_DIVISOR = 3;
@@ -334,7 +338,8 @@ void Snapper::split_all() {
     retests_all_parts = false;
     w.snap.split_edges.clear();
     w.snap.splits.clear();
-    if (runs_are_stale) {
+    const bool is_tangle = w.edges.size() / MAX_MEAN_PARTS > w.index.whole_edges;
+    if (runs_are_stale || (is_tangle && !w.snap.fresh_edges.empty())) {
         renew_runs(w);
         runs_are_stale = false;
     }
