@@ -194,6 +194,18 @@ TEST(vec_resize, a_short_edge_keeps_nearly_the_full_distance) {
     }
 }
 
+// The track is 117 units wider than twice the distance. Its first offset comes too near, and is corrected.
+TEST(vec_resize, a_corrected_offset_keeps_a_narrow_rest) {
+    const mat_cont_holder source =
+        test::polygon("-657,8764 10978,18875>12531,17088 14873,17437 17076,16087 17076,16577 19446,16577 19446,14997 "
+                      "17999,14997>16758,14810 16102,13740 13865,15111 2449,5190>896,6977");
+    mat_cont_holder result;
+    ASSERT_EQ(mat__vec_resize_island(source, -2310, &result), 0);
+    ASSERT_TRUE(result);
+    const mat_cont_holder pen = test::pen_offset(source, -2310);
+    EXPECT_LT(area_beyond(pen, result), 0.1 * test::area_of(pen)) << test::picture_of({source, result});
+}
+
 // The sides meet at 2 degrees, too far away for a bevel. The tip gets a square end, without resort to the round pen.
 TEST(vec_resize, a_sharp_tip_is_covered) {
     mat_cont_holder grown;

@@ -64,12 +64,12 @@ int32_t poly_keeps_clear(const edge_t *source, mat_box_tree &tree, const edge_t 
     return 0;
 }
 
-// The strokes are thinner than the distance by the tolerance, and can leave slivers of that width.
-int32_t drop_slivers(mat_cont_holder &cont, int32_t width) {
+// The strokes are thinner than the distance by the tolerance, and can leave slivers of twice that width.
+int32_t drop_slivers(mat_cont_holder &cont) {
     mat_cont_holder visible;
     for (edge_t *poly : polys_of(cont)) {
         uint8_t is_sliver;
-        TRY(mat__poly_invisible(poly, width, &is_sliver));
+        TRY(mat__poly_invisible(poly, CLEANING, &is_sliver));
         if (!is_sliver) TRY(mat__cont_add_phys_cont(poly, &visible));
     }
     cont = std::move(visible);
@@ -139,5 +139,5 @@ int32_t mat_vec_restore_distance(const edge_t *source, double dist, mat_cont_hol
     for (const edge_t *edge : too_near)
         operands.add(stroke_of(*edge, width_of_stroke(clearance)), dist > 0 ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
     TRY(operands.combine(result));
-    return drop_slivers(result, mat_vec_shortest_edge(dist));
+    return drop_slivers(result);
 }
