@@ -62,17 +62,23 @@ struct mat_allocator {
 template <class T>
 using mat_vector = std::vector<T, mat_allocator<T>>;
 
-// Appends to an array that hosts see, growing it by at least `min_growth` entries when it is full. The result is false
-// when there is no memory, and the array is then as it was.
+// Grows an array that hosts see by at least `min_growth` entries when it is full. The result is false when there is no
+// memory, and the array is then as it was.
+template <class T>
+[[nodiscard]] bool reserve_entry(T *&array, int32_t count, int32_t &capacity, int32_t min_growth) {
+    if (count < capacity) return true;
+    const int32_t larger = grown(count, capacity, min_growth);
+    T *moved = larger > count ? mem_resize(array, static_cast<size_t>(larger), "mat/containers", 0) : nullptr;
+    if (!moved) return false;
+    array = moved;
+    capacity = larger;
+    return true;
+}
+
+// Appends to such an array.
 template <class T>
 [[nodiscard]] bool append_to_array(T *&array, int32_t &count, int32_t &capacity, T entry, int32_t min_growth) {
-    if (count >= capacity) {
-        const int32_t larger = grown(count, capacity, min_growth);
-        T *moved = larger > count ? mem_resize(array, static_cast<size_t>(larger), "mat/containers", 0) : nullptr;
-        if (!moved) return false;
-        array = moved;
-        capacity = larger;
-    }
+    if (!reserve_entry(array, count, capacity, min_growth)) return false;
     array[count++] = entry;
     return true;
 }

@@ -19,10 +19,16 @@ constexpr int32_t SHORT_CHORD = 500;   // ends closer than this on both axes are
 constexpr double NEAR_CENTRE = 100.0;  // an inner arc that starts closer to its centre is a segment
 constexpr char NO_MEMORY[] = "((ullong)(_new_buf) > 1000)";  // the log's text when an outline cannot grow
 
-// Appends a primitive. When there is no memory for it, the outline becomes empty.
-template <class Outline, class Shape>
-int32_t add_prim(Outline &outline, const Shape &shape) {
-    if (append_to_array(outline.s, outline.num, outline.alloc, shape, 10)) return 0;
+// Appends a primitive, given by its body. When there is no memory for it, the outline becomes empty.
+//
+// The shape is built in its place in the array: to build and then copy one takes as long as measuring a short distance,
+// since a processor waits before it reads in one piece what was just written in several.
+template <class Outline, class Body>
+int32_t add_prim(Outline &outline, const Body body) {
+    if (reserve_entry(outline.s, outline.num, outline.alloc, 10)) {
+        new (outline.s + outline.num++) auto(shape_of(body));
+        return 0;
+    }
     FREE_ARRAY(outline.s);
     outline = {nullptr, 0, 0, outline.limits};
     FAIL_CHECK(NO_MEMORY, MAT_TRANS_ERR_MEMORY);
@@ -32,7 +38,7 @@ int32_t add_box(const mat__limits_t &box, mat__outline_t &outline) {
     const mat__point_t ll = {box.x_min, box.y_min}, ul = {box.x_min, box.y_max};
     const mat__point_t lr = {box.x_max, box.y_min}, ur = {box.x_max, box.y_max};
     for (const mat__seg_t &side : {mat__seg_t{ll, ul}, {ur, ul}, {ur, lr}, {ll, lr}})
-        TRY(add_prim(outline, shape_of(side)));
+        TRY(add_prim(outline, side));
     outline.limits = box;
     return 0;
 }
@@ -83,8 +89,8 @@ int32_t add_cap_piece(const typename In::point &from, const typename In::point &
     const double vx = double(to.x) - about.x, vy = double(to.y) - about.y;
     const double left = ux * vy - uy * vx;
     const bool runs_backward = (cw ? left >= 0 : left <= 0) && ux * vx + uy * vy > 0;
-    if (runs_backward) return add_prim(outline, shape_of(typename In::seg{from, to}));
-    return add_prim(outline, shape_of(typename In::curve{from, to, about, {cw, 0, 0}}));
+    if (runs_backward) return add_prim(outline, typename In::seg{from, to});
+    return add_prim(outline, typename In::curve{from, to, about, {cw, 0, 0}});
 }
 
 // An arc whose caps overlap, walked clockwise from a to b: the outer arc with the caps up to Q_out, where they cross
@@ -127,13 +133,13 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
         q_in = In::points(ip)[first_out ? 1 : 0];
     }
     const mat__arc_flags_t cw = {1, 0, 0};
-    TRY(add_prim(outline, shape_of(typename In::curve{cap_a.pe, cap_b.ps, arc.pc, cw})));
+    TRY(add_prim(outline, typename In::curve{cap_a.pe, cap_b.ps, arc.pc, cw}));
     TRY(add_cap_piece<In>(cap_b.ps, q_out, b, true, outline));
     TRY(add_cap_piece<In>(q_out, cap_a.pe, a, true, outline));
     const bool has_round_hole =
         std::fabs(double(cap_a.ps.x) - cap_b.pe.x) <= 1 && std::fabs(double(cap_a.ps.y) - cap_b.pe.y) <= 1;
-    if (has_round_hole) return add_prim(outline, shape_of(typename In::curve{cap_a.ps, cap_a.ps, arc.pc, cw}));
-    TRY(add_prim(outline, shape_of(typename In::curve{cap_a.ps, cap_b.pe, arc.pc, cw})));
+    if (has_round_hole) return add_prim(outline, typename In::curve{cap_a.ps, cap_a.ps, arc.pc, cw});
+    TRY(add_prim(outline, typename In::curve{cap_a.ps, cap_b.pe, arc.pc, cw}));
     TRY(add_cap_piece<In>(cap_b.pe, q_in, b, false, outline));
     return add_cap_piece<In>(q_in, cap_a.ps, a, false, outline);
 }
@@ -145,15 +151,15 @@ int32_t add_caps_and_sides(const typename In::curve &arc, double r, const mat_tr
     const double turn = arc.flags.cw ? MAT_PI : -MAT_PI;
     const auto start = In::arc_about(arc.ps, {2 * r, polar.start, turn});
     const auto end = In::arc_about(arc.pe, {2 * r, polar.start + polar.sweep - MAT_PI, turn});
-    TRY(add_prim(outline, shape_of(start)));
-    TRY(add_prim(outline, shape_of(end)));
+    TRY(add_prim(outline, start));
+    TRY(add_prim(outline, end));
     for (const auto &[from, to] : {typename In::seg{start.ps, end.pe}, {start.pe, end.ps}}) {
         if (In::same_place(from, to)) continue;
         const double to_centre = std::fabs(double(from.x) - arc.pc.x) + std::fabs(double(from.y) - arc.pc.y);
         if (to_centre < NEAR_CENTRE) {
-            TRY(add_prim(outline, shape_of(typename In::seg{from, to})));
+            TRY(add_prim(outline, typename In::seg{from, to}));
         } else {
-            TRY(add_prim(outline, shape_of(typename In::curve{from, to, arc.pc, {arc.flags.cw, 0, 0}})));
+            TRY(add_prim(outline, typename In::curve{from, to, arc.pc, {arc.flags.cw, 0, 0}}));
         }
     }
     return 0;
@@ -273,18 +279,18 @@ int32_t mat__trans_outline(mat__outline_t *o, const mat__trans_t *trans) {
 int32_t mat_trans_point_outline(const mat__point_t &point, mat__outline_t &outline) {
     outline.num = 0;
     outline.limits = box_around(point);
-    return add_prim(outline, shape_of(point));
+    return add_prim(outline, point);
 }
 
 int32_t mat_trans_seg_outline(const mat__seg_t &seg, mat__outline_t &outline) {
     outline.num = 0;
     outline.limits = box_of(seg.ps, seg.pe);
-    return add_prim(outline, shape_of(seg));
+    return add_prim(outline, seg);
 }
 
 int32_t mat_trans_curve_outline(const mat__curve_t &curve, mat__outline_t &outline) {
     outline.num = 0;
-    TRY(add_prim(outline, shape_of(curve)));
+    TRY(add_prim(outline, curve));
     return mat__trans_curve_limits(&curve, &outline.limits);
 }
 
@@ -293,7 +299,7 @@ int32_t mat_trans_circle_outline(const mat__circle_t &circle, mat__outline_t &ou
 
     outline.num = 0;
     outline.limits = box_around(circle.pc, circle.r);
-    return add_prim(outline, shape_of(circle));
+    return add_prim(outline, circle);
 }
 
 int32_t mat_trans_rect_outline(const mat__rect_t &rect, mat__outline_t &outline) {
@@ -322,7 +328,7 @@ int32_t square_line_outline(const mat__line_t &line, mat__outline_t &outline) {
     const mat_cont_holder poly(shape.s.cont);
     for (const mat__cont_rec_t &edge : edges_of(poly.cont)) {
         CHECK_AS(is_seg(edge), "((edge)->flags.type) == 3");
-        TRY(add_prim(outline, shape_of(edge.e.seg)));
+        TRY(add_prim(outline, edge.e.seg));
     }
     outline.limits = box_of(poly.cont);
     return 0;
@@ -333,10 +339,10 @@ int32_t slanted_line_outline(const mat__line_t &line, mat__outline_t &outline) {
     const double ang = std::atan2(double(ps.y) - pe.y, double(ps.x) - pe.x) + MAT_PI / 2;
     const mat__curve_t start = in_ints_t::arc_about(ps, {2.0 * line.w.r, ang, -MAT_PI});
     const mat__curve_t end = in_ints_t::arc_about(pe, {2.0 * line.w.r, ang, MAT_PI});
-    TRY(add_prim(outline, shape_of(start)));
-    TRY(add_prim(outline, shape_of(end)));
-    TRY(add_prim(outline, shape_of(mat__seg_t{start.ps, end.ps})));
-    return add_prim(outline, shape_of(mat__seg_t{start.pe, end.pe}));
+    TRY(add_prim(outline, start));
+    TRY(add_prim(outline, end));
+    TRY(add_prim(outline, mat__seg_t{start.ps, end.ps}));
+    return add_prim(outline, mat__seg_t{start.pe, end.pe});
 }
 
 // A line along an axis: two sides and two caps, each of which runs from the lower or left side to the other.
@@ -347,10 +353,10 @@ int32_t upright_line_outline(const mat__line_t &line, bool is_vertical, mat__out
         return is_vertical ? moved_point(p, d, 0) : moved_point(p, 0, d);
     };
     const uint32_t cw = is_vertical ? ps.y > pe.y : ps.x < pe.x;
-    TRY(add_prim(outline, shape_of(mat__seg_t{side(ps, -r), side(pe, -r)})));
-    TRY(add_prim(outline, shape_of(mat__seg_t{side(ps, r), side(pe, r)})));
-    TRY(add_prim(outline, shape_of(mat__curve_t{side(ps, -r), side(ps, r), ps, {cw, 0, 0}})));
-    return add_prim(outline, shape_of(mat__curve_t{side(pe, -r), side(pe, r), pe, {1 - cw, 0, 0}}));
+    TRY(add_prim(outline, mat__seg_t{side(ps, -r), side(pe, -r)}));
+    TRY(add_prim(outline, mat__seg_t{side(ps, r), side(pe, r)}));
+    TRY(add_prim(outline, mat__curve_t{side(ps, -r), side(ps, r), ps, {cw, 0, 0}}));
+    return add_prim(outline, mat__curve_t{side(pe, -r), side(pe, r), pe, {1 - cw, 0, 0}});
 }
 
 }  // namespace
@@ -365,8 +371,8 @@ int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline
 
     const int32_t kind = mat_query_line_kind(*line);
     outline->limits = grown_box(box_of(ps, pe), r);
-    if (r == 0) return add_prim(*outline, shape_of(line->seg));
-    if (kind == 0) return add_prim(*outline, shape_of(mat__circle_t{ps, r}));
+    if (r == 0) return add_prim(*outline, line->seg);
+    if (kind == 0) return add_prim(*outline, mat__circle_t{ps, r});
     if (kind == 3) return slanted_line_outline(*line, *outline);
     return upright_line_outline(*line, kind == 1, *outline);
 }
@@ -423,18 +429,18 @@ int32_t mat_trans_arc_outline(const mat__arc_t &arc, mat__outline_t &outline) {
     const mat_trans_polar_t polar = mat_trans_polar(curve);
     const int64_t r = arc.w.r;
     outline.limits = arc_limits(arc);
-    if (r == 0) return add_prim(outline, shape_of(curve));
+    if (r == 0) return add_prim(outline, curve);
     if (same_point(arc.ps, arc.pe) || (ends_coincide(arc) && std::fabs(polar.sweep) > MAT_PI)) {
         const int32_t outer = round_i32(polar.diameter / 2 + double(r));
         const int64_t inner = outer - 2 * r;
         outline.limits = box_around(arc.pc, outer);
-        TRY(add_prim(outline, shape_of(mat__circle_t{arc.pc, outer})));
-        return inner < 4 ? 0 : add_prim(outline, shape_of(mat__circle_t{arc.pc, static_cast<int32_t>(inner)}));
+        TRY(add_prim(outline, mat__circle_t{arc.pc, outer}));
+        return inner < 4 ? 0 : add_prim(outline, mat__circle_t{arc.pc, static_cast<int32_t>(inner)});
     }
     if (ends_coincide(arc)) {
         const mat__point_t middle = in_ints_t::middle(curve);
         outline.limits = box_around(middle, r);
-        return add_prim(outline, shape_of(mat__circle_t{middle, static_cast<int32_t>(r)}));
+        return add_prim(outline, mat__circle_t{middle, static_cast<int32_t>(r)});
     }
     bool covers_centre;
     TRY(add_stroked_arc<in_ints_t>(curve, arc.pc, double(r), polar, outline, covers_centre));
@@ -452,7 +458,7 @@ int32_t mat_trans_arc_outline_from_cont(const mat__arc_t &arc, mat__outline_t &o
     CHECK(IS_CHECKED_POLY(cont) && (((3) <= (n_edge)) && ((n_edge) <= (7))));
     for (const mat__cont_rec_t &edge : edges_of(cont.cont)) {
         const bool is_tiny = is_arc(edge) && n_edge > 3 && mat_trans_polar(edge.e.curve).diameter < 3;
-        TRY(add_prim(outline, is_tiny ? shape_of(edge.e.seg) : shape_of_edge(edge)));
+        TRY(is_tiny || is_seg(edge) ? add_prim(outline, edge.e.seg) : add_prim(outline, edge.e.curve));
     }
     return 0;
 }
@@ -465,13 +471,13 @@ int32_t mat_trans_arc_doutline(const mat__arc_t &arc, mat__doutline_t &outline) 
     const mat_trans_polar_t polar = mat_trans_polar(curve);
     const double r = arc.w.r;
     outline.limits = arc_limits(arc);
-    if (r == 0) return add_prim(outline, shape_of(curve));
+    if (r == 0) return add_prim(outline, curve);
     if (same_dpoint(curve.ps, curve.pe) || (ends_coincide(arc) && std::fabs(polar.sweep) > MAT_PI)) {
         const double outer = polar.diameter / 2 + r;
         outline.limits = rounded_box(box_around(curve.pc, outer));
-        TRY(add_prim(outline, shape_of(mat__dcircle_t{curve.pc, outer})));
+        TRY(add_prim(outline, mat__dcircle_t{curve.pc, outer}));
         const double inner = outer - 2 * r;
-        return inner > 1.000001 ? add_prim(outline, shape_of(mat__dcircle_t{curve.pc, inner})) : 0;
+        return inner > 1.000001 ? add_prim(outline, mat__dcircle_t{curve.pc, inner}) : 0;
     }
 
     // A dot and a stroke that covers the centre come from the integer outline.
@@ -492,16 +498,16 @@ int32_t mat_trans_outline_to_doutline(const mat__outline_t &outline, mat__doutli
     for (const mat__shape_t &shape : std::span(outline.s, static_cast<size_t>(outline.num))) {
         switch (mat__shape_type_t(shape.type)) {
         case MAT_SHAPE_POINT:
-            TRY(add_prim(doutline, shape_of(to_dpoint(shape.s.point))));
+            TRY(add_prim(doutline, to_dpoint(shape.s.point)));
             break;
         case MAT_SHAPE_SEG:
-            TRY(add_prim(doutline, shape_of(mat__dseg_t{to_dpoint(shape.s.seg.ps), to_dpoint(shape.s.seg.pe)})));
+            TRY(add_prim(doutline, mat__dseg_t{to_dpoint(shape.s.seg.ps), to_dpoint(shape.s.seg.pe)}));
             break;
         case MAT_SHAPE_CURVE:
-            TRY(add_prim(doutline, shape_of(to_dcurve(shape.s.curve))));
+            TRY(add_prim(doutline, to_dcurve(shape.s.curve)));
             break;
         case MAT_SHAPE_CIRCLE:
-            TRY(add_prim(doutline, shape_of(mat__dcircle_t{to_dpoint(shape.s.circle.pc), double(shape.s.circle.r)})));
+            TRY(add_prim(doutline, mat__dcircle_t{to_dpoint(shape.s.circle.pc), double(shape.s.circle.r)}));
             break;
         case MAT_SHAPE_LINE:
         case MAT_SHAPE_SQUARE:
