@@ -173,6 +173,9 @@ TEST(dist, near_up_to_the_threshold) {
     EXPECT_EQ(mat__dist_near(&far_line, &c, 10, DIST_MODE_FULL, &is_near, &dist), 0);
     EXPECT_EQ(is_near, 0);
     EXPECT_EQ(dist, 970);
+
+    const mat__shape_t s = seg({0, 0}, {9, 0}), t = seg({0, 5}, {9, 5});
+    EXPECT_EQ(mat__dist_near(&s, &t, 10, 4, &is_near, &dist), 15001) << "an unknown mode";
 }
 
 TEST(dist, endless_lines) {

@@ -299,8 +299,7 @@ int32_t find_clearance(const mat__shape_t &shape1, const mat__shape_t &shape2, s
                        int32_t mode, int64_t &clearance) {
     const auto stroke1 = round_stroke_of(shape1), stroke2 = round_stroke_of(shape2);
     const uint32_t pair = shape1.type | shape2.type;
-    const bool is_bare =
-        pair == SEG || pair == (POINT | SEG);  // mat__dist is as quick there, and refuses unknown modes.
+    const bool is_bare = pair == SEG || pair == (POINT | SEG);  // mat__dist also refuses unknown modes.
     if (stroke1 && stroke2 && !is_bare) {
         return shape1.type <= shape2.type ? clearance_of_strokes(*stroke1, *stroke2, mode, clearance)
                                           : clearance_of_strokes(*stroke2, *stroke1, mode, clearance);
