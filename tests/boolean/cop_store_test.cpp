@@ -34,7 +34,7 @@ std::vector<mat__cont_rec_t> shuffled_edges(const mat__cont_rec_t *cont) {
 
 TEST(cop_store, the_index_follows_splits_and_reused_edges) {
     using ids = std::vector<int32_t>;
-    for (const auto order : {mat_cop_search_order::BY_INDEX, mat_cop_search_order::ALONG_CHAIN}) {
+    for (const auto order : {mat_cop_search_order_t::BY_INDEX, mat_cop_search_order_t::ALONG_CHAIN}) {
         mat__cop_le_control_t store;
         mat__cop_gcont_t chain(store);
         mat_cop_gcont_create_index(chain, nullptr, order);
@@ -47,7 +47,7 @@ TEST(cop_store, the_index_follows_splits_and_reused_edges) {
         EXPECT_EQ(listed(mat_cop_edges_near(chain, {0, 0, 9, 9})), ids({edge}));
         EXPECT_EQ(listed(mat_cop_edges_near(chain, {9e5, 0, 9e5, 0})), ids({gone}));
         EXPECT_EQ(listed(mat_cop_edges_near(chain, {5e5, 0, 5e5, 0})),
-                  order == mat_cop_search_order::BY_INDEX ? ids({gone, edge}) : ids({edge, gone}));
+                  order == mat_cop_search_order_t::BY_INDEX ? ids({gone, edge}) : ids({edge, gone}));
         mat_cop_gcont_reset(chain);
         EXPECT_EQ(store.num_free, 2);
         EXPECT_TRUE(mat_cop_edges_near(chain, {0, 0, 1e6, 9}).empty());

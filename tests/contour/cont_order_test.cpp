@@ -118,7 +118,7 @@ TEST(cont_order, bands_answer_as_the_whole_polygon) {
         mat_cont_holder cont;
         test::append(cont, test::star({0, 0}, r, n, true, random));
         const mat__cont_rec_t *poly = cont + 2;
-        mat_poly_bands bands(poly);
+        mat_poly_bands_t bands(poly);
         for (int32_t i = 0; i < 2000; ++i) {  // beside a vertex, level with one, or anywhere
             const mat__point_t near = poly[2 + random() % static_cast<uint32_t>(n)].e.seg.ps;
             const auto off = [&](int32_t by) { return static_cast<int32_t>(random() % (2u * by + 1)) - by; };

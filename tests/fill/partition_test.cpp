@@ -158,7 +158,7 @@ TEST(fill_decompose, gives_up_with_an_empty_list_and_a_dump) {
 TEST(fill_trace, logs_the_graph_of_a_failed_walk_only_when_asked) {
     mat_fill_graph_t graph;
     const mat__cont_rec_t open_loop[] = {seg_rec({0, 0}, {0, 5999}), curve_rec({0, 5999}, {0, 0}, {-4000, 3000}, true)};
-    ASSERT_EQ(mat_fill_copy_edges(open_loop, mat_fill_cut_at::EVERY_END, graph), 0);
+    ASSERT_EQ(mat_fill_copy_edges(open_loop, mat_fill_cut_at_t::EVERY_END, graph), 0);
     graph.g_cont[0].set_marks(MAT_FILL_CUT);
     graph.g_cont[1].set_marks(MAT_FILL_CUT);
     std::swap(graph.g_cont[1].geom.ps, graph.g_cont[1].geom.pe);  // Two cuts in one direction leave no way back.

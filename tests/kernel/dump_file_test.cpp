@@ -23,7 +23,7 @@ TEST(dump_file, replaces_appends_and_refuses_links) {
     const std::string path = name, link = path + ".link";
     std::fputs("a long first text", mat_open_dump_file(name).get());
     std::fputs("one ", mat_open_dump_file(name).get());
-    std::fputs("two", mat_open_dump_file(name, mat_dump_mode::APPEND).get());
+    std::fputs("two", mat_open_dump_file(name, mat_dump_mode_t::APPEND).get());
     EXPECT_EQ(content_of(path), "one two");
 
 #ifndef _WIN32  // Making a symbolic link takes a privilege there.

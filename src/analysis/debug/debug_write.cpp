@@ -60,7 +60,7 @@ const char *name_of(uint32_t type, std::span<const mat_debug_type_name_t> names,
 // Opens the output file, lets `write` add to it, and closes it.
 template <class Write>
 int32_t append(Write &&write) {
-    mat_file file = mat_open_dump_file(OUTPUT_PATH, mat_dump_mode::APPEND);
+    mat_file file = mat_open_dump_file(OUTPUT_PATH, mat_dump_mode_t::APPEND);
     CHECK_AS(file != nullptr, "FP != ((void *)0)");
 
     write(writer_t{file.get()});

@@ -61,7 +61,7 @@ private:
     mat_sliver_search_t &search;
     mat_sliver_poly_t &poly;
     const bool is_hole;
-    mat_poly_bands bands;
+    mat_poly_bands_t bands;
     mat_cont_holder clockwise;  // a copy of the polygon for boolean operations, made when it is first needed
     mat_ip_static crossings;
 

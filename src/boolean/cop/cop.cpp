@@ -131,7 +131,8 @@ int32_t mat__cop_do(mat__cop_shape_t *cont_op, int32_t num_cont_op, mat__cont_re
 
     const bool is_edited_plane = cont_op[0].shape.type == MAT_SHAPE_CONT && cont_op[0].shape.s.cont == result.cont;
     uint8_t was_split;
-    if (!is_edited_plane && (status = mat_cont_split_wide_arcs(&result, mat_top_ties::KEEP, &was_split))) return status;
+    if (!is_edited_plane && (status = mat_cont_split_wide_arcs(&result, mat_top_ties_t::KEEP, &was_split)))
+        return status;
     *res_cont_p = result.release();
     return 0;
 }

@@ -205,7 +205,7 @@ void mat_cop_tangent_report(mat_cop_tangent_file_t &report, int32_t try_number, 
     const bool is_new = report.name[0] == '\0';
     mat_file file;
     if (!is_new || vez__fs_tempname("/tmp", "tangent-report", report.name) == 0)
-        file = mat_open_dump_file(report.name, is_new ? mat_dump_mode::REPLACE : mat_dump_mode::APPEND);
+        file = mat_open_dump_file(report.name, is_new ? mat_dump_mode_t::REPLACE : mat_dump_mode_t::APPEND);
     if (!file) return vez__log_write("WARNING", "Cannot open file to store results of tangent debugging");
     vez__log_write("WARNING", "Results of tangent debugging are saved in the file %s", report.name);
 

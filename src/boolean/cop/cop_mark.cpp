@@ -190,7 +190,7 @@ int32_t mark_last_end(mat__cop_gcont_t &chain, int32_t id, mat__cop_gcont_t &oth
 int32_t mat_cop_mark_chain(mat__cop_gcont_t &chain, mat__cop_gcont_t &other) {
     if (chain.num == 0 || other.num == 0) return 0;
 
-    const bool takes_all = chain.order == mat_cop_search_order::ALONG_CHAIN;
+    const bool takes_all = chain.order == mat_cop_search_order_t::ALONG_CHAIN;
     const std::span<const int32_t> found = takes_all ? mat_cop_all_edges(chain) : mat_cop_edges_near(chain, other.lim);
     int32_t previous = MAT_COP_NONE;
     for (const int32_t id : mat_vector<int32_t>(found.begin(), found.end())) {

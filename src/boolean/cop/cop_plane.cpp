@@ -45,8 +45,8 @@ int32_t filled(const mat__cont_rec_t *hole, mat_cont_holder &island) {
 // can leave one half of a full circle a little wider than half a turn, which takes a second pass.
 int32_t split_wide_arcs(mat_cont_holder &cont) {
     uint8_t was_split;
-    TRY(mat_cont_split_wide_arcs(&cont, mat_top_ties::KEEP, &was_split));
-    if (was_split) TRY(mat_cont_split_wide_arcs(&cont, mat_top_ties::KEEP, &was_split));
+    TRY(mat_cont_split_wide_arcs(&cont, mat_top_ties_t::KEEP, &was_split));
+    if (was_split) TRY(mat_cont_split_wide_arcs(&cont, mat_top_ties_t::KEEP, &was_split));
     return 0;
 }
 
@@ -70,7 +70,7 @@ int32_t is_clear_of_boundaries(const mat__cont_rec_t *plane, const mat__shape_t 
     if (dist.intersect || dist.inclusion != MAT_DIST_INC_2_IN_1) return 0;
 
     mat__limits_t box;
-    mat_near_holes holes;
+    mat_near_holes_t holes;
     TRY(mat__trans_shape_limits(&shape, &box));
     TRY(holes.find(plane, box));
     for (const int32_t at : holes) {
@@ -276,7 +276,7 @@ int32_t mat_cop_indinh_fast(mat__cont_rec_t *&plane, const mat__shape_t &shape, 
     const int32_t status = mat_no_throw(MAT_COP_ERR_MEMORY, [&] {
         TRY(editor.subtract(shape, kind));
         uint8_t was_split;
-        return editor.has_given_up ? 0 : mat_cont_split_wide_arcs(&plane, mat_top_ties::KEEP, &was_split);
+        return editor.has_given_up ? 0 : mat_cont_split_wide_arcs(&plane, mat_top_ties_t::KEEP, &was_split);
     });
     if (status == 0 && !editor.has_given_up) {
         *res_cont_p = plane;

@@ -80,7 +80,7 @@ int32_t mat_cop_quelm_setup(const mat__cop_setup_t *setup, mat__qcop_setup_t *qs
 
 static int32_t operand_to_qshape(const mat__shape_t &shape, mat__qshape_t *qshape) {
     const mat__shape_t *operand = &shape;
-    mat_uneven_arc arc;
+    mat_uneven_arc_t arc;
     TRY(arc.replace_by_outline(operand));
     return mat_util_shape_to_qshape(operand, qshape);
 }

@@ -121,7 +121,7 @@ void take_out(mat__cop_gcont_t &chain, int32_t id) {
 
 }  // namespace
 
-void mat_cop_gcont_create_index(mat__cop_gcont_t &chain, const int32_t *params, mat_cop_search_order order) {
+void mat_cop_gcont_create_index(mat__cop_gcont_t &chain, const int32_t *params, mat_cop_search_order_t order) {
     assert(!chain.is_indexed());
     int32_t id = -1;
     throw_if_failed(vez__2d_create(0, 0, params, &id));
@@ -133,7 +133,7 @@ void mat_cop_gcont_create_index(mat__cop_gcont_t &chain, const int32_t *params, 
 
 void mat_cop_gcont_delete_index(mat__cop_gcont_t &chain) {
     if (chain.is_indexed()) vez__2d_delete(chain.index.release());
-    chain.order = mat_cop_search_order::ALONG_CHAIN;
+    chain.order = mat_cop_search_order_t::ALONG_CHAIN;
 }
 
 void mat_cop_gcont_reset(mat__cop_gcont_t &chain) {
@@ -208,7 +208,7 @@ std::span<const int32_t> mat_cop_all_edges(mat__cop_gcont_t &chain) {
 std::span<const int32_t> mat_cop_edges_near(mat__cop_gcont_t &chain, const mat__dlimits_t &box) {
     if (!chain.is_indexed()) return mat_cop_all_edges(chain);
     throw_if_failed(chain.index.find(cells_of(box), chain.index_hits));
-    if (chain.order == mat_cop_search_order::BY_INDEX) return {chain.index_hits.begin(), chain.index_hits.end()};
+    if (chain.order == mat_cop_search_order_t::BY_INDEX) return {chain.index_hits.begin(), chain.index_hits.end()};
 
     chain.found.assign(chain.index_hits.begin(), chain.index_hits.end());
     std::ranges::sort(chain.found, [&](int32_t a, int32_t b) { return chain[a].serial < chain[b].serial; });

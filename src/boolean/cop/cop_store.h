@@ -97,7 +97,7 @@ struct mat__cop_le_control_t : mat_no_copy {
 };
 
 // The order in which the search of an indexed chain gives its edges.
-enum class mat_cop_search_order {
+enum class mat_cop_search_order_t {
     BY_INDEX,
     ALONG_CHAIN  // The index then changes no result, only the time.
 };
@@ -110,7 +110,7 @@ struct mat__cop_gcont_t : mat_no_copy {
     mat__dlimits_t lim = MAT_NO_DLIMITS;
 
     mat_cell_table index;
-    mat_cop_search_order order = mat_cop_search_order::ALONG_CHAIN;
+    mat_cop_search_order_t order = mat_cop_search_order_t::ALONG_CHAIN;
     mat_ind_list index_hits;
     mat_vector<int32_t> found;  // the answer of the last search
 
@@ -121,7 +121,7 @@ struct mat__cop_gcont_t : mat_no_copy {
 
 // Gives a chain without one a cell index of its edges. `params` is null or the four words of vez__2d_create.
 void mat_cop_gcont_create_index(mat__cop_gcont_t &chain, const int32_t *params,
-                                mat_cop_search_order order = mat_cop_search_order::BY_INDEX);
+                                mat_cop_search_order_t order = mat_cop_search_order_t::BY_INDEX);
 void mat_cop_gcont_delete_index(mat__cop_gcont_t &chain);
 
 // Empties a chain in constant time. An index is emptied and kept.

@@ -28,7 +28,7 @@ int32_t overlay(mat__cop_state_t &run, const mat__cop_shape_t &operand, size_t i
     if (!boxes_meet(run.result.lim, run.operand.lim)) return 0;
 
     if (run.operand.num > MAX_UNINDEXED_EDGES)
-        mat_cop_gcont_create_index(run.operand, nullptr, mat_cop_search_order::ALONG_CHAIN);
+        mat_cop_gcont_create_index(run.operand, nullptr, mat_cop_search_order_t::ALONG_CHAIN);
     TRY(mat_cop_mark_chain(run.result, run.operand));
     TRY(mat_cop_mark_chain(run.operand, run.result));
     if (run.setup.log_index) log_index_statistics(run.result, index);

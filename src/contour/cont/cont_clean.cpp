@@ -28,7 +28,7 @@ public:
 
 private:
     mat_vector<int32_t> records;  // ascending
-    mat_vector<mat_poly_bands> outlines;
+    mat_vector<mat_poly_bands_t> outlines;
     mat_cell_table table;  // the holes under their boxes
     mat_ind_list near;
 };

@@ -60,7 +60,7 @@ int32_t copy_run(const mat__cont_rec_t *cont, const run_t &run, mat_cont_holder 
 
 // Appends the islands that lie in none of those appended before; a table finds the few that could hold one.
 int32_t append_main_islands(const mat__cont_rec_t *cont, mat_cont_holder &made, uint32_t &count) {
-    mat_vector<mat_poly_bands> selected;
+    mat_vector<mat_poly_bands_t> selected;
     mat_cell_table table;
     mat_ind_list near;
     TRY(table.create(0));

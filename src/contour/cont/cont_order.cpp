@@ -107,7 +107,7 @@ public:
 
 private:
     mat_vector<entry_t> entries;
-    mat_vector<mat_poly_bands> islands;
+    mat_vector<mat_poly_bands_t> islands;
     mat_cell_table table;  // the islands under their boxes
     mat_ind_list near;
 
@@ -189,7 +189,7 @@ int32_t sorter_t::write(mat_cont_holder &made) const {
 
 // Whether all holes lie in the one island before them.
 int32_t holes_in_first(const mat__cont_rec_t *cont, bool &are_inside) {
-    mat_poly_bands island(cont + 2);
+    mat_poly_bands_t island(cont + 2);
     are_inside = true;
     return try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t at) {
         if (at == 2 || !are_inside) return 0;

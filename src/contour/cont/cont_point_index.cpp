@@ -29,7 +29,7 @@ span_t span_of(const mat__cont_rec_t &edge, const mat__limits_t &box) {
 
 }  // namespace
 
-void mat_poly_bands::sort_edges() {
+void mat_poly_bands_t::sort_edges() {
     const mat__limits_t box = box_of(poly);
     const int64_t nedge = poly->e.poly.nedge;
     const int64_t size = height_of(box) + 1;
@@ -74,7 +74,7 @@ void mat_poly_bands::sort_edges() {
     height = taken;
 }
 
-int32_t mat_poly_bands::holds(const mat__point_t &point, int32_t *inside) {
+int32_t mat_poly_bands_t::holds(const mat__point_t &point, int32_t *inside) {
     if (poly->e.poly.nedge > FEW_EDGES && asked <= FEW_POINTS && ++asked > FEW_POINTS) sort_edges();
     const mat__limits_t &box = box_of(poly);
     const mat__cont_rec_t *edges = poly;
@@ -84,7 +84,7 @@ int32_t mat_poly_bands::holds(const mat__point_t &point, int32_t *inside) {
     return mat__query_point_in_cont_poly(edges, &point, inside);
 }
 
-int32_t mat_poly_bands::holds_poly(const mat__cont_rec_t *other, bool &is_held) {
+int32_t mat_poly_bands_t::holds_poly(const mat__cont_rec_t *other, bool &is_held) {
     is_held = false;
     if (!box_holds(grown_box(box_of(poly), MAT_BOX_SLACK), box_of(other))) return 0;
 

@@ -7,8 +7,8 @@
 // Units by which the box of a polygon may reach beyond that of one that holds it: both are rounded.
 constexpr int32_t MAT_BOX_SLACK = 100;
 
-struct mat_poly_bands {
-    explicit mat_poly_bands(const mat__cont_rec_t *of) : poly(of) {}
+struct mat_poly_bands_t {
+    explicit mat_poly_bands_t(const mat__cont_rec_t *of) : poly(of) {}
     const mat__cont_rec_t *poly;
 
     // The answer of mat__query_point_in_cont_poly. Throws when memory runs out.

@@ -33,7 +33,7 @@ int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
                  [&](const mat_box_tree::item_t &item) {
                      const auto poly = std::lower_bound(
                          bands.begin(), bands.end(), item.rec,
-                         [](const mat_poly_bands &one, const mat__cont_rec_t *rec) { return one.poly < rec; });
+                         [](const mat_poly_bands_t &one, const mat__cont_rec_t *rec) { return one.poly < rec; });
                      int32_t is_inside = 0;
                      if (status == 0) status = poly->holds(point, &is_inside);
                      around += is_inside;

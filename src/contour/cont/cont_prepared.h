@@ -24,7 +24,7 @@ public:
 private:
     int32_t asked = 0;
     mat_box_tree edges, polys;
-    mat_vector<mat_poly_bands> bands;  // of each polygon, in record order
+    mat_vector<mat_poly_bands_t> bands;  // of each polygon, in record order
 
     bool is_clear_of(const mat__limits_t &other);
     int32_t measure_clear(mat_region &other, int32_t inclusion, mat__dist_t *d);

@@ -19,7 +19,7 @@ namespace {
 
 // Copies all polygons into a contour with memory for all pieces at once, beyond the capacity that it records: a large
 // one would move many times.
-int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties ties, mat_cont_holder &whole) {
+int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties_t ties, mat_cont_holder &whole) {
     constexpr int32_t MORE_RECORDS = 100;
     const int64_t nrec = rec_count(cont);
     int64_t more = 0;
@@ -40,7 +40,7 @@ int32_t copy_split(const mat__cont_rec_t *cont, mat_top_ties ties, mat_cont_hold
 
 }  // namespace
 
-int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, uint8_t *split_p) {
+int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties_t ties, uint8_t *split_p) {
     *split_p = 0;
     bool needs_split;
     TRY(mat_cont_needs_curve_split(*cont_p, needs_split));
@@ -56,5 +56,5 @@ int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, ui
 int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p) {
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p) && IS_PTR(split_p));
 
-    return mat_cont_split_wide_arcs(cont_p, mat_top_ties::BREAK, split_p);
+    return mat_cont_split_wide_arcs(cont_p, mat_top_ties_t::BREAK, split_p);
 }

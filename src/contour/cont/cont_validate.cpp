@@ -96,7 +96,7 @@ int32_t mat_cont_validate_poly_si(mat__cont_rec_t *poly, bool first_only, violat
 // ---- Single polygons ----
 
 // Moves a point into the polygon by one unit, where that can be.
-int32_t mat_cont_nudge_inside(mat_poly_bands &poly, mat__point_t &point, int32_t &is_inside) {
+int32_t mat_cont_nudge_inside(mat_poly_bands_t &poly, mat__point_t &point, int32_t &is_inside) {
     constexpr int32_t STEPS[][2] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
     for (const auto &[dx, dy] : STEPS) {
         const mat__point_t moved = moved_point(point, dx, dy);
@@ -109,7 +109,7 @@ int32_t mat_cont_nudge_inside(mat_poly_bands &poly, mat__point_t &point, int32_t
 }
 
 int32_t mat_cont_poly_inner_point(const mat__cont_rec_t *poly, mat__point_t &point) {
-    mat_poly_bands bands(poly);
+    mat_poly_bands_t bands(poly);
     int32_t is_inside;
     point = start_of(poly[2]);
     TRY(mat_cont_nudge_inside(bands, point, is_inside));

@@ -57,16 +57,16 @@ int32_t mat_poly_split_big_curve(const mat__cont_rec_t *edge, mat__cont_rec_t *e
 bool mat_poly_arcs_joinable(const mat__curve_t &arc1, const mat__curve_t &arc2);
 
 // Whether splitting may move an edge a little so that a polygon has a single top. That can make neighbours overlap.
-enum class mat_top_ties {
+enum class mat_top_ties_t {
     BREAK,
     KEEP
 };
 
 // A copy of a closed polygon in which every arc of more than half a turn is two.
-int32_t mat_poly_split_wide_arcs(const mat__cont_rec_t *in_poly, mat_top_ties ties, mat__cont_rec_t **out_poly);
+int32_t mat_poly_split_wide_arcs(const mat__cont_rec_t *in_poly, mat_top_ties_t ties, mat__cont_rec_t **out_poly);
 
 // The same for all polygons of a contour, which is replaced if there is such an arc.
-int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties ties, uint8_t *split_p);
+int32_t mat_cont_split_wide_arcs(mat__cont_rec_t **cont_p, mat_top_ties_t ties, uint8_t *split_p);
 
 // ---- Measures and edges ----
 

@@ -76,8 +76,8 @@ int32_t mat__poly_has_curves2split(const mat__cont_rec_t *poly, uint8_t *need_to
     return 0;
 }
 
-int32_t mat_poly_split_wide_arcs(const mat__cont_rec_t *in_poly, mat_top_ties ties, mat__cont_rec_t **out_poly) {
-    const bool may_move = ties == mat_top_ties::BREAK;
+int32_t mat_poly_split_wide_arcs(const mat__cont_rec_t *in_poly, mat_top_ties_t ties, mat__cont_rec_t **out_poly) {
+    const bool may_move = ties == mat_top_ties_t::BREAK;
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(sat_i32(int64_t{in_poly->e.poly.nedge} + 10), &poly, MAT_MODULE, __LINE__));
     for (const mat__cont_rec_t &edge : edges_of(in_poly)) {
@@ -103,7 +103,7 @@ int32_t mat__poly_split_curve(const mat__cont_rec_t *in_poly, mat__cont_rec_t **
     TRY(mat__poly_has_curves2split(in_poly, &need));
     if (!need) return 0;
 
-    TRY(mat_poly_split_wide_arcs(in_poly, mat_top_ties::BREAK, out_poly));
+    TRY(mat_poly_split_wide_arcs(in_poly, mat_top_ties_t::BREAK, out_poly));
     *fixed_p = 1;
     return 0;
 }

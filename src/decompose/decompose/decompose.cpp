@@ -60,7 +60,7 @@ int32_t mat_decompose_do(const mat__cont_rec_t *cont, const mat__decompose_setup
 int32_t mat__decompose_controlled(const mat__cont_rec_t *cont, int32_t grow, int32_t /*reserved*/, uint8_t selected,
                                   int32_t accuracy, mat__poly_list_t *poly_list) {
     mat__decompose_setup_t setup;
-    setup.mode = selected ? mat_decompose_mode::SELECTED : mat_decompose_mode::PLAIN;
+    setup.mode = selected ? mat_decompose_mode_t::SELECTED : mat_decompose_mode_t::PLAIN;
     setup.accuracy = accuracy;
     if (selected && grow > 0) {
         setup.grow = grow;
@@ -73,7 +73,7 @@ int32_t mat__decompose_controlled(const mat__cont_rec_t *cont, int32_t grow, int
 int32_t mat__decompose_overlap(const mat__cont_rec_t *cont, int32_t overlap, int32_t accuracy,
                                mat__poly_list_t *poly_list) {
     mat__decompose_setup_t setup;
-    setup.mode = mat_decompose_mode::SELECTED;
+    setup.mode = mat_decompose_mode_t::SELECTED;
     setup.accuracy = accuracy;
     setup.overlap = overlap;
     TRY(mat_decompose_do(cont, setup, poly_list));
@@ -83,7 +83,7 @@ int32_t mat__decompose_overlap(const mat__cont_rec_t *cont, int32_t overlap, int
 int32_t mat__decompose_convex(const mat__cont_rec_t *cont, int32_t max_edges, int32_t mode,
                               mat__poly_list_t *poly_list) {
     mat__decompose_setup_t setup;
-    setup.mode = mode == MAT_DECOMPOSE_PARTITION ? mat_decompose_mode::PLAIN : mat_decompose_mode::MONOTONE;
+    setup.mode = mode == MAT_DECOMPOSE_PARTITION ? mat_decompose_mode_t::PLAIN : mat_decompose_mode_t::MONOTONE;
     setup.max_edges = max_edges;
     TRY(mat_decompose_do(cont, setup, poly_list));
     return 0;

@@ -7,21 +7,21 @@
 
 using mat_pieces_t = mat_vector<mat_cont_holder>;
 
-enum class mat_decompose_mode {
+enum class mat_decompose_mode_t {
     SELECTED,  // two cuts for each hole
     PLAIN,     // cuts through every vertex
     MONOTONE   // the faces of a double-precision contour
 };
 
 struct mat__decompose_setup_t {
-    mat_decompose_mode mode = mat_decompose_mode::PLAIN;
+    mat_decompose_mode_t mode = mat_decompose_mode_t::PLAIN;
     int32_t max_edges = -1;       // of a monotone piece; below 1 there is no limit
     int32_t grow = 0;             // units by which neighbours overlap after the growth; 0 for none
     int32_t accuracy = 0;         // units by which the growth may move an outline
     int32_t overlap = 0;          // the half width in units of strokes along the cuts; below 1 there are none
     int32_t strip_overlap = 400;  // units by which a strip reaches into each neighbour
 
-    bool selected() const { return mode == mat_decompose_mode::SELECTED; }
+    bool selected() const { return mode == mat_decompose_mode_t::SELECTED; }
 };
 
 // ---- The driver ----

@@ -37,7 +37,8 @@ int32_t mat_decompose_convex_dcont(const mat__cont_rec_t *island, int32_t max_ed
 }
 
 int32_t cut_island(const mat__cont_rec_t *island, const mat__decompose_setup_t &setup, mat_pieces_t &pieces) {
-    if (setup.mode == mat_decompose_mode::MONOTONE) return mat_decompose_convex_dcont(island, setup.max_edges, pieces);
+    if (setup.mode == mat_decompose_mode_t::MONOTONE)
+        return mat_decompose_convex_dcont(island, setup.max_edges, pieces);
     return mat_decompose_partition(island, setup, pieces);
 }
 

@@ -44,7 +44,7 @@ shape_t shape_of_piece(const piece_t &piece) {
 }
 
 void cover_corners(mat_filler_t &f, piece_t &piece, int64_t radius) {
-    if (!mat_fill_corner_cover(f, piece, radius)) throw mat_fill_failure{MAT_FILL_ERR_NO_CORNER_CIRCLE};
+    if (!mat_fill_corner_cover(f, piece, radius)) throw mat_fill_failure_t{MAT_FILL_ERR_NO_CORNER_CIRCLE};
 }
 
 // ---- Triangles: `base` is the horizontal edge ----
@@ -254,7 +254,7 @@ void fill_other(mat_filler_t &f, const piece_t &piece) {
                    "@$@#mat_fill@$@#GENERAL@$@#2081@$@#problem area: xmin=%f, xmax=%f, ymin=%f, ymax=%f (inch)",
                    box.x_min / MAT_UNITS_PER_INCH, box.x_max / MAT_UNITS_PER_INCH, box.y_min / MAT_UNITS_PER_INCH,
                    box.y_max / MAT_UNITS_PER_INCH);
-    throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT};
+    throw mat_fill_failure_t{MAT_FILL_ERR_ARGUMENT};
 }
 
 void mat_fill_piece_by_class(mat_filler_t &f, piece_t &piece) {

@@ -67,7 +67,7 @@ int64_t first_aperture(mat_filler_t &f, const mat_fill_piece_t &piece, int64_t r
     if (radius < 0) {
         const int64_t bound = -radius;
         const std::optional<centres_t> centres = corner_circles(f, piece, bound);
-        if (!centres) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT};
+        if (!centres) throw mat_fill_failure_t{MAT_FILL_ERR_ARGUMENT};
         radius = mat_fill_corner_next_radius(f, piece, *centres, bound);
         REQUIRE(radius < bound, "radius < -next_radius");
     }

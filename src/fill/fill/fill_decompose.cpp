@@ -78,8 +78,8 @@ int32_t copy_offset_poly(const mat__cont_rec_t *poly, const request_t &request, 
 
     mat_vector<mat__cont_rec_t> edges(edges_of(poly).begin(), edges_of(poly).end());
     if (request.levels_holes && !is_island(poly)) level_vertices(edges, box_of(poly));
-    return mat_fill_copy_edges(edges, request.controlled ? mat_fill_cut_at::TOP_AND_BOTTOM : mat_fill_cut_at::EVERY_END,
-                               graph);
+    return mat_fill_copy_edges(
+        edges, request.controlled ? mat_fill_cut_at_t::TOP_AND_BOTTOM : mat_fill_cut_at_t::EVERY_END, graph);
 }
 
 int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &request, pieces_t &pieces) {

@@ -133,7 +133,7 @@ void mat_filler_t::line(mat__point_t from, mat__point_t to, int64_t r, mat__cap_
 }
 
 void mat_filler_t::limit_strokes() const {
-    if (out.num + out.num_arcs >= MAX_STROKES) throw mat_fill_failure{MAT_FILL_ERR_MEMORY};
+    if (out.num + out.num_arcs >= MAX_STROKES) throw mat_fill_failure_t{MAT_FILL_ERR_MEMORY};
 }
 
 // ---- Tests ----

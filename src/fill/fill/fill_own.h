@@ -9,7 +9,7 @@
 //   6. mat_fill_cover_rest    What the stages before have left bare has strokes of the default method.
 //
 // Rounding can defeat nearly any construction in stages 2 to 4, and the answer is always to try again with a changed
-// copy of the island. So these stages return their results and throw mat_fill_failure, which mat_fill_attempt turns
+// copy of the island. So these stages return their results and throw mat_fill_failure_t, which mat_fill_attempt turns
 // back into a status. Apertures are half widths, and come from `fill_setup`.
 #pragma once
 
@@ -21,7 +21,7 @@
 
 // ---- Failures ----
 
-struct mat_fill_failure {
+struct mat_fill_failure_t {
     int32_t status;
 };
 
@@ -30,21 +30,21 @@ struct mat_fill_failure {
     do {                                                 \
         if (const int32_t status_ = (call)) {            \
             vez__log_status_check(MAT_MODULE, __LINE__); \
-            throw mat_fill_failure{status_};             \
+            throw mat_fill_failure_t{status_};           \
         }                                                \
     } while (0)
 
 // Checks that throw: a soft one for what ordinary geometry can break, and one that also sounds the error signal.
-#define REQUIRE(condition, text)                                                            \
-    do {                                                                                    \
-        if (!SOFT_CHECK_AS(condition, text)) throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
+#define REQUIRE(condition, text)                                                              \
+    do {                                                                                      \
+        if (!SOFT_CHECK_AS(condition, text)) throw mat_fill_failure_t{MAT_FILL_ERR_ARGUMENT}; \
     } while (0)
-#define REQUIRE_LOUDLY(condition, text)                    \
-    do {                                                   \
-        if (!(condition)) {                                \
-            mat_check_failed(text, MAT_MODULE, __LINE__);  \
-            throw mat_fill_failure{MAT_FILL_ERR_ARGUMENT}; \
-        }                                                  \
+#define REQUIRE_LOUDLY(condition, text)                      \
+    do {                                                     \
+        if (!(condition)) {                                  \
+            mat_check_failed(text, MAT_MODULE, __LINE__);    \
+            throw mat_fill_failure_t{MAT_FILL_ERR_ARGUMENT}; \
+        }                                                    \
     } while (0)
 
 // The status of some work that throws.
@@ -53,7 +53,7 @@ int32_t mat_fill_attempt(Work &&work) {
     try {
         work();
         return 0;
-    } catch (const mat_fill_failure &failure) {
+    } catch (const mat_fill_failure_t &failure) {
         return failure.status;
     }
 }

@@ -66,7 +66,7 @@ int32_t mat_fill_copy_edge(const mat__cont_rec_t &rec, mat__cop_gcont_t &chain) 
 
 // The top and the bottom are taken from the edges as they now are. The polygon's own limits come from rounded centres,
 // and a hole for which both were a unit off would get no cut at all.
-void mat_fill_add_partition_points(std::span<const mat__cop_ledge_t> edges, mat_fill_cut_at cut_at,
+void mat_fill_add_partition_points(std::span<const mat__cop_ledge_t> edges, mat_fill_cut_at_t cut_at,
                                    mat_fill_point_list &points) {
     double bottom = HUGE_VAL, top = -HUGE_VAL;
     for (const mat__cop_ledge_t &edge : edges) {
@@ -76,7 +76,7 @@ void mat_fill_add_partition_points(std::span<const mat__cop_ledge_t> edges, mat_
     for (const mat__cop_ledge_t &edge : edges) {
         for (const mat__dpoint_t &end : {edge.geom.ps, edge.geom.pe}) {
             const bool is_extreme = std::min(top - end.y, end.y - bottom) < SAME_ROUNDED;
-            if (is_extreme || cut_at == mat_fill_cut_at::EVERY_END) points.add(end);
+            if (is_extreme || cut_at == mat_fill_cut_at_t::EVERY_END) points.add(end);
         }
     }
 }
@@ -140,7 +140,7 @@ int32_t mat_fill_partition_point(mat_fill_graph_t &graph, const mat__dpoint_t &p
 
 }  // namespace
 
-int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut_at cut_at, mat_fill_graph_t &graph) {
+int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut_at_t cut_at, mat_fill_graph_t &graph) {
     const size_t first = graph.store.local_edges.size();
     for (const mat__cont_rec_t &edge : edges)
         TRY(mat_fill_copy_edge(edge, graph.g_cont));
@@ -154,7 +154,7 @@ int32_t mat_fill_copy_to_graph(const mat__cont_rec_t *cont, mat_fill_graph_t &gr
     TRY(progress.open(count));
     for (int32_t i = 0; i < count; ++i) {
         if (i > 0 && i % ITEMS_PER_STEP == 0) TRY(progress.advance(ITEMS_PER_STEP));
-        if (is_edge_rec(cont[i])) TRY(mat_fill_copy_edges({cont + i, 1}, mat_fill_cut_at::EVERY_END, graph));
+        if (is_edge_rec(cont[i])) TRY(mat_fill_copy_edges({cont + i, 1}, mat_fill_cut_at_t::EVERY_END, graph));
     }
     return progress.close();
 }

@@ -73,13 +73,13 @@ struct mat_fill_graph_t {
 };
 
 // Which ends of a polygon's edges become partition points.
-enum class mat_fill_cut_at {
+enum class mat_fill_cut_at_t {
     EVERY_END,
     TOP_AND_BOTTOM  // those within a unit of the highest or the lowest of them
 };
 
 // Adds the edges of one polygon to the boundary, each arc split at its top and bottom.
-int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut_at cut_at, mat_fill_graph_t &graph);
+int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut_at_t cut_at, mat_fill_graph_t &graph);
 
 // The same for a contour or a polygon, with every end a partition point and with a progress frame.
 int32_t mat_fill_copy_to_graph(const mat__cont_rec_t *cont, mat_fill_graph_t &graph);

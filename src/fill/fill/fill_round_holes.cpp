@@ -60,7 +60,7 @@ int64_t whole(double v) {
 void require(bool condition, const char *text) {
     if (condition) return;
     mat_check_failed(text, MAT_MODULE, __LINE__);
-    throw mat_fill_failure{MAT_FOPT_ERR_ARGUMENT};
+    throw mat_fill_failure_t{MAT_FOPT_ERR_ARGUMENT};
 }
 
 // ---- Strokes ----
@@ -83,7 +83,7 @@ void mat_fopt_add_line(pass_t &pass, const stroke_t &s) {
                                    width_of_stroke(sat_i32(s.w), s.cap)};
     if (append_to_array(pass.out.lines, pass.out.num, pass.out.num_alloc, line, MIN_GROWTH)) return;
     mat_check_failed("((ullong)(_new_buf) > 1000)", MAT_MODULE, __LINE__);
-    throw mat_fill_failure{MAT_FILL_ERR_MEMORY};
+    throw mat_fill_failure_t{MAT_FILL_ERR_MEMORY};
 }
 
 // The narrower strokes side by side that stand for a wide one.
@@ -92,7 +92,7 @@ struct parts_t {
 };
 
 parts_t parts_of(const pass_t &pass, int64_t w, int64_t count, mat__cap_t cap) {
-    if (count > MAX_PARTS) throw mat_fill_failure{MAT_FILL_ERR_MEMORY};
+    if (count > MAX_PARTS) throw mat_fill_failure_t{MAT_FILL_ERR_MEMORY};
     if (count == 1) return {1, w, 0};
     const int32_t smallest = cap == MAT_CAP_SQUARE ? pass.setup.square.min : pass.setup.round.min;
     const int64_t part = aperture_above(pass, w / count + smallest / 2, cap);

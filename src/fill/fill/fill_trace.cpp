@@ -45,7 +45,7 @@ int32_t walk_face(mat_fill_walk_t &walk, int32_t start, mat_vector<mat__cont_rec
             edges.push_back(edge.is_arc() ? curve_rec(ps, pe, round_point(edge.geom.pc), is_cw) : seg_rec(ps, pe));
         }
         if (identical(points[to].p, points[start].p)) return 0;
-        from = mat_fill_next_point(walk, to, mat_fill_backwards::BOUNDARY);
+        from = mat_fill_next_point(walk, to, mat_fill_backwards_t::BOUNDARY);
         if (from == MAT_COP_NONE) return unconnected(to, points[to].p);
     }
 }

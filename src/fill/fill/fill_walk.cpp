@@ -84,11 +84,11 @@ bool mat_fill_sort_points(mat_fill_walk_t &walk) {
     return true;
 }
 
-int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival, mat_fill_backwards backwards) {
+int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival, mat_fill_backwards_t backwards) {
     const mat_cop_points_t &points = walk.points;
     const auto may_leave_by = [&](int32_t k) {
         if (points[k].is_start) return true;
-        return backwards == mat_fill_backwards::BOUNDARY && walk.edge_at(k).f.bve != MAT_FILL_CUT;
+        return backwards == mat_fill_backwards_t::BOUNDARY && walk.edge_at(k).f.bve != MAT_FILL_CUT;
     };
     int32_t best = MAT_COP_NONE;
     float most_hours = 0;

@@ -4,7 +4,7 @@
 //     mat_fill_walk_t walk = {chain};
 //     for (...) TRY(mat_cop_cp_ce_add(chain[id], id, walk.points));
 //     if (!mat_fill_sort_points(walk)) ...
-//     next = mat_fill_next_point(walk, arrival, mat_fill_backwards::NONE);
+//     next = mat_fill_next_point(walk, arrival, mat_fill_backwards_t::NONE);
 #pragma once
 
 #include "fill/fill/fill_region.h"
@@ -24,10 +24,10 @@ struct mat_fill_walk_t {
 bool mat_fill_sort_points(mat_fill_walk_t &walk);
 
 // Which edges a walk may follow from their end to their start.
-enum class mat_fill_backwards {
+enum class mat_fill_backwards_t {
     NONE,
     BOUNDARY  // all but cuts, for a boundary that may cross itself
 };
 
 // The unused point by which a walk leaves the location at which it has arrived, or MAT_COP_NONE.
-int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival, mat_fill_backwards backwards);
+int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival, mat_fill_backwards_t backwards);

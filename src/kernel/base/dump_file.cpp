@@ -7,8 +7,8 @@
 #include <io.h>
 #include <windows.h>
 
-mat_file mat_open_dump_file(const char *path, mat_dump_mode mode) {
-    const bool append = mode == mat_dump_mode::APPEND;
+mat_file mat_open_dump_file(const char *path, mat_dump_mode_t mode) {
+    const bool append = mode == mat_dump_mode_t::APPEND;
     const HANDLE handle = CreateFileA(path, GENERIC_WRITE | FILE_READ_ATTRIBUTES, FILE_SHARE_READ | FILE_SHARE_WRITE,
                                       nullptr, OPEN_ALWAYS, FILE_FLAG_OPEN_REPARSE_POINT, nullptr);
     if (handle == INVALID_HANDLE_VALUE) return nullptr;
@@ -32,8 +32,8 @@ mat_file mat_open_dump_file(const char *path, mat_dump_mode mode) {
 #include <sys/stat.h>
 #include <unistd.h>
 
-mat_file mat_open_dump_file(const char *path, mat_dump_mode mode) {
-    const bool append = mode == mat_dump_mode::APPEND;
+mat_file mat_open_dump_file(const char *path, mat_dump_mode_t mode) {
+    const bool append = mode == mat_dump_mode_t::APPEND;
 
     // O_NONBLOCK keeps a named pipe from stalling the call.
     const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC | (append ? O_APPEND : 0);

@@ -10,11 +10,11 @@ struct mat_file_close {
 };
 using mat_file = std::unique_ptr<std::FILE, mat_file_close>;
 
-enum class mat_dump_mode {
+enum class mat_dump_mode_t {
     REPLACE,
     APPEND
 };
 
 // Opens a text file for writing, and creates it where it is missing. The result is null when that fails, and when the
 // name is a symbolic link, one of several hard links, or anything but a regular file.
-mat_file mat_open_dump_file(const char *path, mat_dump_mode mode = mat_dump_mode::REPLACE);
+mat_file mat_open_dump_file(const char *path, mat_dump_mode_t mode = mat_dump_mode_t::REPLACE);

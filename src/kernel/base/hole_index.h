@@ -7,7 +7,7 @@
 
 // The record indices of the holes of the first island whose cells meet those of a box, ascending. One for each use,
 // kept from call to call.
-struct mat_near_holes {
+struct mat_near_holes_t {
     mat_ind_list list;
 
     int32_t find(const mat__cont_rec_t *cont, const mat__limits_t &box) {
@@ -32,7 +32,7 @@ inline int32_t behind_first_island(const mat__cont_rec_t *cont) {
 // The polygons of a contour, or the one alone. With its near holes given, an indexed contour leaves out the others.
 struct mat_polys_t {
     const mat__cont_rec_t *cont;
-    const mat_near_holes *near_holes = nullptr;
+    const mat_near_holes_t *near_holes = nullptr;
 
     // Calls visit(poly), which returns a status, in record order; the first failure ends the walk.
     template <class Visit>

@@ -4,7 +4,7 @@
 // passes through both. Left to themselves, boxes, distances, intersections and boolean operations would each bend such
 // an arc in another way. So all of them take the contour that mat__cont_arc makes of it:
 //
-//     mat_uneven_arc arc;
+//     mat_uneven_arc_t arc;
 //     TRY(arc.replace_by_outline(shape));
 #pragma once
 
@@ -14,7 +14,7 @@
 #include "mat/cont.h"
 #include "mat/status.h"
 
-class mat_uneven_arc {
+class mat_uneven_arc_t {
 public:
     // Points `shape` to the contour of an uneven arc, which this object owns. Any other shape stays, and so does an arc
     // that is too degenerate to have an outline.

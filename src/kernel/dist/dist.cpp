@@ -176,7 +176,7 @@ int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__d
     d.inclusion = MAT_DIST_INC_NONE;
     CHECK_AS(std::has_single_bit(shape1->type) && std::has_single_bit(shape2->type), "0", MAT_DIST_ERR_PAIR);
 
-    mat_uneven_arc arc1, arc2;
+    mat_uneven_arc_t arc1, arc2;
     TRY(arc1.replace_by_outline(shape1));
     TRY(arc2.replace_by_outline(shape2));
     const bool is_exchanged = place_of(*shape1) > place_of(*shape2);
@@ -399,7 +399,7 @@ int32_t mat__dist_interlace(const mat__shape_t *shape1, const mat__shape_t *shap
     TRY(mat_dist_init_statics());
 
     *interlace = 0;
-    mat_uneven_arc arc1, arc2;
+    mat_uneven_arc_t arc1, arc2;
     TRY(arc1.replace_by_outline(shape1));
     TRY(arc2.replace_by_outline(shape2));
     mat_dist_scratch_t &scratch = mat_dist_scratch;

@@ -353,8 +353,8 @@ private:
 
 // The closest of the holes near a contour that lies in their island. It is decided when the contour touches a hole,
 // lies in it, or covers it.
-int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t *indexed, const mat_near_holes &holes,
-                           found_t &result, bool &is_decided) {
+int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t *indexed,
+                           const mat_near_holes_t &holes, found_t &result, bool &is_decided) {
     result = {};
     is_decided = true;
     for (const int32_t hole : holes) {
@@ -387,8 +387,8 @@ int32_t measure_holes(const question_t &q, const mat__cont_rec_t *cont, const ma
     if (in_island.inclusion != MAT_DIST_INC_1_IN_2) return 0;
 
     // With two indexed contours this function runs within itself, and each run needs holes of its own.
-    static mat_near_holes holes_of_one, holes_of_both;
-    mat_near_holes &holes = measured.indexed() ? holes_of_both : holes_of_one;
+    static mat_near_holes_t holes_of_one, holes_of_both;
+    mat_near_holes_t &holes = measured.indexed() ? holes_of_both : holes_of_one;
     int32_t around = first_reach(q);
     do {
         bool is_decided;
@@ -408,7 +408,7 @@ int32_t measure_holes(const question_t &q, const mat__cont_rec_t *cont, const ma
 // Two indexed contours, or one of several islands: all polygons count together, but for the holes too far away.
 int32_t measure_without_far_holes(const question_t &q, const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2,
                                   found_t &result) {
-    static mat_near_holes holes1, holes2;
+    static mat_near_holes_t holes1, holes2;
     int32_t around = first_reach(q);
     do {
         mat_polys_t polys1 = {cont1}, polys2 = {cont2};

@@ -249,7 +249,7 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t &re
 
 // The closest of the near holes, or one that the outline covers. It is decided when the outline touches a hole or lies
 // in one.
-int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_holes &holes, found_t &result,
+int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_holes_t &holes, found_t &result,
                       bool &is_decided) {
     result = NOTHING;
     is_decided = false;
@@ -280,7 +280,7 @@ int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_
 }
 
 int32_t measure_indexed(const question_t &q, const mat__cont_rec_t *cont, found_t &result) {
-    static mat_near_holes holes;
+    static mat_near_holes_t holes;
     const mat__limits_t &box = q.outline.limits, &limits = box_of(cont);
     const bool all_near = q.meets_only() || q.bound > 0;
     int32_t around = q.meets_only() ? 0 : q.bound > 0 ? q.bound : MAT_CELL;

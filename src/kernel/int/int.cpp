@@ -69,7 +69,7 @@ int32_t mat__int(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__ip
     mat_int_reset(*ip, append);
     CHECK_AS(is_one_type(shape1->type) && is_one_type(shape2->type), "0", MAT_INT_ERR_PAIR);
 
-    mat_uneven_arc arc1, arc2;
+    mat_uneven_arc_t arc1, arc2;
     TRY(arc1.replace_by_outline(shape1));
     TRY(arc2.replace_by_outline(shape2));
     if (shape1->type > shape2->type) std::swap(shape1, shape2);

@@ -76,7 +76,7 @@ int32_t intersect_poly(const mat__outline_t &outline, const mat__cont_rec_t *pol
 
 // The index gives the holes near the outline. With one island they come first, with several all is in record order.
 int32_t intersect_indexed(const mat__outline_t &outline, const mat__cont_rec_t *cont, mat__ip_t &ip) {
-    static mat_near_holes holes;
+    static mat_near_holes_t holes;
     TRY(holes.find(cont, outline.limits));
     if (behind_first_island(cont) != cont->e.hdr.nrec) {
         return mat_polys_t{cont, &holes}.each([&](auto *poly) { return intersect_poly(outline, poly, ip); });

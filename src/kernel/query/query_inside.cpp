@@ -193,7 +193,7 @@ int32_t mat__query_point_in_cont(const mat__cont_rec_t *cont, const mat__point_t
 
     int32_t nrec;
     TRY(mat__cont_get_nrec(cont, &nrec));
-    static mat_near_holes near_holes;
+    static mat_near_holes_t near_holes;
     mat_polys_t polys = {cont};
     if (has_hole_index(cont)) {
         TRY(near_holes.find(cont, {point->x, point->y, point->x, point->y}));

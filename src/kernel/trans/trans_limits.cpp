@@ -150,7 +150,7 @@ mat__dlimits_t points_limits(const mat__dpoints_t &points) {
 int32_t mat__trans_shape_limits(const mat__shape_t *shape, mat__limits_t *limits) {
     CHECK(IS_PTR(shape) && IS_PTR(limits));
 
-    mat_uneven_arc arc;
+    mat_uneven_arc_t arc;
     TRY(arc.replace_by_outline(shape));
     switch (mat__shape_type_t(shape->type)) {
     case MAT_SHAPE_POINT:

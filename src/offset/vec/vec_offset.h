@@ -76,7 +76,7 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
 
     // Cut loops are measured against the working copy through these, which are made at their first use.
     mat_box_tree source_edges = {};
-    std::optional<mat_poly_bands> source_bands = {};
+    std::optional<mat_poly_bands_t> source_bands = {};
 
     mat_box_tree uncleaned_edges = {};  // those of the source itself, made at their first use
 

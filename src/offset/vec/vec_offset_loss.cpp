@@ -71,7 +71,7 @@ int32_t sample_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop
 
 // Removes the samples that a polygon holds.
 int32_t remove_held(const mat__cont_rec_t *poly, mat_vector<mat_vec_sample_t> &samples) {
-    std::optional<mat_poly_bands> bands;
+    std::optional<mat_poly_bands_t> bands;
     size_t missed = 0;
     for (const mat_vec_sample_t &sample : samples) {
         const mat__point_t &p = sample.point;
