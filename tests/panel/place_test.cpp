@@ -309,6 +309,8 @@ TEST(place, holds_as_many_copies_as_plainly_fit) {
          "21067967,8153832 17192685,4500979 12086936,5071448 4594819,6896414 6626709,8942674 5949395,17627113 "
          "16300832,17003619 25657986,15988575 23084758,13160230",
          100, true, 160},
+        {"half rings, whose ends come too near between two samples",
+         "-10160000,0>0,0 10160000,0 9144000,0<0,0 -9144000,0", 30, true, 258},
         {"nested in short pieces", in_short_pieces({{0, 0}, {0, 2 * INCH}, {3 * INCH, 0}}, 300), 0, true, 144},
     };
     for (const auto &c : cases) {

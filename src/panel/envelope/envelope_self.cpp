@@ -47,6 +47,21 @@ public:
         return 0;
     }
 
+    // Moves a place away from the point where its copy is nearest to the fixed contour, until the gap is kept there.
+    // Copies that overlap, or that need no gap, stay where they are.
+    int32_t separate(mat__point_t &place) const {
+        if (least_dist == 0) return 0;
+        mat_cont_holder moved;
+        TRY(mat_moved_copy(moving, 0, place, moved));
+        const mat__shape_t one = cont_shape(fixed), other = cont_shape(moved);
+        mat__dist_t nearest;
+        TRY(mat__dist(&one, &other, &nearest, DIST_MODE_FULL));
+        const double missing = least_dist + OVERLAP_ALLOWED - nearest.dist;
+        if (nearest.dist <= 0 || missing <= 0) return 0;
+        place = round_point(to_dpoint(place) + between(nearest.ps, nearest.pe) * (missing / nearest.dist));
+        return 0;
+    }
+
 private:
     const mat__cont_rec_t *fixed = nullptr, *moving = nullptr;
     mat_cont_holder shrunk;
@@ -62,9 +77,9 @@ mat__point_t pushed_apart(const mat__point_t &place, int32_t step) {
 }
 
 // The free places that score nearly as well as the best of them, best first. Of those within a step of each other only
-// the first is tested and taken.
-int32_t getGoodPlaces(const clearance_t &clearance, int32_t step, mat_vector<mat__fitcont_place_t> places,
-                      mat_vector<mat__point_t> &good) {
+// the first is tested and taken. With `separates`, a copy that is too near is moved away first.
+int32_t getGoodPlaces(const clearance_t &clearance, int32_t step, bool separates,
+                      mat_vector<mat__fitcont_place_t> places, mat_vector<mat__point_t> &good) {
     std::sort(places.begin(), places.end(), [](const mat__fitcont_place_t &a, const mat__fitcont_place_t &b) {
         return a.score != b.score ? a.score > b.score : a.iter < b.iter;
     });
@@ -72,8 +87,9 @@ int32_t getGoodPlaces(const clearance_t &clearance, int32_t step, mat_vector<mat
     for (const mat__fitcont_place_t &place : places) {
         if (good.empty() ? place.score / places[0].score < MIN_FREE_SHARE : place.score < best - GOOD_SCORE_RANGE)
             break;
-        const mat__point_t at = {place.x, place.y};
+        mat__point_t at = {place.x, place.y};
         if (!good.empty() && same_dpoint(to_dpoint(at), to_dpoint(good.back()), step)) continue;
+        if (separates) TRY(clearance.separate(at));
         for (const mat__point_t &p : {at, pushed_apart(at, step)}) {
             bool is_free = false;
             TRY(clearance.test(p, is_free));
@@ -117,7 +133,11 @@ int32_t SelfEnvelope::createSelfNesting(mat_vector<mat__point_t> &offsets) const
 
     clearance_t clearance;
     TRY(clearance.prepare(board, turned, 2 * margin));
-    return getGoodPlaces(clearance, setup.step, std::move(found), offsets);
+    TRY(getGoodPlaces(clearance, setup.step, false, found, offsets));
+    if (!offsets.empty()) return 0;
+
+    // The roll sees samples only. Between two of them a corner may come nearer than the gap, at all the best places.
+    return getGoodPlaces(clearance, setup.step, true, std::move(found), offsets);
 }
 
 mat_vector<Pack> SelfEnvelope::createPacks(bool keepSingle) const {
