@@ -192,6 +192,12 @@ int32_t combine(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, double are
 
 }  // namespace
 
+int32_t mat_fitcont_places(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, double both_areas, int32_t step,
+                           int32_t depth, mat_vector<mat__fitcont_place_t> &places) {
+    return mat_no_throw(MAT_FITCONT_ERR_ARGUMENT,
+                        [&] { return combine(c1, c2, both_areas, step, std::min(depth, MAX_DEPTH), places); });
+}
+
 int32_t mat__fitcont_combine_two_contours(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, double area1,
                                           double area2, const mat__fitcont_setup_t *setup,
                                           mat__fitcont_places_t *places, int32_t depth) {
@@ -200,14 +206,12 @@ int32_t mat__fitcont_combine_two_contours(const mat__cont_rec_t *c1, const mat__
     CHECK(IS_PTR(places));
     if (!IS_PTR(places->places) || places->count < 0) return MAT_FITCONT_ERR_ARGUMENT;
 
-    return mat_no_throw(MAT_FITCONT_ERR_ARGUMENT, [&]() -> int32_t {
-        mat_vector<mat__fitcont_place_t> found;
-        TRY(combine(c1, c2, area1 + area2, setup->step, std::min(depth, MAX_DEPTH), found));
-        for (const mat__fitcont_place_t &place : found) {
-            if (places->count < places->capacity) places->places[places->count++] = place;
-        }
-        return 0;
-    });
+    mat_vector<mat__fitcont_place_t> found;
+    TRY(mat_fitcont_places(c1, c2, area1 + area2, setup->step, depth, found));
+    for (const mat__fitcont_place_t &place : found) {
+        if (places->count < places->capacity) places->places[places->count++] = place;
+    }
+    return 0;
 }
 
 int mat__fitcont_compare_places(const void *a, const void *b) {

@@ -311,6 +311,10 @@ TEST(place, holds_as_many_copies_as_plainly_fit) {
          100, true, 160},
         {"half rings, whose ends come too near between two samples",
          "-10160000,0>0,0 10160000,0 9144000,0<0,0 -9144000,0", 30, true, 258},
+        {"a roll that gets stuck behind good places",
+         "0,0 -78470000,27900000 -75880000,35170000 -35540000,20820000 -12900000,84520000 -47170000,96700000 "
+         "-50660000,106130000 27810000,78230000",
+         30, true, 4},
         {"nested in short pieces", in_short_pieces({{0, 0}, {0, 2 * INCH}, {3 * INCH, 0}}, 300), 0, true, 144},
     };
     for (const auto &c : cases) {

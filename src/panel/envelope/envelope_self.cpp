@@ -4,14 +4,12 @@
 #include "mat/cont.h"
 #include "mat/cont_offset.h"
 #include "mat/dist.h"
-#include "mat/fitcont.h"
 #include "mat/poly.h"
 #include "panel/envelope/envelope.h"
 #include "panel/fitcontsp.h"
 
 namespace {
 
-constexpr int32_t MAX_PLACES = 10000;
 constexpr int32_t FITTING_DEPTH = 2;       // One try on the outline itself, and one on the smoothed outline.
 constexpr int32_t OVERLAP_ALLOWED = 1016;  // Units by which two copies may come nearer than the gap.
 constexpr int32_t SIMPLIFIED_BY = 508;     // Units; far less than the distance between the samples of the roll.
@@ -123,21 +121,20 @@ int32_t SelfEnvelope::createSelfNesting(mat_vector<mat__point_t> &offsets) const
     TRY(mat_moved_copy(rolled_on, 2, size, rolling));
 
     double area = 0;
-    mat__fitcont_setup_t setup = {};
-    mat_vector<mat__fitcont_place_t> found(MAX_PLACES);
-    mat__fitcont_places_t places = {MAX_PLACES, 0, found.data()};
+    int32_t step = 0;
+    mat_vector<mat__fitcont_place_t> found;
     TRY(mat__cont_calc_area(rolled_on, &area));
-    TRY(mat__place_get_pnl_step_size(&setup.step));
-    TRY(mat__fitcont_combine_two_contours(rolled_on, rolling, area, area, &setup, &places, FITTING_DEPTH));
-    found.resize(places.count);
+    TRY(mat__place_get_pnl_step_size(&step));
+    const int32_t status = mat_fitcont_places(rolled_on, rolling, 2 * area, step, FITTING_DEPTH, found);
+    if (found.empty()) return status;
 
     clearance_t clearance;
     TRY(clearance.prepare(board, turned, 2 * margin));
-    TRY(getGoodPlaces(clearance, setup.step, false, found, offsets));
-    if (!offsets.empty()) return 0;
+    TRY(getGoodPlaces(clearance, step, false, found, offsets));
 
     // The roll sees samples only. Between two of them a corner may come nearer than the gap, at all the best places.
-    return getGoodPlaces(clearance, setup.step, true, std::move(found), offsets);
+    if (offsets.empty()) TRY(getGoodPlaces(clearance, step, true, std::move(found), offsets));
+    return offsets.empty() ? status : 0;  // A roll that got stuck may have passed good places before.
 }
 
 mat_vector<Pack> SelfEnvelope::createPacks(bool keepSingle) const {
