@@ -105,7 +105,7 @@ bool mat_debug_record_fields(Fields &fields, mat__cont_rec_t &rec) {
 template <class Fields>
 bool mat_debug_shape_fields(Fields &fields, mat__shape_t &shape) {
     auto &s = shape.s;
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_POINT:
         s.point = fields.point("point", s.point);
         return true;
@@ -134,7 +134,10 @@ bool mat_debug_shape_fields(Fields &fields, mat__shape_t &shape) {
         s.rect.w = fields.length("width", s.rect.w);
         s.rect.h = fields.length("height", s.rect.h);
         return true;
-    default:
-        return false;
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return false;
 }

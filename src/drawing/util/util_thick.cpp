@@ -27,7 +27,7 @@ int32_t enlarge_contour(mat__cont_rec_t *&cont, int32_t distance) {
 
 int32_t thicken(mat__shape_t &shape, int32_t w, int32_t cap) {
     const int32_t half = w / 2;
-    switch (shape.type) {
+    switch (mat__shape_type_t(shape.type)) {
     case MAT_SHAPE_POINT:
         shape = shape_of(mat__circle_t{shape.s.point, grown_size(0, half)});
         return 0;
@@ -56,9 +56,12 @@ int32_t thicken(mat__shape_t &shape, int32_t w, int32_t cap) {
     case MAT_SHAPE_POLY:
         shape.s.poly.w.r = grown_size(shape.s.poly.w.r, half);
         return 0;
-    default:
+    case MAT_SHAPE_CONT:
         return enlarge_contour(shape.s.cont, half);
+    case MAT_SHAPE_NULL:
+        break;
     }
+    return MAT_UTIL_ERR_ARGUMENT;
 }
 
 // ---- The edges of a contour ----
