@@ -31,12 +31,6 @@ int32_t edge_distance(const edge_t &a, const edge_t &b, int32_t &dist) {
     return 0;
 }
 
-bool boxes_are_near(const mat__limits_t &a, const mat__limits_t &b, double dist) {
-    const double dx = std::max({0.0, static_cast<double>(a.x_min) - b.x_max, static_cast<double>(b.x_min) - a.x_max});
-    const double dy = std::max({0.0, static_cast<double>(a.y_min) - b.y_max, static_cast<double>(b.y_min) - a.y_max});
-    return dx * dx + dy * dy <= dist * dist;
-}
-
 // Calls visit(edge of the source) for those that are nearer to an edge than the clearance, until it returns false. The
 // tree is built of the source at its first use.
 template <class Visit>
@@ -49,7 +43,7 @@ int32_t each_nearer(const edge_t *source, mat_box_tree &tree, const edge_t &edge
     const mat__limits_t edge_box = close_box(edge);
     const double reach = static_cast<double>(clearance) + MAT_DIST_SLACK + ARC_SLACK;
     auto may_hold_one = [&](const mat__limits_t &box, const mat__limits_t &) {
-        return goes_on && boxes_are_near(box, edge_box, reach);
+        return goes_on && squared_gap(box, edge_box) <= reach * reach;
     };
     tree.search(may_hold_one, [&](const mat_box_tree::item_t &item) {
         int32_t dist = 0;
