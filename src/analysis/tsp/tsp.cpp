@@ -43,17 +43,18 @@ mat_tsp_order_t mat_tsp_route_from_order(size_t count) {
 }
 
 // The Euclidean length of the closed tour in inches, with half a unit added for each move.
-double mat_tsp_route_length(const mat_tsp_order_t &route, std::span<const mat__tsp_point_t> holes) {
+template <class Places>
+double mat_tsp_route_length(const mat_tsp_order_t &route, const Places &places) {
     double sum = 0;
     for (size_t k = 0; k < route.size(); ++k)
-        sum += point_dist(holes[route[k]].p, holes[route[(k + 1) % route.size()]].p) + 0.5;
+        sum += point_dist(places[route[k]].p, places[route[(k + 1) % route.size()]].p) + 0.5;
     return sum / MAT_UNITS_PER_INCH;
 }
 
-// The `id` of each hole of a route: the same route over the array that the holes were taken from.
-mat_tsp_order_t ids_along(mat_tsp_order_t route, const mat_tsp_holes_t &holes) {
+// The route of a tour over the working holes.
+mat_tsp_order_t holes_along(mat_tsp_order_t route, const mat_tsp_tour_t &tour) {
     for (int32_t &entry : route)
-        entry = holes[entry].id;
+        entry = tour.stops[entry].hole;
     return route;
 }
 
@@ -94,7 +95,7 @@ int32_t mat_tsp_solve(const job_t &job, const mat_tsp_holes_t &holes, mat_tsp_or
     mat_tsp_improve_pass(tour, 0, mat_tsp_ends_t::FREE);
     const bool has_gained =
         mat_tsp_route_length(tour.route, tour.stops) < mat_tsp_route_length(along_curve, tour.stops);
-    route = ids_along(has_gained ? tour.route : along_curve, tour.stops);
+    route = holes_along(has_gained ? tour.route : along_curve, tour);
     return 0;
 }
 
@@ -214,7 +215,7 @@ int32_t find_route(const job_t &job, mat_tsp_holes_t &holes, mat_progress &progr
         TRY(mat_tsp_uncross(tour));
     }
     mat_tsp_final_improve(tour, is_fixed);
-    result = mat_tsp_sets_expand(ids_along(tour.route, tour.stops), holes, mat_tsp_is_cluster);
+    result = mat_tsp_sets_expand(holes_along(tour.route, tour), holes, mat_tsp_is_cluster);
     return 0;
 }
 
@@ -239,7 +240,7 @@ int32_t optimise(const job_t &job, std::span<const mat__tsp_point_t> given, mat_
         !is_fixed || (holes[route.front()].id == 0 && holes[route.back()].id == solution.num - 1);
     if (given_order_has_the_ends && length >= length_to_beat) return 0;
 
-    std::ranges::copy(ids_along(route, holes), solution.rout);
+    std::ranges::transform(route, solution.rout, [&](int32_t hole) { return holes[hole].id; });
     solution = {static_cast<int32_t>(route.size()), length, -1, solution.rout};
     return 0;
 }

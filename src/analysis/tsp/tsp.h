@@ -1,11 +1,5 @@
 // The records and the stages of the drill path optimiser. tsp.cpp gives the account.
 //
-// Two arrays of mat__tsp_point_t are in use, and their fields mean different things:
-//
-//     array            `id`                              `index`                           order
-//     working holes    position in the host's array      order within a column or row      by set
-//     stops of a tour  position in the working holes     position on the tour              by curve code
-//
 // Functions that allocate throw std::bad_alloc.
 #pragma once
 
@@ -13,8 +7,19 @@
 #include "kernel/base/memory.h"
 #include "mat/tsp.h"
 
+// The working holes, sorted by set. `id` is a hole's position in the host's array, and `index` its place in the order of a
+// column or row.
 using mat_tsp_holes_t = mat_vector<mat__tsp_point_t>;
-using mat_tsp_order_t = mat_vector<int32_t>;  // Positions in an array of holes, in drilling order.
+using mat_tsp_order_t = mat_vector<int32_t>;  // Positions in an array of holes or stops, in drilling order.
+
+// A working hole that is on a tour.
+struct mat_tsp_stop_t {
+    int32_t hole;  // its position in the working holes
+    int32_t set;
+    int32_t position;  // on the route
+    mat__point_t p;
+    uint32_t code;  // its place along the space-filling curve
+};
 
 inline bool mat_tsp_is_group(int32_t set) {
     return set >= MAT_TSP_SET_GROUP;
@@ -35,8 +40,8 @@ inline double mat_tsp_longer_axis_move(const mat__point_t &a, const mat__point_t
 
 // A closed tour. Its stops are sorted by curve code, so that neighbours in the array are near each other on the board.
 struct mat_tsp_tour_t {
-    mat_tsp_holes_t stops;
-    mat_tsp_order_t route;  // It holds each stop once, and stops[route[k]].index is k.
+    mat_vector<mat_tsp_stop_t> stops;
+    mat_tsp_order_t route;  // It holds each stop once, and stops[route[k]].position is k.
     bool is_euclidean;
 
     int32_t size() const { return static_cast<int32_t>(route.size()); }
@@ -49,10 +54,10 @@ struct mat_tsp_tour_t {
     double cost(int32_t from, int32_t to) const { return cost(at(from), at(to)); }
 };
 
-// Restores `index` after the route has changed at the positions from `first` to before `last`.
+// Restores `position` after the route has changed at the positions from `first` to before `last`.
 inline void mat_tsp_route_set_positions(mat_tsp_tour_t &tour, int32_t first, int32_t last) {
     for (int32_t k = first; k < last; ++k)
-        tour.stops[tour.route[k]].index = k;
+        tour.stops[tour.route[k]].position = k;
 }
 inline void mat_tsp_route_set_positions(mat_tsp_tour_t &tour) {
     mat_tsp_route_set_positions(tour, 0, tour.size());

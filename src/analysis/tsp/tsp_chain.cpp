@@ -108,7 +108,7 @@ void mat_tsp_chain_apply(mat__tsp_chain_t &chain, mat_tsp_tour_t &tour, mat_tsp_
         const int32_t step = interval.step(), end = interval.last + step, size = tour.size();
         for (int32_t node = interval.first; node != end; node += step) {
             tour.route[position] = scratch[node];
-            tour.stops[scratch[node]].index = position;
+            tour.stops[scratch[node]].position = position;
             if (++position == size) position = 0;
         }
     });

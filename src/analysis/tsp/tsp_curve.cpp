@@ -101,8 +101,8 @@ mat_tsp_tour_t mat_tsp_recode_route(const mat_tsp_order_t &route, const mat_tsp_
         const mat__tsp_point_t &hole = holes[route[k]];
         tour.stops.push_back({route[k], hole.set, k, hole.p, mat_tsp_sfc_code(hole.p, curve)});
     }
-    std::ranges::sort(tour.stops, {}, [](const mat__tsp_point_t &stop) { return std::pair(stop.code, stop.index); });
+    std::ranges::sort(tour.stops, {}, [](const mat_tsp_stop_t &stop) { return std::pair(stop.code, stop.position); });
     for (int32_t i = 0; i < tour.size(); ++i)
-        tour.route[tour.stops[i].index] = i;
+        tour.route[tour.stops[i].position] = i;
     return tour;
 }

@@ -75,12 +75,12 @@ void follow(const runs_t &runs, mat_tsp_tour_t &tour) {
     int32_t count = 0;
     for (const mat__tsp_interval_t &run : runs) {
         for (int32_t k = 0; k < run.length(); ++k)
-            tour.stops[tour.route[run.first + k * run.step()]].index = count++;
+            tour.stops[tour.route[run.first + k * run.step()]].position = count++;
     }
-    std::erase_if(tour.stops, [](const mat__tsp_point_t &stop) { return mat_tsp_is_group(stop.set); });
+    std::erase_if(tour.stops, [](const mat_tsp_stop_t &stop) { return mat_tsp_is_group(stop.set); });
     tour.route.resize(tour.stops.size());
     for (int32_t i = 0; i < count; ++i)
-        tour.route[tour.stops[i].index] = i;
+        tour.route[tour.stops[i].position] = i;
 }
 
 }  // namespace
@@ -89,8 +89,8 @@ int32_t mat_tsp_fix_ends(mat_tsp_tour_t &tour, const mat__point_t &start, const 
     const int32_t entry_id = nearest_stop(tour, start), exit_id = nearest_stop(tour, end);
     CHECK_AS(entry_id != NONE, "entry_id >= 0 && entry_id < num");
 
-    mat_tsp_route_rotate(tour, tour.stops[entry_id].index);
-    int32_t exit = exit_id == entry_id ? tour.size() - 1 : tour.stops[exit_id].index;
+    mat_tsp_route_rotate(tour, tour.stops[entry_id].position);
+    int32_t exit = exit_id == entry_id ? tour.size() - 1 : tour.stops[exit_id].position;
     while (is_dropped(tour, exit))
         --exit;
     runs_t runs = kept_runs(tour, exit);

@@ -55,8 +55,8 @@ private:
         std::optional<candidate_t> chosen;
         double best_value = 0;
         const mat__point_t from = tour.at(t);
-        const auto consider = [&](const mat__tsp_point_t &stop) {
-            const int32_t c = stop.index;
+        const auto consider = [&](const mat_tsp_stop_t &stop) {
+            const int32_t c = stop.position;
             if (mat_tsp_longer_axis_move(from, stop.p) >= budget || std::abs(c - t) <= 1 || c == t1) return;
             const double added = tour.cost(from, stop.p);
             if (added >= budget) return;
@@ -150,8 +150,8 @@ bool have_same_ends(const mat_tsp_order_t &a, const mat_tsp_order_t &b) {
 void mat_tsp_improve_pass(mat_tsp_tour_t &tour, int32_t level, mat_tsp_ends_t ends) {
     search_t search(tour, level);
     mat_tsp_order_t scratch;
-    for (const mat__tsp_point_t &stop : tour.stops) {
-        mat__tsp_chain_t *improved = search.mat_tsp_kopt(stop.index);
+    for (const mat_tsp_stop_t &stop : tour.stops) {
+        mat__tsp_chain_t *improved = search.mat_tsp_kopt(stop.position);
         if (!improved) continue;
         if (ends == mat_tsp_ends_t::FREE) {
             mat_tsp_chain_apply(*improved, tour, scratch);

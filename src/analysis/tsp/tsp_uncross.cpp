@@ -77,7 +77,7 @@ private:
         for (const int32_t key : found) {
             if (entries[key] == entry_of(a, b)) own_key = key;
             int32_t c = NONE;
-            TRY(find_crossing(a, tour.stops[entries[key].first].index, c));
+            TRY(find_crossing(a, tour.stops[entries[key].first].position, c));
             if (c == NONE) continue;
             const double gain =
                 std::trunc(tour.cost(c, c + 1) + tour.cost(a, b) - tour.cost(a, c) - tour.cost(b, c + 1));
