@@ -42,14 +42,11 @@ struct side_t {
 int32_t break_arcs(mat_cont_holder &cont, int32_t tolerance) {
     mat_cont_holder chords;
     TRY(mat__cont_create_fn(rec_count(cont), &chords, MAT_MODULE, __LINE__));
-    int32_t status = 0;
-    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+    TRY(try_each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
         mat_cont_holder broken;
-        status = mat__poly_break_curves(poly, 0.5 / tolerance, &broken);
-        if (status == 0) status = mat__cont_add_phys_poly(broken, &chords);
-        return status == 0;
-    });
-    TRY(status);
+        TRY(mat__poly_break_curves(poly, 0.5 / tolerance, &broken));
+        return mat__cont_add_phys_poly(broken, &chords);
+    }));
     cont = std::move(chords);
     return 0;
 }

@@ -6,6 +6,7 @@
 #include "boolean/cop/cop_internal.h"
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/check.h"
+#include "kernel/base/failures.h"
 #include "kernel/base/holders.h"
 #include "mat/blaze.h"
 #include "mat/cont.h"
@@ -39,7 +40,7 @@ bool is_refused(const char *name) {
 }
 
 bool ends_the_tries(int32_t status) {
-    return status == MAT_COP_ERR_STOPPED || status == MAT_BLAZE_ERR_STOPPED || status == MAT_COP_ERR_NO_RETRY;
+    return mat_is_stop(status) || status == MAT_COP_ERR_NO_RETRY;
 }
 
 int32_t setup_or_default(const mat__cop_setup_t *cop_setup, mat__cop_setup_t *own) {

@@ -7,6 +7,7 @@
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_internal.h"
 #include "boolean/cop/cop_sweep.h"
+#include "kernel/base/failures.h"
 #include "mat/blaze.h"
 #include "mat/int.h"
 
@@ -16,7 +17,7 @@ constexpr int32_t MAX_TRIES = 10;
 constexpr char ERROR_DEBUG[] = "MAT_COP_ERR_DEBUG";
 
 bool is_worth_another_try(int32_t status) {
-    return status != MAT_COP_ERR_STOPPED && status != MAT_BLAZE_ERR_STOPPED && !mat_cop_is_out_of_memory(status);
+    return !mat_is_stop(status) && !mat_is_out_of_memory(status);
 }
 
 // One operation: its operands as the next try will see them, and what has been done to them.

@@ -9,6 +9,7 @@
 //     ---------------- S          --------X------- S
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_sweep.h"
+#include "kernel/base/failures.h"
 #include "kernel/base/shapes.h"
 #include "mat/dist.h"
 
@@ -206,7 +207,7 @@ int32_t fix_chain(mat__cop_state_t &run, mat__cop_gcont_t &chain, mat__cop_gcont
         if (!is_in_conflict(id)) continue;  // The repair of a neighbour has moved its end.
         const int32_t status = mat_cop_fix_missed_crossing(run, {chain, id}, other);
         if (status == 0) continue;
-        if (mat_cop_is_out_of_memory(status)) return status;
+        if (mat_is_out_of_memory(status)) return status;
 
         failure = MAT_COP_ERR_ARGUMENT;
         if (run.setup.dump_on_error) mat_cop_dump_local(run);

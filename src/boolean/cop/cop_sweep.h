@@ -130,12 +130,6 @@ mat_cop_sector_t mat_cop_sector(const mat__cop_ledge_t &arc, const mat__dpoint_t
 int32_t mat_cop_seg_circle_points(mat__cop_state_t &run, const mat__cop_ledge_t &seg, const mat__cop_ledge_t &arc,
                                   std::span<const mat__dpoint_t> &points);
 
-// Whether a stage failed for lack of memory. Any other failure may be an accident of the geometry.
-inline bool mat_cop_is_out_of_memory(int32_t status) {
-    return status == MAT_COP_ERR_MEMORY || status == MAT_CONT_ERR_MEMORY || status == MAT_POLY_ERR_MEMORY ||
-           status == MAT_INT_ERR_MEMORY || status == MAT_DIST_ERR_MEMORY || status == MAT_TRANS_ERR_MEMORY;
-}
-
 // An edge rounded to a SEG or CURVE shape.
 mat__shape_t mat_cop_rounded_shape(const mat__cop_ledge_t &edge);
 

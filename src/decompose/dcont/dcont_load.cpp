@@ -84,16 +84,13 @@ int32_t mat_dcont_add_cont(const mat__cont_rec_t *cont, int32_t op, mat__dcont_t
 
     mat_dcont_edges edges;
     edges.reserve(static_cast<size_t>(std::max(rec_count(cont), 0)));
-    int32_t status = 0;
-    const auto add_poly = [&](const mat__cont_rec_t *poly) {
+    TRY(try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         const size_t first = edges.size();
         for (const mat__cont_rec_t &record : edges_of(poly))
             TRY(mat_dcont_cont_edge_to_edge(record, edges.emplace_back()));
         finish_face(edges, first, op);
         return 0;
-    };
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { return (status = add_poly(poly)) == 0; });
-    TRY(status);
+    }));
     return load(dcont, edges);
 }
 

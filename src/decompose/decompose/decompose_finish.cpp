@@ -2,6 +2,7 @@
 // neighbours, so that no hairline shows between them when they are drawn one by one.
 #define MAT_MODULE "mat/mat_decompose"
 #include "decompose/decompose/decompose_internal.h"
+#include "kernel/base/failures.h"
 #include "mat/blaze.h"
 #include "mat/cont.h"
 #include "mat/cont_offset.h"
@@ -16,18 +17,13 @@ constexpr int32_t MAX_CLOSED_HOLE = 200;      // units; a hole this thin in a gr
 constexpr int32_t MIN_HALVED_GROWTH = 200;    // units; a smaller growth would hardly overlap
 constexpr int32_t GROWN_STRIP_OVERLAP = 100;  // units, for a grown piece that has to be decomposed again
 
-bool is_stop(int32_t status) {
-    return status == MAT_DECOMPOSE_ERR_STOPPED || status == MAT_BLAZE_ERR_STOPPED || status == MAT_COP_ERR_STOPPED ||
-           status == MAT_CONT_ERR_STOPPED;
-}
-
 // Replaces each piece by what replace(piece, result) appends. Any failure but a stop counts as a failed check.
 template <class Replace>
 int32_t replace_each(mat_pieces_t &pieces, Replace &&replace) {
     mat_pieces_t result;
     for (mat_cont_holder &piece : pieces) {
         const int32_t status = replace(piece, result);
-        if (is_stop(status)) return MAT_DECOMPOSE_ERR_STOPPED;
+        if (mat_is_stop(status)) return MAT_DECOMPOSE_ERR_STOPPED;
         if (status) return MAT_DECOMPOSE_ERR_ARGUMENT;
     }
     pieces = std::move(result);

@@ -206,12 +206,9 @@ int32_t mat__sip_clean_self_inter(const mat__cont_rec_t *cont, int32_t tol, mat_
     *clean_cont_p = nullptr;
     mat_cont_holder clean;
     TRY(mat__cont_create_fn(rec_count(cont), &clean, MAT_MODULE, __LINE__));
-    int32_t status = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        status = mat_no_throw(MAT_SIP_ERR_MEMORY, [&] { return add_loops(poly, tol, clean); });
-        return status == 0;
-    });
-    TRY(status);
+    TRY(try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        return mat_no_throw(MAT_SIP_ERR_MEMORY, [&] { return add_loops(poly, tol, clean); });
+    }));
     TRY(mat__cont_make_inh(&clean));
     *clean_cont_p = clean.release();
     return 0;

@@ -22,9 +22,7 @@ constexpr int32_t MIN_SIZE_IN_TOLERANCES = 20;  // A smaller drawing is smoothed
 
 // A method that fails gives way to the next one, unless the failure has nothing to do with the drawing.
 int32_t fatal_part_of(int32_t status) {
-    const bool is_stop = status == MAT_CONT_ERR_STOPPED || status == MAT_COP_ERR_STOPPED ||
-                         status == MAT_BLAZE_ERR_STOPPED || status == MAT_PLINE_ERR_STOPPED;
-    return is_stop || mat_is_out_of_memory(status) ? status : 0;
+    return mat_is_stop(status) || mat_is_out_of_memory(status) ? status : 0;
 }
 
 struct drawing_t {

@@ -93,18 +93,17 @@ int32_t draw_edges(mat__cont_rec_t *cont, int32_t w, bool sharpen, mat_cont_hold
     mat_operands operands;
     operands.add_borrowed(cont);
     mat_util_shapes_t strokes;
-    int32_t status = 0;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+    TRY(try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         strokes.clear();
         for (const mat__cont_rec_t &edge : edges_of(poly))
             strokes.push_back(stroke_of(edge, pen));
-        if (sharpen) status = sharpen_corners(strokes, w);
+        if (sharpen) TRY(sharpen_corners(strokes, w));
         for (const mat__shape_t &stroke : strokes) {
             if (is_edge(stroke)) operands.add(stroke, w > 0 ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
         }
-        return status == 0;
-    });
-    return status ? status : operands.combine(result);
+        return 0;
+    }));
+    return operands.combine(result);
 }
 
 int32_t thicken_contour(mat__cont_rec_t **cont_p, int32_t w, bool sharpen) {

@@ -135,16 +135,16 @@ int32_t mat_pat_shape_relation(const mat__shape_t &shape, mat_clipper &island, m
     if (touches) return 0;
     if (shape.type != MAT_SHAPE_CONT) return island.relation_of(mat_clip_test_point(shape), &relation);
 
-    int32_t status = 0, sides = 0;
-    each_poly(shape.s.cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        if (poly->e.poly.nedge == 0) return true;
+    int32_t sides = 0;
+    TRY(try_each_poly(shape.s.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        if (poly->e.poly.nedge == 0) return 0;
         mat__clip_rel_t side = MAT_CLIP_REL_OUTSIDE;
-        status = island.relation_of(edges_of(poly).begin()->e.seg.ps, &side);
+        TRY(island.relation_of(edges_of(poly).begin()->e.seg.ps, &side));
         sides |= side;
-        return status == 0;
-    });
+        return 0;
+    }));
     if (sides == MAT_CLIP_REL_INSIDE || sides == MAT_CLIP_REL_OUTSIDE) relation = static_cast<mat__clip_rel_t>(sides);
-    return status;
+    return 0;
 }
 
 int32_t mat_pat_fill_cell(mat_clipper &island, const mat_pat_work_t &work, const mat__pat_const_t &pat_const,

@@ -133,11 +133,8 @@ void spread_marks(mat_vector<bool> &traced, const axis_t &axis, Id id_at) {
 }
 
 int32_t trace_island(grid_t &grid, const mat__cont_rec_t *island) {
-    int32_t status = 0;
     grid.traced.resize(grid.id_of(0, grid.y.count));
-    each_poly(island,
-              [&](const mat__cont_rec_t *poly, int32_t) { return (status = mat_pat_trace_poly(grid, poly)) == 0; });
-    TRY(status);
+    TRY(try_each_poly(island, [&](const mat__cont_rec_t *poly, int32_t) { return mat_pat_trace_poly(grid, poly); }));
 
     for (int64_t row = 0; row < grid.y.count; ++row)
         spread_marks(grid.traced, grid.x, [&](int64_t col) { return grid.id_of(col, row); });
