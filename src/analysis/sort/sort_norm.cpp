@@ -84,7 +84,7 @@ int32_t mat_sort_compare_norms(const mat__sort_norm_t &a, const mat__sort_norm_t
 void mat_sort_add_shape(mat__sort_table_t &context, const mat__sort_shape_t &given, int32_t tolerance) {
     const auto &s = given.shape.s;
     placed_norm_t placed;
-    switch (given.shape.type) {
+    switch (mat__shape_type_t(given.shape.type)) {
     case MAT_SHAPE_LINE:
         placed = split_stroke(s.line.seg.ps, s.line.seg.pe, s.line.w);
         break;
@@ -97,7 +97,13 @@ void mat_sort_add_shape(mat__sort_table_t &context, const mat__sort_shape_t &giv
     case MAT_SHAPE_ARC:
         placed = split_arc(s.arc);
         break;
-    default:
+    case MAT_SHAPE_POINT:
+    case MAT_SHAPE_SEG:
+    case MAT_SHAPE_CURVE:
+    case MAT_SHAPE_RECT:
+    case MAT_SHAPE_POLY:
+    case MAT_SHAPE_CONT:
+    case MAT_SHAPE_NULL:
         return;
     }
     placed.norm.type = given.shape.type;
@@ -121,6 +127,7 @@ mat__shape_t mat_sort_shape_at(const mat__sort_norm_t &norm, int64_t x, int64_t 
     case MAT_SHAPE_SQUARE:
         return shape_of(mat__square_t{start, r});
     default:
+        assert(norm.type == MAT_SHAPE_ARC);
         return shape_of(mat__arc_t{start, end, point(norm.cx, norm.cy), {norm.is_clockwise, 0, 0}, w});
     }
 }

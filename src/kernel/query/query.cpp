@@ -7,6 +7,7 @@
 #include "kernel/base/holders.h"
 #include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
 #include "mat/int.h"
@@ -24,8 +25,8 @@ bool equal_curves(const mat__curve_t &a, const mat__curve_t &b) {
 }
 
 double arc_len(const mat__curve_t &curve) {
-    const mat_query_turn_t turn = mat_query_turn_of(curve);
-    return std::fabs(turn.sweep) * turn.diameter * 0.5;
+    const mat_trans_polar_t polar = mat_trans_polar(curve);
+    return std::fabs(polar.sweep) * polar.diameter * 0.5;
 }
 
 double cap_area(mat__width_t w) {
@@ -143,9 +144,9 @@ int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
     } else if (is_curved(*shape)) {
         mat__curve_t &curve = shape->s.curve;
         second->s.curve = curve;
-        mat_query_turn_t turn = mat_query_turn_of(curve);
-        turn.sweep /= 2;
-        mat_query_set_turn(curve, turn);
+        mat_trans_polar_t polar = mat_trans_polar(curve);
+        polar.sweep /= 2;
+        mat_trans_set_polar(curve, polar);
         second->s.curve.ps = curve.pe;
     }
     if (shape->type == MAT_SHAPE_LINE) second->s.line.w = shape->s.line.w;

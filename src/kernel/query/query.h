@@ -84,13 +84,6 @@ int32_t mat_query_edge_clock_dirs(const mat__dcurve_t &edge, bool is_arc, mat_qu
 
 // ---- Parts of arcs ----
 
-// An arc by its diameter, the direction of its start and its sweep, both in radians and counter-clockwise positive.
-struct mat_query_turn_t {
-    double diameter, start, sweep;
-};
-mat_query_turn_t mat_query_turn_of(mat__curve_t curve);
-void mat_query_set_turn(mat__curve_t &curve, mat_query_turn_t turn);
-
 // Cuts an arc to a short sweep from its start.
 void mat_query_curve_tail(mat__curve_t &curve);
 

@@ -9,6 +9,7 @@
 
 #include "kernel/base/arc.h"
 #include "kernel/base/check.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/trans.h"
 
 namespace {
@@ -283,24 +284,13 @@ int32_t mat__query_angdist_pt2curveps(const mat__point_t *point, const mat__curv
 
 // ---- Parts of arcs ----
 
-// The representation has no way to fail with these arguments.
-mat_query_turn_t mat_query_turn_of(mat__curve_t curve) {
-    mat_query_turn_t turn;
-    mat__trans_curve_representation(0, &curve, &turn.diameter, &turn.start, &turn.sweep);
-    return turn;
-}
-
-void mat_query_set_turn(mat__curve_t &curve, mat_query_turn_t turn) {
-    mat__trans_curve_representation(1, &curve, &turn.diameter, &turn.start, &turn.sweep);
-}
-
 int32_t mat__query_curve_mid_pt(const mat__curve_t *curve, mat__point_t *mid) {
     CHECK(IS_PTR(curve) && IS_PTR(mid));
 
     mat__curve_t half = *curve;
-    mat_query_turn_t turn = mat_query_turn_of(half);
-    turn.sweep /= 2;
-    mat_query_set_turn(half, turn);
+    mat_trans_polar_t polar = mat_trans_polar(half);
+    polar.sweep /= 2;
+    mat_trans_set_polar(half, polar);
     *mid = half.pe;
     return 0;
 }
@@ -310,17 +300,17 @@ void mat_query_curve_tail(mat__curve_t &curve) {
 }
 
 void mat_query_curve_cut(mat__curve_t &curve, mat_query_keep_t kept, double largest) {
-    mat_query_turn_t turn = mat_query_turn_of(curve);
-    if (std::fabs(turn.sweep) <= largest) return;
+    mat_trans_polar_t polar = mat_trans_polar(curve);
+    if (std::fabs(polar.sweep) <= largest) return;
 
-    const double sweep = turn.sweep < 0 ? -largest : largest;
+    const double sweep = polar.sweep < 0 ? -largest : largest;
     if (kept == mat_query_keep_t::END) {
-        turn.start = turn.start + turn.sweep - sweep;
-        if (sweep < 0 && turn.start < -MAT_PI) turn.start += MAT_FULL_TURN;
-        if (sweep > 0 && turn.start > MAT_PI) turn.start -= MAT_FULL_TURN;
+        polar.start = polar.start + polar.sweep - sweep;
+        if (sweep < 0 && polar.start < -MAT_PI) polar.start += MAT_FULL_TURN;
+        if (sweep > 0 && polar.start > MAT_PI) polar.start -= MAT_FULL_TURN;
     }
-    turn.sweep = sweep;
-    mat_query_set_turn(curve, turn);
+    polar.sweep = sweep;
+    mat_trans_set_polar(curve, polar);
 }
 
 // ---- Stroked lines ----

@@ -203,6 +203,13 @@ mat__dcurve_t mat_trans_arc_about(const mat__dpoint_t &pc, const mat_trans_polar
             {sweep < 0, 0, 0}};
 }
 
+void mat_trans_set_polar(mat__curve_t &arc, const mat_trans_polar_t &polar) {
+    const mat__dcurve_t moved = mat_trans_arc_about(to_dpoint(arc.pc), polar);
+    arc.ps = round_point(moved.ps);
+    arc.pe = round_point(moved.pe);
+    arc.flags.cw = moved.flags.cw;
+}
+
 int32_t mat__trans_dcurve_representation(int32_t mode, mat__dcurve_t *dcurve, double *w, double *ang, double *sweep) {
     CHECK(IS_PTR(dcurve) && IS_PTR(w) && IS_PTR(ang) && IS_PTR(sweep));
     CHECK_AS(is_mode(mode), "mode & 0");
@@ -232,10 +239,7 @@ int32_t mat__trans_curve_representation(int32_t mode, mat__curve_t *curve, doubl
         *ang = polar.start;
         *sweep = polar.sweep;
     } else {
-        const mat__dcurve_t arc = mat_trans_arc_about(to_dpoint(curve->pc), {*w, *ang, *sweep});
-        curve->ps = round_point(arc.ps);
-        curve->pe = round_point(arc.pe);
-        curve->flags.cw = arc.flags.cw;
+        mat_trans_set_polar(*curve, {*w, *ang, *sweep});
     }
     return 0;
 }

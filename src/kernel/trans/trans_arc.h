@@ -18,6 +18,9 @@ mat_trans_polar_t mat_trans_polar(const mat__curve_t &arc);
 // The arc about a centre that has this form, its ends rounded to whole units.
 mat__dcurve_t mat_trans_arc_about(const mat__dpoint_t &pc, const mat_trans_polar_t &polar);
 
+// Gives an arc this form about its own centre.
+void mat_trans_set_polar(mat__curve_t &arc, const mat_trans_polar_t &polar);
+
 // The strict rounding: the centre moves to the nearest point that is equally far from both ends, the radius `r`.
 int32_t mat_trans_dcurve_check(mat__dcurve_t &arc, double &r);
 

@@ -1,4 +1,5 @@
-// The measures of a board, and the envelopes that are fitted to it.
+// The measures of a board, and the envelopes that are fitted to it where copies may lie at any angle. Those of a list of
+// points, or for a fixed angle, come from place_envelope.cpp.
 #define MAT_MODULE "mat/mat_envelope"
 #include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"

@@ -2,6 +2,9 @@
 //
 // The circle lies about the centroid of the outline. The cut-out of the L lies in the corner of the box that is farthest
 // from that centroid: a rectangle slides in from there, diagonally, then vertically, then horizontally, until it touches.
+//
+// Calls that take a list of points use these envelopes, and so does mat__place at a fixed angle. At any angle it fits its
+// own (envelope_fit.cpp), which keep a margin from a whole contour with its arcs.
 #define MAT_MODULE "mat/mat_place"
 #include <span>
 
