@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 #include <span>
 
@@ -227,6 +228,58 @@ TEST(plcm, which_pads_a_pin_may_take) {
         if (found.empty()) continue;
         EXPECT_EQ(found[0].pads_mismatch, c.pads_mismatch);
         EXPECT_EQ(found[0].out, c.misses == 1);
+    }
+}
+
+// Each case is tried with its pads in every order. All sizes are in mils.
+TEST(plcm, the_order_of_the_pads_does_not_matter) {
+    const points_t pins = {{0, 0}, {40 * MIL, 0}, {0, 40 * MIL}, {15 * MIL, 20 * MIL}};
+    const shapes_t part = part_on(pins, {}, 5 * MIL);
+    const auto pad = [](int32_t x, int32_t y, int32_t r) { return circle({x * MIL, y * MIL}, r * MIL); };
+    const struct {
+        const char *name;
+        shapes_t others;  // besides a pad under each pin
+        std::vector<uint32_t> pad_types;
+        mat__point_t pos;
+        int32_t misses;
+        shapes_t marked;  // as the component's own
+        int32_t out;      // -1: no placement
+    } cases[] = {
+        {"a small pad at the position", {pad(70, 20, 2), pad(140, 20, 60)}, {}, {70, 20}, 0, {}, -1},
+        {"a large pad at the position", {pad(58, 20, 10), pad(52, 33, 2)}, {}, {52, 20}, 0, {}, 0},
+        {"a special pad under the first pin", {pad(14, 0, 6)}, {8, 0, 0, 0, 1}, {0, 0}, 1, {}, 0},
+        {"two special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 0, 1, 1}, {0, 0}, 1, {}, 1},
+        {"three special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 8, 1, 1}, {0, 0}, 1, {}, -1},
+        {"a pin beside its component's pad", {pad(40, 14, 10)}, {}, {0, 0}, 0, {pad(0, 0, 2), pad(40, 20, 2)}, 0},
+        {"a pin on two pads", {pad(46, 0, 12)}, {}, {0, 0}, 0, {}, 0},
+    };
+    for (const auto &c : cases) {
+        shapes_t given = round_pads(pins, 6 * MIL);
+        given.insert(given.end(), c.others.begin(), c.others.end());
+        std::vector<int32_t> order(given.size());
+        std::iota(order.begin(), order.end(), 0);
+        do {
+            SCOPED_TRACE(c.name + (" " + testing::PrintToString(order)));
+            shapes_t pads;
+            std::vector<uint32_t> pad_types;
+            for (const int32_t i : order) {
+                pads.push_back(given[i]);
+                pad_types.push_back(c.pad_types.empty() ? 0 : c.pad_types[i]);
+            }
+            const board_t board(pads, pad_types.data());
+            if (!c.marked.empty()) {
+                ASSERT_EQ(mat__plcm_mark_id(c.marked.data(), int32_t(c.marked.size()), 7), 0);
+            }
+            mat__plcm_hints_t hints = {};
+            hints.id = 7;
+            hints.misses = c.misses;
+            const uint32_t fixed[] = {2, 2, 2, 2};
+            const auto found = check(part, {c.pos.x * MIL, c.pos.y * MIL}, 0, 0, hints, fixed);
+            ASSERT_EQ(found.empty(), c.out < 0);
+            if (found.empty()) continue;
+            EXPECT_EQ(error_of(found[0], part, {}), 0);
+            EXPECT_EQ(found[0].out, c.out);
+        } while (std::ranges::next_permutation(order).found);
     }
 }
 
