@@ -247,7 +247,6 @@ TEST(plcm, the_order_of_the_pads_does_not_matter) {
     } cases[] = {
         {"a small pad at the position", {pad(70, 20, 2), pad(140, 20, 60)}, {}, {70, 20}, 0, {}, -1},
         {"a large pad at the position", {pad(58, 20, 10), pad(52, 33, 2)}, {}, {52, 20}, 0, {}, 0},
-        {"a special pad under the first pin", {pad(14, 0, 6)}, {8, 0, 0, 0, 1}, {0, 0}, 1, {}, 0},
         {"two special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 0, 1, 1}, {0, 0}, 1, {}, 1},
         {"three special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 8, 1, 1}, {0, 0}, 1, {}, -1},
         {"a pin beside its component's pad", {pad(40, 14, 10)}, {}, {0, 0}, 0, {pad(0, 0, 2), pad(40, 20, 2)}, 0},
@@ -281,6 +280,16 @@ TEST(plcm, the_order_of_the_pads_does_not_matter) {
             EXPECT_EQ(found[0].out, c.out);
         } while (std::ranges::next_permutation(order).found);
     }
+}
+
+// The component's origin lies far from its pin, so only the expected position leads to the pad.
+TEST(plcm, a_pin_on_a_special_pad_counts_once) {
+    const uint32_t special = 8, fixed = 2;
+    const board_t board({circle(AT, 12 * MIL)}, &special);
+    const mat__point_t origin = {AT.x - 500 * MIL, AT.y};
+    mat__plcm_hints_t hints = {};
+    hints.misses = 1;
+    EXPECT_FALSE(check(part_on({AT}, placement(origin, 0), 10 * MIL), origin, 0, 0, hints, &fixed).empty());
 }
 
 TEST(plcm, marked_and_used_pads_are_avoided) {
