@@ -126,6 +126,27 @@ TEST(sliver, named_places) {
     }
 }
 
+// The offsets round, and where traces end side by side, the region begins beside the closest points.
+TEST(sliver, gaps_that_are_hardly_narrower_than_the_width) {
+    const std::pair<const char *, int32_t> cases[] = {
+        {"0,0>0,1 0,2 60,2>60,1 60,0 | 0,6>0,7 0,8 60,8>60,7 60,6", 4},
+        {"0,0>0,5 0,10 60,10>60,5 60,0 | 0,18>0,23 0,28 60,28>60,23 60,18", 8},
+        {"0,0 0,10 60,10 60,0 | 0,18 0,28 60,28 60,18", 8},
+        {"0,0 0,100 100,100 100,0 | 20,46 80,46<80,50 80,54 20,54<20,50", 8},
+        {NOTCH, 4},
+    };
+    for (const auto &[text, gap] : cases) {
+        for (int32_t turn = 0; turn < 16; ++turn) {
+            mat_cont_holder copper = in_mils(text, 0.4 * turn);
+            for (const int32_t more : {3, 60, 300, 800}) {
+                const found_t found(copper, SEGS, VERIFY, gap * MIL + more);
+                EXPECT_GT(found.slivers.count, 0) << text << ", turn " << turn << ", " << more << " units wider";
+            }
+            EXPECT_EQ(found_t(copper, SEGS, VERIFY, gap * MIL - 3).slivers.count, 0) << text << ", turn " << turn;
+        }
+    }
+}
+
 // The closest points of such a slot lie on one of its ends, and yet it is reported across its middle.
 TEST(sliver, a_square_ended_slot_along_an_axis_is_found) {
     for (const char *slot : {"20,48 80,48 80,52 20,52", "48,20 52,20 52,80 48,80"}) {

@@ -15,7 +15,24 @@ namespace {
 
 constexpr int32_t PROBE_MARGIN = 5040;  // units added to the half side of the probe
 constexpr int32_t EXTRA_SHRINK = 1016;  // units (0.1 mil), so that the errors of the offsets leave no residual
-constexpr int32_t MAX_RESIDUAL_DIST = 2 * EXTRA_SHRINK;  // units from the candidate to a region that belongs to it
+constexpr int32_t OFFSET_ERROR = 4;     // units by which the two sides of a gap may miss each other when enlarged
+
+// By how much the copper is enlarged: half the width, or a little more, so that a gap as wide as that is closed too.
+int32_t closing_radius(const mat__sliver_param_t &param, const mat__dist_t &gap) {
+    return std::max(param.width / 2, gap.dist / 2 + OFFSET_ERROR);
+}
+
+// The most units from a candidate to a region that belongs to it, with EXTRA_SHRINK as tolerance. A candidate at c, the
+// end of two thin traces, lies beside the notch n where their enlargements meet. The copper is shrunk by more than it was
+// enlarged, so nr is longer than nc, half the width, and the region begins only at r.
+//
+//     c---r=======  trace
+//     |  /
+//     n
+int32_t max_residual_dist(const mat__sliver_param_t &param) {
+    const double cr = std::sqrt(static_cast<double>(EXTRA_SHRINK) * (int64_t{param.width} + EXTRA_SHRINK));
+    return round_i32(cr) + EXTRA_SHRINK;
+}
 
 int32_t mat_sliver_probe(const mat__dist_t &gap, const mat__sliver_param_t &param, mat_cont_holder &probe) {
     const int32_t half_side = sat_i32(int64_t{param.probe_half} + PROBE_MARGIN);
@@ -86,6 +103,7 @@ int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, c
     TRY(mat__cont_make_inh(&residual));
     TRY(mat__cont_get_nislands(residual, &count));
     const mat__shape_t candidate = shape_of(mat__seg_t{gap.ps, gap.pe});
+    const int32_t max_dist = max_residual_dist(search.param);
     bool is_near = false, is_added = false;
     for (uint32_t i = 0; i < count; ++i) {
         mat_cont_holder region;
@@ -96,9 +114,9 @@ int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, c
 
         const mat__shape_t shape = cont_shape(region);
         mat__dist_t apart = {};
-        apart.dist = MAX_RESIDUAL_DIST;
+        apart.dist = max_dist;
         TRY(mat__dist(&shape, &candidate, &apart, DIST_MODE_BOUNDED));
-        if (apart.dist > MAX_RESIDUAL_DIST) continue;
+        if (apart.dist > max_dist) continue;
         is_near = true;
         TRY(add_region(search, std::move(region), gap, perim, is_added));
     }
@@ -110,12 +128,12 @@ int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, c
 int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *outline, const mat__dist_t &gap,
                                const mat__sliver_perim_t &perim) {
     const mat_progress_freeze freeze;  // The enlargements must not report a stop.
-    const int32_t half = search.param.width / 2;
+    const int32_t radius = closing_radius(search.param, gap);
     mat_cont_holder probe, copper, closed, residual;
     TRY(mat_sliver_probe(gap, search.param, probe));
     TRY(combine(perim.is_hole ? mat__cop_diff : mat__cop_intersect, probe, outline, copper));
-    TRY(enlarged(copper, half, closed));
-    TRY(enlarged(closed, -half - EXTRA_SHRINK, closed));
+    TRY(enlarged(copper, radius, closed));
+    TRY(enlarged(closed, -radius - EXTRA_SHRINK, closed));
     TRY(combine(mat__cop_diff, closed, copper, residual));
     if (residual) return mat_sliver_add(search, residual, gap, &perim);
 
@@ -127,15 +145,15 @@ int32_t mat_sliver_verify_poly(mat_sliver_search_t &search, mat__cont_rec_t *out
 int32_t mat_sliver_verify_islands(mat_sliver_search_t &search, mat__cont_rec_t *island1, mat__cont_rec_t *island2,
                                   const mat__dist_t &gap) {
     const mat_progress_freeze freeze;  // The enlargements must not report a stop.
-    const int32_t half = search.param.width / 2;
+    const int32_t radius = closing_radius(search.param, gap);
     mat_cont_holder probe, copper1, copper2, grown1, grown2, residual;
     TRY(mat_sliver_probe(gap, search.param, probe));
     TRY(combine(mat__cop_intersect, probe, island1, copper1));
     TRY(combine(mat__cop_intersect, probe, island2, copper2));
-    TRY(enlarged(copper1, half, grown1));
-    TRY(enlarged(copper2, half, grown2));
+    TRY(enlarged(copper1, radius, grown1));
+    TRY(enlarged(copper2, radius, grown2));
     TRY(combine(mat__cop_union, grown1, grown2, residual));
-    TRY(enlarged(residual, -half - EXTRA_SHRINK, residual));
+    TRY(enlarged(residual, -radius - EXTRA_SHRINK, residual));
     TRY(combine(mat__cop_diff, residual, copper1, residual));
     TRY(combine(mat__cop_diff, residual, copper2, residual));
     if (residual) return mat_sliver_add(search, residual, gap, nullptr);
