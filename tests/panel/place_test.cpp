@@ -434,6 +434,30 @@ TEST(place, records_of_small_layouts) {
     }
 }
 
+TEST(place, rows_along_the_edges_keep_a_gap_only_between_them) {
+    const struct {
+        int32_t height, across_x, across_y;  // mils
+        int32_t in_rows;
+    } cases[] = {{4200, 0, 300, 10}, {4000, 0, 300, 10},  {3999, 0, 300, 0},  {8300, 0, 300, 20},   {8299, 0, 300, 10},
+                 {8000, 200, 0, 16}, {8050, 200, 50, 16}, {8049, 200, 50, 8}, {7600, -40, -400, 20}};
+    const mat_cont_holder board = test::contour(points({{0, 0}, {0, INCH}, {4 * INCH, INCH}, {4 * INCH, 0}}));
+    for (const auto &c : cases) {
+        for (const int32_t angle : {0, 2}) {
+            SCOPED_TRACE(testing::Message() << c.height << " mils high, angle " << angle);
+            const mat__place_border_t border = {{{0, 0}, 10 * INCH, c.height * MIL}, nullptr, nullptr};
+            mat__place_consts_t consts = consts_of(angle, c.across_x * MIL);
+            consts.poly_dist_y = c.across_y * MIL;
+            EXPECT_GE(placed_t(board, border, consts).count(), c.in_rows);
+            consts.allow_lay = 1;
+            const placed_t rows(board, border, consts);
+            EXPECT_EQ(rows.count(), c.in_rows);
+            expect_legal(rows, board, border.border, std::min(c.across_x, 0) * MIL,
+                         std::min(c.across_x, c.across_y) * MIL);
+            expect_gaps(rows.copies(board), c.across_x * MIL, c.across_y * MIL);
+        }
+    }
+}
+
 TEST(place, chooses_the_envelope_that_is_filled_best) {
     const std::pair<const char *, int32_t> cases[] = {
         {"0,0 0,1000 1000,1000 1000,0", MAT_PLACE_SHAPE_RECT},

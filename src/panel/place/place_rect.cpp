@@ -107,8 +107,7 @@ int32_t mat_place_rect_face_rows(const mat_place_rect_t &rect, const mat_place_r
     CHECK(face + gap >= 1);
 
     const mat_place_sr_t row = mat_place_sr_row(rect, border.w, angle, rules.is_compact);
-    const int64_t rows =
-        border.h >= 2 * side + std::max<int64_t>(2 * gap, 0) ? 2 : border.h >= side + std::max<int64_t>(gap, 0);
+    const int64_t rows = border.h >= side + std::max<int64_t>(side + gap, 0) ? 2 : border.h >= side;
 
     mat_place_sr_t column = mat_place_sr_turn(mat_place_sr_t::at_origin(rect), (row_turns(angle) + 1) % 4, rect);
     const run_t run(border.h, face, gap);
