@@ -359,6 +359,11 @@ TEST(dist_conts, named) {
         EXPECT_EQ(mat__dist_cont2cont_direction(big, away, &d, DIST_MODE_FULL, direction, 0), 0);
         EXPECT_EQ(d.dist, dist);
     }
+    for (const int32_t direction : {0, 90}) {  // Asked only whether they meet, it doesn't keep an earlier answer.
+        d = {{1, 2}, {3, 4}, 0, 1, 1};
+        EXPECT_EQ(mat__dist_cont2cont_direction(big, away, &d, DIST_MODE_INT_ONLY, direction, 0), 0);
+        EXPECT_TRUE(d.intersect == 0 && d.inclusion == 0 && d.dist == MAT_FAR) << d;
+    }
     EXPECT_EQ(measure(cont_shape(big), cont_shape(away), DIST_MODE_BOUNDED, 400).dist, 400);
     EXPECT_EQ(measure(cont_shape(big), cont_shape(away), DIST_MODE_BOUNDED, 100).dist, MAT_FAR);
 }

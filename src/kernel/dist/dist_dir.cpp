@@ -192,6 +192,7 @@ int32_t mat__dist_cont2cont_direction(const mat__cont_rec_t *cont1, const mat__c
                                       int32_t dist_mode, int32_t direction, int32_t bound) {
     CHECK(IS_PTR(mat_dist));
 
+    *mat_dist = MAT_DIST_NOTHING;
     if (direction == 0 || direction == 180) {
         return mat_dist_cont2cont(cont1, cont2, dist_mode, direction, *mat_dist, bound);
     }
