@@ -405,6 +405,8 @@ TEST(dist_conts, bounds) {
 TEST(dist_conts, shapes_named) {
     const mat_cont_holder island = test::contour("0,0 0,1000 1000,1000 1000,0 | 450,450 550,450 550,550 450,550");
     const mat_cont_holder square = test::contour("-10,-10 -10,10 10,10 10,-10");
+    const mat_cont_holder islands = test::contour(test::square(0, 0, 400) + " | " + test::square(8000, 0, 400));
+    const mat__shape_t over_one = test::square({200, 200}, 4000);
     mat__shape_t rect = {}, disc = {}, seg = {}, ring = {};
     rect.type = MAT_SHAPE_RECT;
     rect.s.rect = {{400, 400}, 200, 200};
@@ -421,6 +423,7 @@ TEST(dist_conts, shapes_named) {
         mat__dist_t d;
     } cases[] = {
         {"covers the hole", rect, island, {{450, 450}, {450, 450}, 0, 1, 0}},
+        {"covers one island of two", over_one, islands, {{0, 0}, {0, 0}, 0, 1, 0}},
         {"around the contour", disc, square, {{71, 71}, {10, 10}, -86, 0, -1}},
         {"beside the hole", seg, island, {{400, 500}, {450, 500}, -50, 0, 1}},
         {"in the ring's hole", ring, square, {{636, 636}, {10, 10}, 886, 0, 0}},
@@ -433,6 +436,7 @@ TEST(dist_conts, shapes_named) {
         EXPECT_EQ(d.inclusion, c.d.inclusion);
         if (c.d.intersect) {
             EXPECT_EQ(d.ps, c.d.ps);
+            EXPECT_EQ(d.pe, c.d.pe);
         }
     }
 
