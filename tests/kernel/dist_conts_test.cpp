@@ -451,6 +451,14 @@ TEST(dist_conts, shapes_named) {
     EXPECT_EQ(edge.type, uint32_t{MAT_SHAPE_CURVE});
     EXPECT_EQ(edge.s.curve.pc, (mat__point_t{600000, 600000}));
 
+    // Of two holes equally far away the first counts, though the index finds the second one earlier.
+    mat_cont_holder two_holes = test::contour(test::square(0, 0, 1000000) + " | " + test::hole(142154, 297690, 60000) +
+                                              " | " + test::hole(453226, 297690, 60000));
+    test::add_index(two_holes);
+    const mat__dist_t between_holes = measure(test::point({327690, 327690}), cont_shape(two_holes));
+    EXPECT_EQ(between_holes.dist, -125536);
+    EXPECT_EQ(between_holes.pe, (mat__point_t{202154, 327690}));
+
     mat__outline_t outline = {};
     ASSERT_EQ(mat_dist_shape_outline(rect, outline), 0);
     EXPECT_EQ(mat_dist_outline2cont(outline, true, island + 1, DIST_MODE_FULL, d), 15001);

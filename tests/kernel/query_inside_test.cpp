@@ -67,7 +67,7 @@ TEST(query_inside, boundaries_and_vertices) {
 std::vector<mat__cont_rec_t> random_chain(std::mt19937 &random) {
     std::uniform_real_distribution<double> unit(0, 1);
     const double size = std::pow(10.0, 2 + 6 * unit(random));
-    const int n = 2 + random() % 5;
+    const int n = 2 + random() % (random() % 8 ? 5 : 40);
     std::vector<mat__point_t> corners;
     for (int i = 0; i < n; ++i)
         corners.push_back({round_i32(size * unit(random)), round_i32(size * unit(random))});
