@@ -459,6 +459,17 @@ TEST(dist_conts, shapes_named) {
     EXPECT_EQ(between_holes.dist, -125536);
     EXPECT_EQ(between_holes.pe, (mat__point_t{202154, 327690}));
 
+    // A pad over one hole whose side lies in the next: what they share is the copper between the holes.
+    mat_cont_holder close_holes = test::contour(
+        "0,0 0,1000 1000,1000 1000,0 | 450,450 550,450 550,550 450,550 | 560,400 900,400 900,600 560,600");
+    test::add_index(close_holes);
+    const mat__shape_t pad = test::rect({300, 300}, 270, 400);
+    const mat_cont_holder pad_cont = test::contour("300,300 300,700 570,700 570,300");
+    for (const mat__shape_t &over_hole : {pad, cont_shape(pad_cont)}) {
+        d = measure(over_hole, cont_shape(close_holes));
+        EXPECT_TRUE(d.intersect && d.ps == (mat__point_t{550, 450}) && d.pe == d.ps) << d;
+    }
+
     mat__outline_t outline = {};
     ASSERT_EQ(mat_dist_shape_outline(rect, outline), 0);
     EXPECT_EQ(mat_dist_outline2cont(outline, true, island + 1, DIST_MODE_FULL, d), 15001);

@@ -10,6 +10,16 @@ inline int32_t mat_dist_point_in_outline(const mat__outline_t &outline, const ma
     return mat_query_point_in_outline(outline, point, is_inside);
 }
 
+// A point that a shape shares with a contour when it covers some of its polygons whole: the shape's closest point, or,
+// where that one lies beside the copper, a point of the contour in the shape.
+inline int32_t mat_dist_common_point(const mat__cont_rec_t *cont, const mat__point_t &of_shape,
+                                     const mat__point_t &of_cont, mat__point_t &common) {
+    int32_t is_on_copper;
+    TRY(mat__query_point_in_cont(cont, &of_shape, &is_on_copper));
+    common = is_on_copper ? of_shape : of_cont;
+    return 0;
+}
+
 struct mat_dist_sides_t {
     bool first = false;   // whether the first polygon lies inside
     bool differ = false;  // whether another one lies on the other side

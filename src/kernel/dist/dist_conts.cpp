@@ -369,7 +369,11 @@ int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t
             result = found;
             result.inclusion = MAT_DIST_INC_NONE;
             if (found.inclusion == MAT_DIST_INC_1_IN_2) result.dist = -found.dist;
-            if (found.inclusion == MAT_DIST_INC_2_IN_1) result = {mat_dist_meeting(found.ps), found.edge1, found.edge2};
+            if (found.inclusion == MAT_DIST_INC_2_IN_1) {
+                mat__point_t common;
+                TRY(mat_dist_common_point(indexed, found.ps, found.pe, common));
+                result = {mat_dist_meeting(common), found.edge1, found.edge2};
+            }
             return 0;
         }
         if (found.dist < result.dist) result = found;
