@@ -52,16 +52,26 @@ TEST(cont_recognise, rectangles) {
 }
 
 TEST(cont_recognise, ovals) {
-    const mat_cont_holder cont = test::contour(STADIUM);
-    double diff = 1;
-    int32_t avr_dist = 0, r = 0;
-    mat__seg_t seg;
-    ASSERT_EQ(mat__cont_is_oval(cont, &diff, &avr_dist, &r, &seg), 0);
-    EXPECT_NEAR(diff, 0, 1e-9);
-    EXPECT_EQ(avr_dist, 0);
-    EXPECT_EQ(r, 1000);
-    EXPECT_EQ(seg.ps, (mat__point_t{1000, 1000}));
-    EXPECT_EQ(seg.pe, (mat__point_t{4000, 1000}));
+    const struct {
+        std::string text;
+        double diff;
+        int32_t avr_dist;
+    } cases[] = {
+        {STADIUM, 0, 0}, {box(0, 0, 5000, 2000), -0.0939, 70},  // its corners stand out of the oval
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.text);
+        const mat_cont_holder cont = test::contour(one.text);
+        double diff = 1;
+        int32_t avr_dist = 0, r = 0;
+        mat__seg_t seg;
+        ASSERT_EQ(mat__cont_is_oval(cont, &diff, &avr_dist, &r, &seg), 0);
+        EXPECT_NEAR(diff, one.diff, 1e-4);
+        EXPECT_EQ(avr_dist, one.avr_dist);
+        EXPECT_EQ(r, 1000);
+        EXPECT_EQ(seg.ps, (mat__point_t{1000, 1000}));
+        EXPECT_EQ(seg.pe, (mat__point_t{4000, 1000}));
+    }
 }
 
 TEST(cont_recognise, circles) {
