@@ -115,6 +115,18 @@ TEST(trans, composed_with_nothing_or_nonsense) {
     EXPECT_TRUE(both.radians >= 0 && both.radians < 2 * MAT_PI);
 }
 
+// Next to no turn at all, backward: the rounded sum with a full turn is a full turn.
+TEST(trans, composed_angles_stay_below_a_full_turn) {
+    mat__trans_t slightly_more = free_angle(89), none = free_angle(1);
+    slightly_more.radians = std::nextafter(MAT_PI / 2, 2);
+    none.radians = 0;
+    mat__trans_t composed = axis({0, 0}, {0, 0}, 1, 1), inverse = {};
+    mat__trans_add(&composed, &slightly_more);
+    EXPECT_EQ(composed.radians, 0);
+    mat__trans_sub(&inverse, &none);
+    EXPECT_EQ(inverse.radians, 0);
+}
+
 TEST(trans, angles) {
     const struct {
         double angle, tolerance;

@@ -4,6 +4,7 @@
 #define MAT_MODULE "mat/mat_trans"
 #include <cmath>
 
+#include "kernel/base/arc.h"
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/trans/trans.h"
@@ -52,6 +53,12 @@ void turn_back(delta_t &d, const mat__trans_t &trans) {
 
 double radians_of(const mat__trans_t &t) {
     return t.angle == FREE_ANGLE ? t.radians : QUARTERS[t.angle];
+}
+
+// An angle in radians, brought to 0 or more and less than a full turn, however large a value the host's record holds.
+double within_turn(double radians) {
+    const bool is_corrupt = !(std::fabs(radians) < 10 * MAT_FULL_TURN);
+    return normalised_angle(is_corrupt ? std::fmod(radians, MAT_FULL_TURN) : radians);
 }
 
 bool is_identity(const mat__trans_t &t) {
@@ -181,13 +188,7 @@ void mat__trans_add(mat__trans_t *t1, const mat__trans_t *t2) {
         return;
     }
 
-    double r = t1->mirror ? radians_of(*t1) - radians_of(next) : radians_of(*t1) + radians_of(next);
-    const bool is_corrupt = !(std::fabs(r) < 10 * MAT_FULL_TURN);
-    if (is_corrupt) r = std::fmod(r, MAT_FULL_TURN);
-    while (r >= MAT_FULL_TURN)
-        r -= MAT_FULL_TURN;
-    while (r < 0)
-        r += MAT_FULL_TURN;
+    const double r = within_turn(t1->mirror ? radians_of(*t1) - radians_of(next) : radians_of(*t1) + radians_of(next));
     t1->angle = FREE_ANGLE;
     t1->radians = r;
     t1->sin = std::sin(r);
@@ -213,7 +214,7 @@ void mat__trans_reverse(const mat__trans_t *trans, mat__trans_t *trans_p) {
     back.aux = 0;
     if (!trans->mirror) {
         if (trans->angle == FREE_ANGLE) {
-            back.radians = MAT_FULL_TURN - trans->radians;
+            back.radians = within_turn(MAT_FULL_TURN - trans->radians);
             back.sin = -trans->sin;
         } else if (trans->angle >= 1 && trans->angle <= 3) {
             back.angle = 4 - trans->angle;
