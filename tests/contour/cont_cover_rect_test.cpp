@@ -19,6 +19,7 @@ TEST(cont_cover_rect, a_rectangle_at_any_angle) {
         {"0,0 0,400000 1000000,400000 1000000,0", 0, 1},
         {"0,0 0,1000000 400000,1000000 400000,0", 90, 1},
         {"0,0 -200000,346410 666025,846410 866025,500000", 30, 1},
+        {"0,0 4295,19533 1957639,-409937 1953345,-429471", 167.6, 1},
         {"0,0 0,1 1,1 1,0", 0, 0},  // hardly more than a point
         {"0,0 0,400 1000,400 1000,0 | 2000,0 2000,400 3000,400 3000,0", 0, 0},
     };
@@ -45,7 +46,7 @@ TEST(cont_cover_rect, the_transformation_leads_into_its_frame) {
     std::mt19937 random(7);
     for (int32_t i = 0; i < 500; ++i) {
         const double fi = random() % 1000 * MAT_PI / 1000;
-        const int32_t w = 100000 + static_cast<int32_t>(random() % 1000000), h = 50000;
+        const int32_t w = 100000 + static_cast<int32_t>(random() % 1000000), h = 5000;
         std::ostringstream text;
         const double corners[][2] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
         for (const auto &[u, v] : corners) {
@@ -61,7 +62,7 @@ TEST(cont_cover_rect, the_transformation_leads_into_its_frame) {
         const mat__limits_t &box = cont[1].e.lim.limits;
         EXPECT_NEAR(area / ((double(box.x_max) - box.x_min) * (double(box.y_max) - box.y_min)), filled, 0.001)
             << text.str();
-        EXPECT_GT(filled, 0.8) << text.str();  // at the nearest of the coarse angles it can be as little as 0.25
+        EXPECT_GT(filled, 0.998) << text.str();
     }
 }
 

@@ -2,9 +2,9 @@
 // angles, and the best of them is refined until the box is filled no better.
 #define MAT_MODULE "mat/mat_cont"
 #include <optional>
-#include <utility>
 
 #include "contour/cont/cont_internal.h"
+#include "kernel/base/arc.h"
 #include "kernel/base/check.h"
 #include "kernel/trans/trans_arc.h"
 
@@ -78,8 +78,7 @@ int32_t find_coarse_axis(const mat__cont_rec_t *cont, std::optional<mat__seg_t> 
 // A direction, and how far the box in its frame is from being filled.
 struct probe_t {
     dir_t dir;
-    double filled;
-    double unfilled;  // or overfilled
+    double unfilled;  // or, by its rounding, overfilled
 };
 
 class refinement_t {
@@ -102,48 +101,34 @@ int32_t refinement_t::measure(const dir_t &dir, probe_t &probe) {
     mat__limits_t box;
     TRY(mat_cont_rotated_box(cont, pivot, dir, box));
     is_flat = area_of(box) == 0;
-    if (!is_flat) probe = {dir, area / area_of(box), std::fabs(1 - area / area_of(box))};
+    if (!is_flat) probe = {dir, std::fabs(1 - area / area_of(box))};
     return 0;
 }
 
-// Three directions, a step between them, close in on the best filled box. The step is halved each time.
+// Three directions, a step between them, close in on the best filled box: the best of them becomes the centre, and the
+// step is halved.
 //
-//     lower  centre  upper        the best of them becomes the centre, or the centre moves toward its better neighbour
+//     lower  centre  upper
 int32_t refinement_t::mat_cont_refine_rect_dir(const dir_t &start, double delta, probe_t &best) {
     dir_t step = {std::sin(delta), std::cos(delta)};
-    const auto back = [&] { return dir_t{-step.sin, step.cos}; };
-    probe_t centre, upper, lower;
-    TRY(measure(start, centre));
-    if (is_flat) return 0;
-    best = centre;
-    if (centre.unfilled < TOLERANCE) return 0;
-    TRY(measure(turned(start, step), upper));
-    if (is_flat) return 0;
-    TRY(measure(turned(start, back()), lower));
-    if (is_flat) return 0;
-
-    double least = 0;
-    for (int32_t round = 0; round < MAX_ROUNDS; ++round) {
-        least = std::min({centre.unfilled, upper.unfilled, lower.unfilled});
-        const double rise_up = std::fabs(upper.unfilled - centre.unfilled);
-        const double rise_down = std::fabs(lower.unfilled - centre.unfilled);
-        if (least < TOLERANCE || (rise_up < TOLERANCE && rise_down < TOLERANCE)) break;
+    TRY(measure(start, best));
+    for (int32_t round = 0; round < MAX_ROUNDS && !is_flat && best.unfilled >= TOLERANCE; ++round) {
+        const probe_t centre = best;
+        bool has_changed = false;
+        for (const dir_t &by : {step, dir_t{-step.sin, step.cos}}) {
+            probe_t next;
+            TRY(measure(turned(centre.dir, by), next));
+            if (is_flat) {
+                is_flat = round == 0;
+                return 0;
+            }
+            // Relative to what is filled: far from its own direction a thin shape fills next to nothing of any box.
+            has_changed |= std::fabs(next.unfilled - centre.unfilled) >= TOLERANCE * (1 - centre.unfilled);
+            if (next.unfilled < best.unfilled) best = next;
+        }
+        if (!has_changed) return 0;
         step = {std::sqrt((1 - step.cos) / 2), std::sqrt((1 + step.cos) / 2)};
-
-        const bool centre_is_best = std::fabs(least - centre.unfilled) < TOLERANCE / 2;
-        const bool upper_is_best = std::fabs(least - upper.unfilled) < TOLERANCE / 2;
-        const bool upward = centre_is_best ? lower.unfilled > upper.unfilled : upper_is_best;
-        const dir_t &from = centre_is_best ? centre.dir : upward ? upper.dir : lower.dir;
-        probe_t next;
-        TRY(measure(turned(from, upward ? step : back()), next));
-        if (is_flat) break;
-        (upward ? lower : upper) = centre;
-        centre = centre_is_best ? next : std::exchange(upward ? upper : lower, next);
     }
-    is_flat = false;
-    const double enough = least + TOLERANCE / 4;
-    best = lower.unfilled <= enough ? lower : upper.unfilled <= enough ? upper : centre;
-    best.filled = 1 - best.unfilled;
     return 0;
 }
 
@@ -174,12 +159,11 @@ int32_t mat__cont_cover_rect_dir(const mat__cont_rec_t *cont, mat__trans_t *tran
     probe_t best;
     TRY(refinement.mat_cont_refine_rect_dir(start, FINE_STEP * MAT_PI / 180, best));
     if (refinement.is_flat) return 0;
-    const double fi = std::atan2(best.dir.sin, best.dir.cos);
     trans->origin = pivot;
     trans->angle = -1;
-    trans->radians = fi < 0 ? fi + MAT_FULL_TURN : fi;
+    trans->radians = normalised_angle(std::atan2(best.dir.sin, best.dir.cos));
     trans->sin = best.dir.sin;
     trans->cos = best.dir.cos;
-    *cor_p = best.filled;
+    *cor_p = 1 - best.unfilled;
     return 0;
 }
