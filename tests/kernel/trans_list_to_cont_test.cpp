@@ -1,0 +1,111 @@
+// Lists of points read as regions.
+#include <sstream>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include "kernel/base/num.h"
+#include "mat/trans.h"
+#include "support/alloc_failure.h"
+#include "support/boards.h"
+#include "support/invariants.h"
+#include "support/picture.h"
+#include "support/regions.h"
+
+namespace {
+
+using namespace test;
+
+std::vector<mat__point_t> points_of(const std::string &text) {
+    std::istringstream in(text);
+    std::vector<mat__point_t> points;
+    mat__point_t p;
+    for (char comma; in >> p.x >> comma >> p.y;)
+        points.push_back(p);
+    return points;
+}
+
+mat_cont_holder region_of(const mat__points_t &list) {
+    mat_cont_holder cont;
+    EXPECT_EQ(mat__trans_poly_to_cont(&list, &cont), 0);
+    EXPECT_EQ(faults_of(cont), "");
+    return cont;
+}
+
+mat_cont_holder region_of(std::vector<mat__point_t> points) {
+    return region_of({points.data(), static_cast<int32_t>(points.size()), 0, {}});
+}
+
+const mat__trans_t mirror = {{0, 0}, {0, 0}, 0, 1, 0, 0, 0, 0};
+
+// Each list is read as it stands, and mirrored, which turns all its polygons round.
+TEST(trans_list_to_cont, regions) {
+    const struct {
+        const char *name, *list, *region;
+    } cases[] = {
+        {"one polygon, all vertices kept", "0,0 0,400 0,900 900,900 900,0 0,0", "0,0 0,400 0,900 900,900 900,0"},
+        {"one that crosses itself", "0,0 900,900 900,0 0,900 0,0", "0,0 0,900 450,450 | 450,450 900,900 900,0"},
+        {"islands", "0,0 900,0 900,900 0,900 0,0 2000,0 2900,0 2900,900 2000,900 2000,0",
+         "0,0 0,900 900,900 900,0 | 2000,0 2000,900 2900,900 2900,0"},
+        {"islands either way round, their boxes meet", "0,0 0,900 900,0 0,0 500,500 900,500 900,900 500,900 500,500",
+         "0,0 0,900 900,0 | 500,500 500,900 900,900 900,500"},
+        {"a hole before its island", "300,300 600,300 600,600 300,600 300,300 0,0 0,900 900,900 900,0 0,0",
+         "0,0 0,900 900,900 900,0 | 300,300 600,300 600,600 300,600"},
+        {"clearances that overlap, reach out and lie outside",
+         "0,0 0,900 900,900 900,0 0,0 100,100 500,100 500,500 100,500 100,100 300,300 700,300 700,700 300,700 300,300 "
+         "800,800 1000,800 1000,1000 800,1000 800,800 2000,0 2100,0 2100,100 2000,100 2000,0",
+         "0,0 0,900 800,900 800,800 900,800 900,0 | 100,100 500,100 500,300 700,300 700,700 300,700 300,500 100,500"},
+        {"starts on a cut line",
+         "0,0 300000,300000 600000,300000 600000,600000 300000,600000 300000,300000 0,0 "
+         "0,900000 900000,900000 900000,0 0,0",
+         "0,0 0,900000 900000,900000 900000,0 | 300000,300000 600000,300000 600000,600000 300000,600000"},
+        {"starts on a cut line, more islands",
+         "0,0 300,300 600,300 600,600 300,600 300,300 0,0 0,900 900,900 900,0 0,0 "
+         "2000,0 2000,900 2900,900 2900,0 2000,0 3000,1000 3000,1900 3900,1900 3900,1000 3000,1000",
+         "0,0 0,900 900,900 900,0 | 300,300 600,300 600,600 300,600 | 2000,0 2000,900 2900,900 2900,0 | "
+         "3000,1000 3000,1900 3900,1900 3900,1000"},
+        {"an open polygon", "0,0 0,900 900,900 900,0", "0,0 0,900 900,900 900,0"},
+        {"the last one open", "0,0 0,900 900,900 900,0 0,0 2000,500 2000,900 2900,900 2900,500",
+         "0,0 0,900 900,900 900,0 | 2000,500 2000,900 2900,900 2900,500"},
+        {"nothing enclosed", "0,0 900,0 0,0", ""},
+    };
+    for (const auto &one : cases) {
+        SCOPED_TRACE(one.name);
+        std::vector<mat__point_t> points = points_of(one.list);
+        EXPECT_EQ(text_of(region_of(points)), one.region);
+
+        for (mat__point_t &p : points)
+            mat__trans_local2world_p(&p, &mirror);
+        mat_cont_holder mirrored = region_of(points);
+        ASSERT_EQ(mat__cont_trans(mirrored, &mirror), 0);
+        EXPECT_EQ(mismatch(mirrored, contour(one.region), 1), "") << picture_of({mirrored});
+    }
+}
+
+TEST(trans_list_to_cont, mirrored_layers) {
+    for (const std::string &name : layers()) {
+        SCOPED_TRACE(name);
+        mat_cont_holder copper = copper_of(name);
+        mat__shape_t shape = {MAT_SHAPE_POLY, {}};
+        ASSERT_EQ(mat__trans_cont_to_poly(copper, MAT_POLY_MARK_CENTRE, &shape.s.poly), 0);
+        const mat_array<mat__point_t> owned(shape.s.poly.p);
+        ASSERT_EQ(mat__trans_shape2(&shape, &mirror), 0);
+        ASSERT_EQ(mat__cont_trans(copper, &mirror), 0);
+        EXPECT_EQ(mismatch(region_of(shape.s.poly), copper, 100), "");
+    }
+}
+
+TEST(trans_list_to_cont, no_memory) {
+    std::vector<mat__point_t> points = points_of("0,0 900000,900000 900000,0 0,900000 0,0");
+    const mat__points_t list = {points.data(), static_cast<int32_t>(points.size()), 0, {}};
+    expect_recovers_from_failing_allocations([&] {
+        mat_cont_holder cont;
+        const int32_t status = mat__trans_poly_to_cont(&list, &cont);
+        if (status == 0) {
+            EXPECT_NEAR(area_of(cont), 4.05e11, 1e9);  // The raster engine may have taken over.
+        }
+        return status;
+    });
+}
+
+}  // namespace
