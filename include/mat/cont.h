@@ -167,9 +167,10 @@ MAT_API int32_t mat__cont_check_inclusion(const mat__cont_rec_t *cont1, const ma
 
 /* ---- Inherited order: each island followed by its holes ---- */
 
-/* Puts a contour into inherited order, with a hole index when its first island has more than 10 holes. Distances,
- * point tests and edits of planes then look only at nearby holes. Holes outside all islands, which cut nothing, may be
- * dropped. *cont_p may be freed and replaced; a bare polygon stays as it is. */
+/* Puts a contour into inherited order, with a hole index when it is one island with 10 holes or more. Distances, point
+ * tests and edits of such a plane then look only at nearby holes. When there are several islands, none has an index, but
+ * the copy that mat__cont_get_island gives of one with more than 10 holes does. Holes outside all islands, which cut
+ * nothing, may be dropped. *cont_p may be freed and replaced; a bare polygon stays as it is. */
 MAT_API int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p);
 
 /* Rebuilds a contour from how its polygons nest, whatever their directions were: one inside an odd number of others
@@ -302,9 +303,11 @@ MAT_API int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t 
                                                const mat__limits_t *keep, mat__cont_rec_t **cont, uint8_t round,
                                                int8_t ignore_limits);
 
-/* Joins the end of l1 to the start of l2 by a mitre. Both lines come back trimmed, and *cont_p is the patch that
- * fills the corner, for the caller to free. It is null, with the lines unchanged, when they are nearly parallel or
- * their sides do not meet within `reach` units. */
+/* Joins the end of l1 to the start of l2 by a mitre. Both lines come back trimmed, and *cont_p is the patch that fills the
+ * corner, for the caller to free. A patch replaces a line that is shorter than its width, and l2 when the sides do not meet
+ * within `reach` units: the other line is then unchanged, and a dot of half width 1 at (0,0) stands for the replaced one.
+ * *cont_p is null, with the lines unchanged, when they are nearly parallel. It is null, with half width 1 for both, when
+ * their ends lie apart and they do not meet when lengthened by as much. */
 MAT_API int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l2, uint32_t reach, mat__line_t *new_l1,
                                      mat__line_t *new_l2, mat__cont_rec_t **cont_p);
 

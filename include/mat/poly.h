@@ -164,7 +164,7 @@ MAT_API int32_t mat__poly_cont2simple(const mat__cont_rec_t *poly, mat__simple_t
 MAT_API int32_t mat__poly_cont2simple_tol(const mat__cont_rec_t *poly, mat__simple_t *simple_p, double tol);
 
 /* A new polygon of segments only, which the caller frees with mat__poly_free. `ratio` is in pixels per unit: chords
- * stay within half a pixel of their arcs. */
+ * stay within half a pixel of their arcs, but are never shorter than half a degree. */
 MAT_API int32_t mat__poly_break_curves(const mat__cont_rec_t *poly, double ratio, mat__cont_rec_t **seg_poly_p);
 
 /* The closed list of points that draws a polygon at `ratio` pixels per unit, transformed when `trans` is not null.

@@ -275,15 +275,17 @@ MAT_API int32_t mat__trans_sqr_line_shape(const mat__line_t *line, mat__shape_t 
  *     ps, pc, (CENTRE, cw), pe            an arc from ps about pc to pe
  *     ps, pe, (CW or CCW ANGLE, a)        an arc from ps to pe of up to half a turn
  *     ps, pc, (CW or CCW ANGLE, 0), ps    a full circle
+ *
+ * a is the sweep in degrees times 10,000,000, counted counter-clockwise: -900,000,000 for a clockwise quarter.
  */
 #define MAT_POLY_MARK_SEG 2147483632       /* an ordinary point; never stored */
 #define MAT_POLY_MARK_CENTRE 2147483633    /* the entry before is the arc's centre; y is its clockwise bit */
-#define MAT_POLY_MARK_CW_ANGLE 2147483634  /* clockwise; y is the sweep in degrees times 10,000,000 */
+#define MAT_POLY_MARK_CW_ANGLE 2147483634  /* clockwise; y is the sweep a */
 #define MAT_POLY_MARK_CCW_ANGLE 2147483635 /* the same, counter-clockwise */
 
 /* Appends a point to a list that starts zeroed; the caller frees poly->p with vez__mem_free. With the code
- * MAT_POLY_MARK_CENTRE a marker follows whose clockwise bit is `value`; with an angle code, one for a sweep of
- * `value` degrees. Any other code appends the point alone. */
+ * MAT_POLY_MARK_CENTRE a marker follows whose clockwise bit is `value`; with an angle code, one for a sweep of `value`
+ * degrees, which count counter-clockwise: -90 for a clockwise quarter. Any other code appends the point alone. */
 MAT_API int32_t mat__trans_poly_add_point(mat__points_t *poly, const mat__point_t *pt, int32_t code, double value);
 
 /* The edge records of a point list, as an array that the caller frees with vez__mem_free; null for fewer than two

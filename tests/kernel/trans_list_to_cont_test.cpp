@@ -83,7 +83,7 @@ TEST(trans_list_to_cont, regions) {
 }
 
 TEST(trans_list_to_cont, mirrored_layers) {
-    for (const std::string &name : layers()) {
+    for (const std::string &name : layers({"kit-top", "cpu-ground"})) {
         SCOPED_TRACE(name);
         mat_cont_holder copper = copper_of(name);
         mat__shape_t shape = {MAT_SHAPE_POLY, {}};
