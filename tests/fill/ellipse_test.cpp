@@ -42,6 +42,29 @@ TEST(fill_ellipse, covers_the_ellipse_and_no_more) {
     }
 }
 
+// The gaps on the flat sides of long ellipses are deeper than their chords tell. Where the strokes don't suffice, all gaps
+// are about equally deep.
+TEST(fill_ellipse, covers_long_ellipses_and_those_that_need_too_many_strokes) {
+    constexpr int32_t MAX_STROKES = 500;
+    const struct {
+        int32_t w, h, tolerance, deepest;
+    } cases[] = {{1000000, 50000, 254, 254},
+                 {32782, 3000000, 400, 400},
+                 {7475205, 1345131, 72, 72},
+                 {27764266, 11981611, 6, 20},
+                 {9136887, 171347935, 489, 1200}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(testing::Message() << c.w << " by " << c.h << " within " << c.tolerance);
+        mat__fill_lines_t strokes;
+        EXPECT_EQ(mat__fill_ellipse(c.w, c.h, c.tolerance, &strokes, nullptr), 0);
+        const auto [least, most] = reach_of(strokes, c.w / 2, c.h / 2);
+        EXPECT_GE(least, -c.deepest);
+        EXPECT_LT(most, 2);
+        EXPECT_LE(strokes.num, MAX_STROKES);
+        mat__fill_destruct(&strokes);
+    }
+}
+
 TEST(fill_ellipse, the_contour_is_the_union_of_the_strokes) {
     mat_cont_holder covered;
     ASSERT_EQ(mat__fill_ellipse(400000, 1200000, 1000, nullptr, &covered), 0);

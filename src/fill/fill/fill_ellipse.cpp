@@ -1,5 +1,6 @@
 // An ellipse as concentric round strokes along its major axis, each with end circles that touch the ellipse. The first
-// two touch it at the ends of the axes; the gap between two neighbours is split until it is within the tolerance.
+// two touch it at the ends of the axes; the gap between two neighbours is split until its chord nearly touches the
+// ellipse. Where a long ellipse is far flatter than the end circles, deep gaps are left then, and more strokes close them.
 #define MAT_MODULE "mat/mat_fill"
 #include "fill/fill/fill_internal.h"
 #include "kernel/base/holders.h"
@@ -10,6 +11,8 @@
 namespace {
 
 constexpr int32_t MAX_STROKES = 500;  // Beyond this many no gap is split.
+constexpr int32_t ROUNDING = 2;       // units, by which rounded strokes may miss the ellipse
+constexpr double DEPTH_GROWTH = 1.1;  // of the gaps, until the maximum of strokes is enough
 
 // A stroke, and the point of the first quadrant in which it touches the ellipse.
 struct contact_t {
@@ -62,6 +65,54 @@ struct ellipse_t {
         TRY(mat_fill_ellipse_gap(middle, first));
         return mat_fill_ellipse_gap(second, middle);
     }
+
+    // The half width of the stroke that ends at (cx, 0) and touches the ellipse.
+    double radius_at(double cx) const { return b * std::sqrt(std::max(1 - cx * cx / (a * a - b * b), 0.0)); }
+
+    // How far apart the ends of two neighbours on both sides of (cx, 0) may lie. With r for the half width there, their
+    // gap is r - sqrt(r * r - d * d) deep, where d is half that distance times a / sqrt(a * a - b * b).
+    double largest_step(double cx, double depth) const {
+        const double r = std::max(radius_at(cx), depth);
+        return 2 * std::sqrt((1 - b * b / (a * a)) * depth * (2 * r - depth));
+    }
+
+    // Whether two neighbours leave no deeper gap. It is no deeper than the difference of their half widths, either.
+    bool is_shallow(double outer, double inner, double depth) const {
+        return outer - inner <= largest_step((outer + inner) / 2, depth) ||
+               radius_at(inner) - radius_at(outer) <= depth;
+    }
+
+    // The ends of the strokes that are missing between those with the given ends, which descend.
+    mat_vector<int32_t> missing_ends(const mat_vector<int32_t> &ends, double depth) const {
+        mat_vector<int32_t> missing;
+        for (size_t i = 1; i < ends.size(); ++i) {
+            int32_t cx = ends[i - 1];
+            while (!is_shallow(cx, ends[i], depth) && missing.size() <= MAX_STROKES) {
+                cx = trunc_i32(cx - largest_step(cx, depth));
+                missing.push_back(cx);
+            }
+        }
+        return missing;
+    }
+
+    // Closes the gaps that are deeper than that. When this takes more than the maximum of strokes, all but the first two
+    // are placed anew, so that no gap is much deeper than others.
+    int32_t close_deep_gaps(double depth) {
+        if (a == b) return 0;
+        mat_vector<int32_t> ends;
+        for (const mat__fill_line_t &line : std::span(fill_lines.lines, static_cast<size_t>(fill_lines.num)))
+            ends.push_back(line.pe.x);
+        std::ranges::sort(ends, std::greater());
+        mat_vector<int32_t> missing = missing_ends(ends, depth);
+        for (; !missing.empty() && std::ssize(missing) + fill_lines.num > MAX_STROKES; depth *= DEPTH_GROWTH) {
+            fill_lines.num = 2;
+            ends = {ends.front(), ends.back()};
+            missing = missing_ends(ends, depth);
+        }
+        for (const int32_t cx : missing)
+            TRY(mat_fill_add_line({-cx, 0}, {cx, 0}, round_i32(radius_at(cx)), MAT_CAP_ROUND, &fill_lines));
+        return 0;
+    }
 };
 
 int32_t mat_fill_ellipse_wide(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t &fill_lines) {
@@ -74,7 +125,8 @@ int32_t mat_fill_ellipse_wide(int32_t width, int32_t height, int32_t tolerance, 
     contact_t end = {{a, 0}, {}}, top = {{0, b}, {}};
     TRY(ellipse.add_stroke(a - round_i32(end_radius), trunc_i32(end_radius), end));
     TRY(ellipse.add_stroke(0, b, top));
-    return ellipse.mat_fill_ellipse_gap(end, top);
+    TRY(ellipse.mat_fill_ellipse_gap(end, top));
+    return ellipse.close_deep_gaps(std::max(tolerance - ROUNDING, 1));
 }
 
 int32_t fill_ellipse(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t &fill_lines,
