@@ -208,6 +208,7 @@ TEST(own_attempts, go_on_until_one_succeeds_and_its_strokes_are_turned_back) {
          10,
          "((ys) >= -100*1000*10160 && (ys) <= 100*1000*10160)"},
     };
+    std::set<std::string> places;  // of the failed checks: module and line
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
         mat__fill_setup_t setup = own_setup();
@@ -219,6 +220,8 @@ TEST(own_attempts, go_on_until_one_succeeds_and_its_strokes_are_turned_back) {
         ASSERT_EQ(mat__fill_contour(region, &lines, &setup), 0);
         EXPECT_EQ(host.attempts(), c.attempts);
         EXPECT_TRUE(host.has_logged(c.logged)) << host.log;
+        const size_t place = host.log.find(" at ", host.log.find(c.logged));
+        if (*c.logged) places.insert(host.log.substr(place, host.log.find('\n', place) - place));
 
         const bool has_squares = std::ranges::any_of(rows_of(lines), [](const auto &row) { return row[5] != 0; });
         EXPECT_EQ(has_squares, c.attempts != 5);
@@ -227,6 +230,7 @@ TEST(own_attempts, go_on_until_one_succeeds_and_its_strokes_are_turned_back) {
         EXPECT_EQ(judge.strays(2 * setup.accuracy - 100).count, 0);
         EXPECT_LE(judge.bare_area({5080, 2 * setup.accuracy}, 2000).share(), 0.02);
     }
+    EXPECT_EQ(places.size(), 4u) << testing::PrintToString(places);
 }
 
 TEST(own_attempts, an_island_without_strokes_is_no_failure) {

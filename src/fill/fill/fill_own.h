@@ -39,12 +39,12 @@ struct mat_fill_failure_t {
     do {                                                                                      \
         if (!SOFT_CHECK_AS(condition, text)) throw mat_fill_failure_t{MAT_FILL_ERR_ARGUMENT}; \
     } while (0)
-#define REQUIRE_LOUDLY(condition, text)                      \
-    do {                                                     \
-        if (!(condition)) {                                  \
-            mat_check_failed(text, MAT_MODULE, __LINE__);    \
-            throw mat_fill_failure_t{MAT_FILL_ERR_ARGUMENT}; \
-        }                                                    \
+#define REQUIRE_LOUDLY(condition, text)                                             \
+    do {                                                                            \
+        if (!(condition)) {                                                         \
+            mat_check_failed(text, MAT_MODULE, __LINE__);                           \
+            throw mat_fill_failure_t{int32_t{mat_module(MAT_MODULE).check_status}}; \
+        }                                                                           \
     } while (0)
 
 // The status of some work that throws.

@@ -56,13 +56,6 @@ int64_t whole(double v) {
     return trunc_i32(v);
 }
 
-// A check for functions that throw.
-void require(bool condition, const char *text) {
-    if (condition) return;
-    mat_check_failed(text, MAT_MODULE, __LINE__);
-    throw mat_fill_failure_t{MAT_FOPT_ERR_ARGUMENT};
-}
-
 // ---- Strokes ----
 
 int64_t aperture_above(const pass_t &pass, int64_t value, mat__cap_t cap) {
@@ -73,7 +66,7 @@ int64_t aperture_above(const pass_t &pass, int64_t value, mat__cap_t cap) {
 
 // A half width of at least the value. One beyond the largest aperture stands for a stroke that will be split.
 int64_t mat_fopt_quantise(const pass_t &pass, int64_t value, mat__cap_t cap) {
-    require(value > 0, "cur > 0");
+    REQUIRE_LOUDLY(value > 0, "cur > 0");
     const int64_t r = aperture_above(pass, value, pass.split_cap == MAT_CAP_SQUARE ? cap : MAT_CAP_ROUND);
     return r >= value ? r : value - value % pass.setup.resolution + pass.setup.resolution;
 }
@@ -113,7 +106,8 @@ void add_parts(pass_t &pass, stroke_t part, int64_t count, const mat__dpoint_t &
 // A stroke without length is both horizontal and vertical, and gets both sets of parts.
 void split_straight(pass_t &pass, const stroke_t &s) {
     const mat__cap_t cap = s.cap == MAT_CAP_SQUARE ? pass.split_cap : MAT_CAP_ROUND;
-    require(cap == MAT_CAP_SQUARE || s.start != start_t::SLANTED_ONLY, "xs_i != 0x7fffffff && xe_i != 0x7fffffff");
+    REQUIRE_LOUDLY(cap == MAT_CAP_SQUARE || s.start != start_t::SLANTED_ONLY,
+                   "xs_i != 0x7fffffff && xe_i != 0x7fffffff");
     const int32_t largest = cap == MAT_CAP_SQUARE ? pass.setup.square.max : pass.setup.round.max;
     const parts_t parts = parts_of(pass, s.w, s.w / largest + 1, cap);
     const int64_t side = s.xe >= s.xs && s.ye >= s.ys ? s.sign : -s.sign, d = (s.w - parts.w) * side;
@@ -145,10 +139,10 @@ void split_slanted(pass_t &pass, const stroke_t &s) {
 
 // Adds a stroke, as several side by side if it is too wide for one aperture.
 void mat_fopt_stroke(pass_t &pass, run_t run, const stroke_t &s) {
-    require(std::abs(s.xs) <= MAX_COORDINATE, "((xs) >= -100*1000*10160 && (xs) <= 100*1000*10160)");
-    require(std::abs(s.ys) <= MAX_COORDINATE, "((ys) >= -100*1000*10160 && (ys) <= 100*1000*10160)");
-    require(std::abs(s.xe) <= MAX_COORDINATE, "((xe) >= -100*1000*10160 && (xe) <= 100*1000*10160)");
-    require(std::abs(s.ye) <= MAX_COORDINATE, "((ye) >= -100*1000*10160 && (ye) <= 100*1000*10160)");
+    REQUIRE_LOUDLY(std::abs(s.xs) <= MAX_COORDINATE, "((xs) >= -100*1000*10160 && (xs) <= 100*1000*10160)");
+    REQUIRE_LOUDLY(std::abs(s.ys) <= MAX_COORDINATE, "((ys) >= -100*1000*10160 && (ys) <= 100*1000*10160)");
+    REQUIRE_LOUDLY(std::abs(s.xe) <= MAX_COORDINATE, "((xe) >= -100*1000*10160 && (xe) <= 100*1000*10160)");
+    REQUIRE_LOUDLY(std::abs(s.ye) <= MAX_COORDINATE, "((ye) >= -100*1000*10160 && (ye) <= 100*1000*10160)");
     if (run == run_t::DRY) return;
 
     if (s.w < (s.cap == MAT_CAP_SQUARE ? pass.setup.square.max : pass.setup.round.max))
@@ -222,11 +216,11 @@ int64_t mat_fopt_corner_strokes(pass_t &pass, run_t run, const mat__point_t &at,
 // A stroke along the tangent across a corner, then the same for the two corners at the ends of that tangent. At level 0
 // the fixed diagonal stroke takes its place.
 void mat_fopt_corner_subdivide(pass_t &pass, int32_t level, const mat__point_t &at, const mat__circle_t &hole) {
-    require(pass.min_radius_brush > 0, "min_radius_brush > 0");
+    REQUIRE_LOUDLY(pass.min_radius_brush > 0, "min_radius_brush > 0");
     if (level >= MAX_LEVEL) return;
     const corner_t corner(at, hole);
-    require(corner.dx != 0, "x_center != x0");
-    require(corner.dy != 0, "y_center != y0");
+    REQUIRE_LOUDLY(corner.dx != 0, "x_center != x0");
+    REQUIRE_LOUDLY(corner.dy != 0, "y_center != y0");
 
     const double beta = std::atan2(std::fabs(corner.dy), std::fabs(corner.dx));
     const double distance = std::fabs(std::trunc(corner.dy / std::sin(beta))), gap = distance - hole.r;
