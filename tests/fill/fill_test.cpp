@@ -296,6 +296,22 @@ TEST(onion_fill, rings_double_after_the_third_with_some_of_the_old_width_before)
     EXPECT_EQ(lines.num, 0);
 }
 
+TEST(onion_fill, keeps_the_smallest_aperture_when_a_quarter_of_the_largest_is_less) {
+    const mat_cont_holder region =
+        contour("0,0 100000,500000>300000,500000 500000,500000 700000,30000 | " + hole(300000, 200000, 60000));
+    mat__fill_setup_t setup = default_setup();
+    for (const mat__fill_range_t &round : {mat__fill_range_t{5080, 5081}, {5080, 10160}, {5080, 20319}, {30000, 4}}) {
+        SCOPED_TRACE(testing::Message() << round.min << " to " << round.max);
+        setup.round = round;
+        fill_lines lines;
+        ASSERT_EQ(mat__fill_onion(region, &lines, &setup), 0);
+        for (const mat__shape_t &stroke : strokes_of(lines))
+            ASSERT_EQ(stroke.type == MAT_SHAPE_LINE ? stroke.s.line.w.r : stroke.s.arc.w.r, round.min);
+        const faults_t bare = stroke_judge(region, lines).bare_area({round.min, 5080}, 20000);
+        EXPECT_TRUE(bare.none()) << bare;
+    }
+}
+
 TEST(onion_fill, passes_between_corners_that_are_far_enough_apart) {
     mat__fill_setup_t setup = default_setup();
     setup.round.min = 50800;
