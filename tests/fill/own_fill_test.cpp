@@ -106,6 +106,22 @@ TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
     }
 }
 
+// Their strokes are thousands of times as long as they are wide.
+TEST(own_fill, covers_inches_with_a_pen_of_two_mils) {
+    mat__fill_setup_t setup = own_setup();
+    setup.round = {10160, 10161};
+    for (const char *text : {"0,0 0,60960000 30480000,0", "0,0 -9000000,20000000 13000000,31000000 20000000,7000000"}) {
+        SCOPED_TRACE(text);
+        const mat_cont_holder region = contour(text);
+        fill_lines lines;
+        ASSERT_EQ(mat__fill_contour(region, &lines, &setup), 0);
+        stroke_judge judge(region, lines);
+        EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.strays(2 * setup.accuracy));
+        EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.bare_area({setup.round.min, 2 * setup.accuracy}, 20000));
+        EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.bare_corners({setup.round.min, 2 * setup.accuracy}, 1000));
+    }
+}
+
 TEST(own_fill, fills_nearly_all_islands_of_a_layer) {
     const mat__fill_setup_t setup = own_setup();
     for (const std::string &name : layers({"card-top", "kit-top"})) {

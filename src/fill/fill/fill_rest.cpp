@@ -9,8 +9,8 @@
 namespace {
 
 constexpr double MAX_SAGITTA = 50;           // units, of the chords that stand for an arc stroke
-constexpr int32_t ROWS_PER_WIDTH = 8;        // horizontal lines at which a stroke is looked at
-constexpr int32_t MAX_ROWS = 4096;           // of them for a stroke that is far longer than it is wide
+constexpr double PART_LENGTH = 32;           // half widths, of the parts of a long stroke; at least a cell of the table
+constexpr int32_t ROWS_PER_WIDTH = 8;        // horizontal lines at which a part is looked at
 constexpr double MAX_GAP = 10;               // units, between strokes that count as meeting
 constexpr double BARE_RIM = 0.75;            // of the accuracy: the rim of a stroke that need not be covered
 constexpr int32_t METRIC_RESOLUTION = 3200;  // Its finest step is the metric grid of 200 units.
@@ -62,6 +62,20 @@ span_t span_at(const bar_t &bar, double y) {
     return span;
 }
 
+// Cuts a bar into parts that are short in the given extent, and calls visit(part) until that returns false. The result is
+// that of the last call.
+template <class Visit>
+bool each_part(const bar_t &bar, double extent, Visit &&visit) {
+    const int32_t parts = trunc_i32(extent / std::max<double>(PART_LENGTH * bar.r, MAT_CELL)) + 1;
+    bar_t part = bar;
+    for (int32_t i = 1; i <= parts; ++i) {
+        part.b = i == parts ? bar.b : bar.a + (bar.b - bar.a) * (static_cast<double>(i) / parts);
+        if (!visit(part)) return false;
+        part.a = part.b;
+    }
+    return true;
+}
+
 void add_bars(const mat__fill_lines_t &lines, mat_vector<bar_t> &bars) {
     for (const mat__fill_line_t &line : std::span(lines.lines, static_cast<size_t>(lines.num)))
         bars.push_back({to_dpoint(line.ps), to_dpoint(line.pe), static_cast<double>(line.w.r), line.w.cap != 0});
@@ -82,19 +96,38 @@ mat__limits_t box_of_bar(const bar_t &bar) {
     return grown_box(rough_box(mat__seg_t{round_point(bar.a), round_point(bar.b)}), trunc_i32(bar.r) + 1);
 }
 
-// Strokes in a cell table, and whether they cover another stroke together. It is looked at along horizontal lines. Some
-// lie just above the level strokes, since the slits between these are thinner than any regular distance.
+// Strokes in a cell table, and whether they cover another stroke together. The box around a long slanted stroke meets most
+// other strokes, so such strokes are entered, and looked at, in parts. Most parts lie behind strokes side by side. The others
+// are looked at along horizontal lines. Some of these lie just above the level strokes, since the slits between them are
+// thinner than any regular distance.
 class cover_t {
 public:
     explicit cover_t(const mat__fill_lines_t &lines) {
         add_bars(lines, bars);
         MUST(table.create(std::ssize(bars) + 1));
-        for (int32_t i = 0; i < std::ssize(bars); ++i)
-            MUST(table.enter(cells_of(box_of_bar(bars[i])), i));
+        for (int32_t i = 0; i < std::ssize(bars); ++i) {
+            const mat__dpoint_t along = bars[i].b - bars[i].a;
+            each_part(bars[i], std::min(std::fabs(along.x), std::fabs(along.y)), [&](const bar_t &part) {
+                MUST(table.enter(cells_of(box_of_bar(part)), i));
+                return true;
+            });
+        }
     }
 
     bool holds(const bar_t &bar) {
+        return each_part(bar, length(bar.b - bar.a), [&](const bar_t &part) { return holds_part(part); });
+    }
+
+private:
+    mat_vector<bar_t> bars;
+    mat_cell_table table;
+    mat_ind_list found;
+    mat_vector<double> heights;  // of the lines, in ascending order
+    mat_vector<mat_vector<span_t>> rows;
+
+    bool holds_part(const bar_t &bar) {
         MUST(table.find(cells_of(box_of_bar(bar)), found));
+        if (is_behind_parallel_strokes(bar)) return true;
         if (std::any_of(found.begin(), found.end(), [&](int32_t i) { return bars[i].holds(bar); })) return true;
         choose_heights(bar);
         if (rows.size() < heights.size()) rows.resize(heights.size());
@@ -111,16 +144,37 @@ public:
         return true;
     }
 
-private:
-    mat_vector<bar_t> bars;
-    mat_cell_table table;
-    mat_ind_list found;
-    mat_vector<double> heights;  // of the lines, in ascending order
-    mat_vector<mat_vector<span_t>> rows;
+    // Whether parallel strokes side by side cover a bar, as they do in the body of a piece. Each covers a strip of it and
+    // reaches beyond it at both ends. They are found in the order in which they were made, so each strip meets those before.
+    bool is_behind_parallel_strokes(const bar_t &bar) const {
+        const auto first = std::find_if(found.begin(), found.end(),
+                                        [&](int32_t i) { return length(bars[i].b - bars[i].a) > 2 * bar.r; });
+        if (first == found.end()) return false;
+        const mat__dpoint_t whole = bars[*first].b - bars[*first].a, along = whole * (1 / length(whole)),
+                            across = left_normal(along);
+        auto extent = [](const bar_t &of, const mat__dpoint_t &dir, double more) {
+            const auto [from, to] = std::minmax({dot(dir, of.a), dot(dir, of.b)});
+            return span_t{from - more, to + more};
+        };
+        const span_t wanted_length = extent(bar, along, bar.r), wanted_width = extent(bar, across, bar.r);
+        span_t covered = {HUGE_VAL, -HUGE_VAL};
+        for (const int32_t i : std::span(first, found.end())) {
+            const span_t reach = extent(bars[i], along, 0);
+            if (reach.left > wanted_length.left || reach.right < wanted_length.right) continue;
+            const span_t centre = extent(bars[i], across, 0);
+            const span_t strip = {centre.right - bars[i].r, centre.left + bars[i].r};
+            const bool is_first = covered.left > covered.right;
+            if (strip.left > strip.right) continue;
+            if (!is_first && (strip.left > covered.right || strip.right < covered.left)) continue;
+            covered = {std::min(covered.left, strip.left), std::max(covered.right, strip.right)};
+            if (covered.left <= wanted_width.left && covered.right >= wanted_width.right) return true;
+        }
+        return false;
+    }
 
     void choose_heights(const bar_t &bar) {
         heights.clear();
-        const double step = std::max(2 * bar.r / ROWS_PER_WIDTH, (bar.top() - bar.bottom()) / MAX_ROWS);
+        const double step = 2 * bar.r / ROWS_PER_WIDTH;
         for (double y = bar.bottom() + step / 2; y < bar.top(); y += step)
             heights.push_back(y);
         for (const int32_t i : found) {
