@@ -4,8 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "mat/mat.h"
+#include "offset/vec/vec_offset.h"
 #include "support/alloc_failure.h"
 #include "support/invariants.h"
+#include "support/log.h"
 #include "support/picture.h"
 #include "support/regions.h"
 
@@ -16,6 +18,12 @@ constexpr char PAD_BEHIND_NECK[] = "1635,364520>10000,370000 18365,375480 101445
 
 constexpr char NARROW_BAY[] = "0,0 0,1000000 1000000,1000000 1000000,500100 800000,500100 300000,700000 299950,699950 "
                               "200000,100000 800000,500000 1000000,500000 1000000,0";
+
+// They meet nowhere, so that the inside is one chamber.
+constexpr char SLITS[] =
+    "-1100000,-1100000 -1100000,1100000 1100000,1100000 1100000,866000 500000,866000 1100000,866000 "
+    "1100000,-1100000 500000,-1100000 500000,-866000 500000,-1100000 -985000,-1100000 "
+    "-985000,-174000 -985000,-1100000";
 
 double area_beyond(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
     return test::area_of(test::combined(a, MAT_COP_OP_DIFF, b));
@@ -101,6 +109,7 @@ TEST(vec_resize, no_pocket_is_filled_and_no_pad_lost) {
         {"piece whose last corner is the top of an arc", -5080,
          "25171400,28229560 25171400,28239720 25242520,28239720 25242520,28219169<25206960,28163520 "
          "25206960,28229560"},
+        {"chamber with slits of no width", -950000, SLITS},
         {"sliver", 30000, "200000,200000 205000,200020 202000,200000"},
         {"sliver of a hole", -30000, "0,0 0,400000 400000,400000 400000,0 | 200000,200000 202000,200000 205000,200020"},
     };
@@ -120,15 +129,49 @@ TEST(vec_resize, no_pocket_is_filled_and_no_pad_lost) {
     }
 }
 
-TEST(vec_resize, a_growth_that_succeeds_at_last_logs_nothing) {
-    std::string log;
-    vez__log_set_output([](void *to, const char *, const char *text) { *static_cast<std::string *>(to) += text; },
-                        &log);
-    mat_cont_holder grown;
-    EXPECT_EQ(mat__vec_resize_island(test::polygon(NARROW_BAY), 100, &grown), 0);
-    vez__log_set_output(nullptr, nullptr);
-    EXPECT_TRUE(grown);
-    EXPECT_EQ(log, "");
+TEST(vec_resize, an_offset_that_succeeds_at_last_logs_nothing) {
+    const std::pair<int32_t, const char *> cases[] = {
+        {100, NARROW_BAY},
+        {-30480, "25196800,55585360>25196800,55615840 25196800,55646320 25369520,55646320 25369520,56080734 "
+                 "25289473,56000687>25267920,56022240 25246367,56043793 25378447,56175873>25400000,56154320 "
+                 "25430480,56154074 25430480,55646320 25603200,55646320>25603200,55615840 25603200,55585360"},
+    };
+    for (const auto &[d, source] : cases) {
+        const test::log_watch log;
+        mat_cont_holder result;
+        EXPECT_EQ(mat__vec_resize_island(test::polygon(source), d, &result), 0);
+        EXPECT_TRUE(result);
+        EXPECT_EQ(log.text, "");
+    }
+}
+
+TEST(vec_resize, an_offset_that_fails_at_last_is_logged) {
+    const test::log_watch log;
+    mat_cont_holder result;
+    EXPECT_NE(mat__vec_resize_island(test::polygon(NARROW_BAY), INT32_MAX, &result), 0);
+    EXPECT_NE(log.text, "");
+}
+
+TEST(vec_resize, an_inset_vanishes_where_it_exceeds_the_greatest_depth) {
+    const struct {
+        const char *name;
+        double depth;
+        const char *source;
+    } cases[] = {
+        {"rectangle", 50000, "0,0 0,100000 300000,100000 300000,0"},
+        {"track with a bend and round ends", 11716,
+         "0,0>0,10000 0,20000 80000,20000 80000,90000>90000,90000 100000,90000 100000,0"},
+        {"slits of no width", 1000070, SLITS},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder poly = test::polygon(c.source);
+        for (const bool is_hole : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", hole " << is_hole);
+            EXPECT_FALSE(mat_vec_inset_vanishes(poly, c.depth - MAT_VEC_SIMPLIFY_DEV));
+            EXPECT_TRUE(mat_vec_inset_vanishes(poly, c.depth + 1));
+            ASSERT_EQ(mat__poly_change_dir(poly), 0);
+        }
+    }
 }
 
 // A result must cover a somewhat smaller pen when growing, and stay within it when shrinking.
@@ -182,6 +225,9 @@ TEST(vec_resize, a_short_edge_keeps_nearly_the_full_distance) {
          "61337214,-37067366>61325901,-37078680 61337214,-37089993 61248725,-37178483 61248725,-37541620"
          ">61098726,-37541620 61211911,-37640052 61212168,-37640309>61190955,-37661523 61212168,-37682736 "
          "60837401,-38057502>60816188,-38036289 60794975,-38057502"},
+        {"half turn whose ends lie level with a side", -298000,
+         "-591000,-271000 -36000,441000<62000,567000 160000,693000 369000,962000 351000,418000>341000,120000 "
+         "331000,-178000 325000,-353000"},
     };
     for (const auto &c : cases) {
         const mat_cont_holder source = test::polygon(c.source), pen = test::pen_offset(source, c.d / 100 * 98);

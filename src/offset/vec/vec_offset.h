@@ -200,7 +200,11 @@ int32_t mat_vec_poly_keeps_clear(mat_vec_offset_t &offset, const mat__cont_rec_t
 // one. The result is legal before and after this; it is null when nothing is left.
 int32_t mat_vec_restore_distance(const mat__cont_rec_t *source, double dist, mat_cont_holder &result);
 
-// ---- Around the offset (vec_resize.cpp) ----
+// ---- Around the offset (vec_resize.cpp, vec_offset_vanish.cpp) ----
+
+// Whether no point of a polygon lies deeper inside than `inset`, but for slivers of up to MAT_VEC_SIMPLIFY_DEV units. A
+// polygon that would take long to search counts as wider.
+bool mat_vec_inset_vanishes(const mat__cont_rec_t *poly, double inset);
 
 // Replaces islands and holes, as the loops came out, by their boolean combination; null when nothing is left. Without
 // `force` a contour that has no hole stays as it is.

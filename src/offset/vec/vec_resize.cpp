@@ -34,6 +34,13 @@ struct {
 
 // ---- Attempts ----
 
+// While one of these lives, nothing is logged.
+class log_pause_t : mat_no_copy {
+public:
+    log_pause_t() { vez__log_enable(0); }
+    ~log_pause_t() { vez__log_enable(1); }
+};
+
 // The outcome of the latest attempt.
 struct attempt_t {
     int32_t status = 0;
@@ -44,6 +51,11 @@ struct attempt_t {
     void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
         dist = params.dist;
         status = mat_vec_offset_poly(poly, params, result, verdict);
+    }
+    // The same without a trace of a failure in the log, for an attempt that others follow.
+    void run_quietly(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
+        const log_pause_t pause;
+        run(poly, params);
     }
     bool is_final() const { return status == 0 ? !is_void(result) : mat_is_out_of_memory(status); }
 };
@@ -63,20 +75,19 @@ void log_retry(int32_t message, double dist, double new_dist) {
 void mat_vec_offset_retry(const mat__cont_rec_t *poly, mat_vec_offset_params_t params, attempt_t &attempt) {
     if (params.grows()) log_retry(6550, params.dist, params.dist);
     params.simplify = params.choose_start = false;
-    attempt.run(poly, params);
+    attempt.run_quietly(poly, params);
 }
 
 void mat_vec_offset_retry_dist(const mat__cont_rec_t *poly, mat_vec_offset_params_t params, attempt_t &attempt) {
     const double dist = params.dist;
     params.dist += nudge_of(dist);
     if (dist >= 0) log_retry(6473, dist, params.dist);
-    attempt.run(poly, params);
+    attempt.run_quietly(poly, params);
 }
 
-// Whether the box of a polygon is too narrow for every attempt.
-bool surely_vanishes(const mat__cont_rec_t *poly, double dist) {
-    const double least_loss = is_island(poly) ? -(dist + nudge_of(dist)) : dist;
-    return static_cast<double>(smaller_side(box_of(poly))) < 2 * least_loss;
+// How far an outline moves inward at least, whichever attempt succeeds; not above 0 when it moves outward.
+double least_inset(const mat__cont_rec_t *poly, double dist) {
+    return is_island(poly) ? -(dist + nudge_of(dist)) : dist;
 }
 
 int32_t keep_largest_poly(mat_cont_holder &cont) {
@@ -141,7 +152,7 @@ int32_t offset_rotated(const mat__cont_rec_t *poly, mat_vec_offset_params_t para
     TRY(mat__cont_dup_fn(poly, &rotated, MAT_MODULE, __LINE__));
     TRY(mat__cont_rotate_fi(rotated, &centre, radians));
     params.trusts_start = false;
-    attempt.run(rotated, params);
+    attempt.run_quietly(rotated, params);
     return attempt.status;
 }
 
@@ -149,6 +160,7 @@ int32_t offset_rotated(const mat__cont_rec_t *poly, mat_vec_offset_params_t para
 void mat_vec_shrink_check(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, attempt_t &attempt) {
     const int64_t expected_size = round_i32(SHRINK_LOSS * params.dist) + smaller_side(box_of(poly));
     if (!mat_vec_result_too_small(attempt.result, expected_size)) return;
+    if (mat_vec_inset_vanishes(poly, -params.dist)) return;
 
     const mat__point_t centre = centre_of(box_of(poly));
     for (const double degrees : RETRY_DEGREES) {
@@ -167,9 +179,14 @@ void mat_vec_shrink_check(const mat__cont_rec_t *poly, const mat_vec_offset_para
 
 int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, attempt_t &attempt) {
     attempt = {};
-    if (poly->e.poly.nedge < 1 || surely_vanishes(poly, params.dist)) return 0;
+    const double inset = least_inset(poly, params.dist);
+    if (poly->e.poly.nedge < 1 || static_cast<double>(smaller_side(box_of(poly))) < 2 * inset) return 0;
 
-    attempt.run(poly, params);
+    attempt.run_quietly(poly, params);
+    if (!attempt.is_final() && mat_vec_inset_vanishes(poly, inset)) {
+        attempt = {};
+        return 0;
+    }
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
     if (!attempt.is_final() && !attempt.result) {
@@ -180,7 +197,8 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     if (params.dist < 0 && is_island(poly) && !mat_is_out_of_memory(attempt.status)) {
         mat_vec_shrink_check(poly, params, attempt);
     }
-    return attempt.status;
+    TRY(attempt.status);
+    return 0;
 }
 
 // One attempt, unless its result is evidently wrong.
