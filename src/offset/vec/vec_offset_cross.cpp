@@ -43,7 +43,6 @@ int32_t mat_vec_edge_cross_points(const mat__cont_rec_t &edge1, const mat__cont_
     }
     points.count = points.shared;
     if (points.shared == 2) return 0;
-
     if (points.shared == 1 && part_at_joint(edge1, edge2, points.at[0])) return 0;
 
     TRY(mat_int_edge2edge_round(edge1, edge2, scratch, 0, 1));

@@ -7,6 +7,7 @@
 //     4  by a boolean operation with the stroked edges, which is slow but sure
 //     5  on rotated copies, which start elsewhere, when a shrink has left suspiciously little
 //
+// Most polygons whose first offset comes out empty have rightly vanished, and are not tried again (vec_offset_vanish.cpp).
 // The loops of the result are then combined into a legal contour, which is corrected where it comes a little too near.
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
@@ -144,8 +145,7 @@ bool mat_vec_result_too_small(const mat__cont_rec_t *result, int64_t expected_si
     return (is_empty(box) ? 0 : smaller_side(box)) < expected_size / COLLAPSE_RATIO;
 }
 
-// Most polygons that come here have rightly vanished, and one start in fifteen may well lie on a stray loop. So every
-// loop is checked.
+// One start in fifteen may well lie on a stray loop, so every loop is checked.
 int32_t offset_rotated(const mat__cont_rec_t *poly, mat_vec_offset_params_t params, const mat__point_t &centre,
                        double radians, attempt_t &attempt) {
     mat_cont_holder rotated;
