@@ -14,6 +14,7 @@
 namespace {
 
 constexpr double DEFAULT_CORNER_FACTOR = 1.0;
+constexpr double MAX_REPAIR_SHIFT = 1;         // units by which a sound repair may move an outline, on average
 constexpr int32_t MAX_OFFSET = INT32_MAX / 2;  // units, of a contour whose edges are thickened by twice as much
 constexpr char PROGRESS_TEXT[] = "@$@#mat_cont@$@#GENERAL@$@#3969@$@#Enlarging...";
 
@@ -55,6 +56,23 @@ int32_t mat_cont_enlarge_filter(mat__cont_rec_t *poly, const enlargement_t &how,
     return 0;
 }
 
+// A trace as wide as twice the distance leaves a hairline, whose rounded sides may cross. The repair can then run round the
+// pad behind the crossing the wrong way. A sound repair hardly changes the area; otherwise the region stays as it was.
+int32_t repair_region(mat_cont_holder &region) {
+    TRY(mat__cont_link(region));
+    mat_cont_holder original(region.cont);
+    uint8_t is_fixed = 0;
+    TRY(mat__sip_fix_simple(&region, nullptr, &is_fixed));
+    if (!is_fixed) return 0;
+
+    double before, after, outline;
+    TRY(mat__cont_calc_area(original, &before));
+    TRY(mat__cont_calc_area(region, &after));
+    TRY(mat__cont_calc_circumference(original, &outline));
+    if (std::fabs(after - before) > MAX_REPAIR_SHIFT * outline) region = std::move(original);
+    return 0;
+}
+
 // The region that a polygon encloses after its offset; null when nothing is left.
 int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_holder &region) {
     double growth;
@@ -66,7 +84,7 @@ int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_
         TRY(copy_as_island(poly, reversed));
         TRY(resize_island(reversed, -growth, how.corners, true, region));
     }
-    return region ? mat__sip_fix_simple(&region, nullptr, nullptr) : 0;
+    return region ? repair_region(region) : 0;
 }
 
 // ---- A whole contour ----
