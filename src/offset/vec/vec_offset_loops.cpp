@@ -20,12 +20,14 @@ using edge_t = mat__cont_rec_t;
 
 // ---- Single loops ----
 
-// Trims the overhanging ends of a loop to their crossing.
+// Trims the overhanging ends of a loop to their crossing. Where the ends meet already, another crossing belongs to a
+// hairline that hangs on the loop.
 int32_t mat_vec_loop_close_at_crossing(mat__vec_offset_line_t &loop, int32_t shortest, mat__ip_t &scratch) {
     if (loop.size() < 2) {
         loop.clear();
         return 0;
     }
+    if (same_point(end_of(loop.back()), start_of(loop.front()))) return 0;
     const mat__limits_t around_last = grown_box(close_box(loop.back()), MAT_VEC_CROSSING_SLACK);
     mat_vec_crossing_t crossing;
     size_t first = loop.size() - 1;
