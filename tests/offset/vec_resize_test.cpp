@@ -248,16 +248,27 @@ TEST(vec_resize, a_short_edge_keeps_nearly_the_full_distance) {
     }
 }
 
-// The track is 117 units wider than twice the distance. Its first offset comes too near, and is corrected.
-TEST(vec_resize, a_corrected_offset_keeps_a_narrow_rest) {
-    const mat_cont_holder source =
-        test::polygon("-657,8764 10978,18875>12531,17088 14873,17437 17076,16087 17076,16577 19446,16577 19446,14997 "
-                      "17999,14997>16758,14810 16102,13740 13865,15111 2449,5190>896,6977");
-    mat_cont_holder result;
-    ASSERT_EQ(mat__vec_resize_island(source, -2310, &result), 0);
-    ASSERT_TRUE(result);
-    const mat_cont_holder pen = test::pen_offset(source, -2310);
-    EXPECT_LT(area_beyond(pen, result), 0.1 * test::area_of(pen)) << test::picture_of({source, result});
+TEST(vec_resize, a_shrink_keeps_narrow_rests) {
+    const struct {
+        const char *name;
+        int32_t d;
+        const char *source;
+    } cases[] = {
+        {"track 117 units wider than twice the distance, whose first offset comes too near", -2310,
+         "-657,8764 10978,18875>12531,17088 14873,17437 17076,16087 17076,16577 19446,16577 19446,14997 "
+         "17999,14997>16758,14810 16102,13740 13865,15111 2449,5190>896,6977"},
+        {"round pads with a radius of 1.25 distances", -208000,
+         "-260000,0>0,0 247322,80200 1634339,80200>1881661,0 1801461,247322 1801461,2016496>1881661,2263818 "
+         "1881661,2523818>1881661,2263818 1961861,2016496 1961861,247322>1881661,0 2065509,-183848>1881661,0 "
+         "1634339,-80200 247322,-80200>0,0"},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder source = test::polygon(c.source), pen = test::pen_offset(source, c.d);
+        mat_cont_holder result;
+        ASSERT_EQ(mat__vec_resize_island(source, c.d, &result), 0) << c.name;
+        ASSERT_TRUE(result) << c.name;
+        EXPECT_LT(area_beyond(pen, result), 0.1 * test::area_of(pen)) << c.name << test::picture_of({source, result});
+    }
 }
 
 // The sides meet at 2 degrees, too far away for a bevel. The tip gets a square end, without resort to the round pen.

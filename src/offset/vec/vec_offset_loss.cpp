@@ -10,7 +10,7 @@
 // A growth can lose a pocket in the same way, which fills it.
 //
 // So each large loop that is dropped leaves sample points that an exact offset would hold, or leave open. A result that
-// misses or covers them is not used, and vec_resize.cpp tries again in other ways. A few may differ, since mitres reach
+// misses or covers them is not used, and vec_resize.cpp tries again in other ways. A few may lie under mitres, which reach
 // farther than the exact offset does.
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
@@ -101,6 +101,28 @@ int32_t remove_held(const mat__cont_rec_t *result, bool by_islands, mat_vector<m
     return status;
 }
 
+// Whether a shrink takes a point away together with a corner that bends inward.
+//
+//                   ^
+//                   | out           The source lies to the right of its edges. Both offset edges are prolonged up to
+//     -------in---->V. . . .        their crossing T, so the mitre covers what lies beyond the ends of both edges and
+//                   .  p   .        nearer than the distance to both of their lines.
+//     - - - - - - - - - - -T
+bool is_under_mitre(const mat_vec_offset_t &offset, const mat__point_t &p) {
+    const double size = std::fabs(offset.dist);
+    const mat__cont_rec_t *previous = edges_of(offset.poly.cont).end() - 1;
+    for (const mat__cont_rec_t &edge : edges_of(offset.poly.cont)) {
+        const mat__cont_rec_t &before = *std::exchange(previous, &edge);
+        const mat__dpoint_t v = between(start_of(edge), p);
+        mat__dpoint_t in, out;
+        if (length(v) > offset.reach + size) continue;
+        if (!mat_vec_edge_direction(before, false, in) || !mat_vec_edge_direction(edge, true, out)) continue;
+        const bool is_beyond_ends = cross(in, out) > 0 && dot(v, in) > 0 && dot(v, out) < 0;
+        if (is_beyond_ends && cross(v, in) < size && cross(v, out) < size) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 int32_t mat_vec_loop_dropped(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop) {
@@ -118,6 +140,8 @@ int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *resul
     TRY(remove_held(result, false, offset.open, outside_holes));
     TRY(remove_held(result, true, offset.open, uncovered));
     const double under_mitre = MAX_UNDER_MITRE * std::fabs(offset.dist);
-    is_lost = missed > (offset.moves_outward() ? 0 : under_mitre) || outside_holes - uncovered > under_mitre;
+    const auto is_remainder = [&](const mat_vec_sample_t &sample) { return !is_under_mitre(offset, sample.point); };
+    is_lost = missed > (offset.moves_outward() ? 0 : under_mitre) || outside_holes - uncovered > under_mitre ||
+              std::ranges::any_of(offset.required, is_remainder);
     return 0;
 }
