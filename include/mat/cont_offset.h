@@ -19,6 +19,8 @@
  * 1 lowers both in proportion, at most by half. That is measured after the source has been cleaned: barbs and notches
  * narrower than a fifth of the distance may be ignored.
  *
+ * What a shrink leaves of a piece may get lost where it is narrower than a quarter of the distance.
+ *
  * True round corners come from mat__cont_offset_poly and mat__cont_enlarge_by_expand_edges, which are slower. Use the
  * former to close gaps by an enlargement and a shrink by as much, or to remove thin parts by the opposite: then a closing
  * loses no copper and an opening adds none, but for rounding. Mitres that were cut off can do both.
