@@ -151,6 +151,82 @@ TEST(Boolean, configurations) {
     }
 }
 
+// Strokes of one width that go on from each other have one outline. What must come out is told by the folded list.
+TEST(Boolean, connected_strokes) {
+    struct {
+        const char *name;
+        std::vector<Operand> list;
+        int holes, edges;
+    } cases[] = {
+        {"a slanted trace in two pieces",
+         {line(1, 0, 0, 30000, 10000, 900), line(1, 90000, 30000, 30000, 10000, 900)},
+         0,
+         4},
+        {"a bend", {line(1, 0, 0, 30000, 10000, 900), line(1, 30000, 10000, 20000, 50000, 900)}, 0, 7},
+        {"a bend that is longer than one of its lines",
+         {line(1, 0, 0, 30000, 0, 5000), line(1, 30000, 0, 30000, 6000, 5000), line(1, 30000, 6000, 0, 12000, 5000)},
+         0,
+         0},
+        {"a ring of three lines",
+         {line(1, 0, 0, 90000, 10000, 900), line(1, 90000, 10000, 20000, 70000, 900), line(1, 0, 0, 20000, 70000, 900)},
+         1,
+         9},
+        {"three lines that meet in a point",
+         {line(1, 0, 0, 30000, 10000, 900), line(1, 0, 0, -30000, 9000, 900), line(1, 0, 0, 1000, -40000, 900)},
+         0,
+         0},
+        {"a line, a tangent arc and a line",
+         {line(1, -50000, 20000, 0, 20000, 3000), arc(1, 0, 20000, 20000, 0, 0, 0, true, 3000),
+          line(1, 20000, -50000, 20000, 0, 3000)},
+         0,
+         8},
+        {"a line goes on from a nearly closed ring",
+         {line(1, 99993, -1010, 101003, 98985, 50000), arc(1, 100000, 0, 99993, -1010, 0, 0, false, 50000)},
+         1,
+         0},
+        {"an arc with square ends covers no cap",
+         {arc(1, 0, 20000, 20000, 0, 0, 0, true, 3000, true), line(1, -50000, 20000, 0, 20000, 3000)},
+         0,
+         0},
+        {"a line is erased from where it was drawn",
+         {line(1, 0, 0, 90000, 30000, 3000), line(3, 30000, 10000, 60000, 20000, 3000),
+          line(3, 60000, 20000, 90000, 90000, 3000)},
+         0,
+         0},
+    };
+    for (auto &c : cases) {
+        Result r = combine(c.list);
+        ASSERT_EQ(r.status, 0) << c.name;
+        EXPECT_EQ(illegal(r.cont), "") << c.name;
+        EXPECT_EQ(differs(c.list, r.cont, 300), "") << c.name;
+        EXPECT_EQ(count_polygons(r.cont, 0), c.holes) << c.name;
+        if (c.edges > 0) {
+            EXPECT_EQ(count_edges(r.cont), c.edges) << c.name;
+        }
+    }
+}
+
+// So many shapes over each other are combined in groups: strips that are one contour, and discs that are intersected.
+TEST(Boolean, crowds_in_one_contour_and_of_intersections) {
+    std::vector<std::vector<mat__qpoint_t>> strips;
+    std::vector<Operand> discs;
+    for (int i = 0; i < 100; i++) {
+        const int x = i * 617 % 1000 * 50, y = i * 331 % 1000 * 50, dx = 90000 + 100 * i, dy = 90000 - 700 * i;
+        strips.push_back({{x, y}, {x - dy / 50, y + dx / 50}, {x - dy / 50 + dx, y + dx / 50 + dy}, {x + dx, y + dy}});
+        discs.push_back(circle(i ? 2 : 1, x, y, 100000 + y / 2));
+    }
+    std::vector<Operand> contour;
+    contour.push_back(cont(1, strips));
+    contour.push_back(circle(3, 60000, 30000, 20000));
+    for (std::vector<Operand> *list : {&contour, &discs}) {
+        Result r = combine(*list);
+        ASSERT_EQ(r.status, 0);
+        EXPECT_GT(count_polygons(r.cont, 1), 0);
+        EXPECT_EQ(illegal(r.cont), "");
+        EXPECT_EQ(differs(*list, r.cont, 300), "");
+    }
+}
+
 //      b----d     A contour of the arc from a to b about c, clockwise, and the points that lead back. The ends lie at
 //     /    /      different distances from c.
 //    a----e
