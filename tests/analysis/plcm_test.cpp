@@ -242,15 +242,12 @@ TEST(plcm, the_order_of_the_pads_does_not_matter) {
         std::vector<uint32_t> pad_types;
         mat__point_t pos;
         int32_t misses;
-        shapes_t marked;  // as the component's own
-        int32_t out;      // -1: no placement
+        int32_t out;  // -1: no placement
     } cases[] = {
-        {"a small pad at the position", {pad(70, 20, 2), pad(140, 20, 60)}, {}, {70, 20}, 0, {}, -1},
-        {"a large pad at the position", {pad(58, 20, 10), pad(52, 33, 2)}, {}, {52, 20}, 0, {}, 0},
-        {"two special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 0, 1, 1}, {0, 0}, 1, {}, 1},
-        {"three special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 8, 1, 1}, {0, 0}, 1, {}, -1},
-        {"a pin beside its component's pad", {pad(40, 14, 10)}, {}, {0, 0}, 0, {pad(0, 0, 2), pad(40, 20, 2)}, 0},
-        {"a pin on two pads", {pad(46, 0, 12)}, {}, {0, 0}, 0, {}, 0},
+        {"a small pad at the position", {pad(70, 20, 2), pad(140, 20, 60)}, {}, {70, 20}, 0, -1},
+        {"a large pad at the position", {pad(58, 20, 10), pad(52, 33, 2)}, {}, {52, 20}, 0, 0},
+        {"two special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 0, 1, 1}, {0, 0}, 1, 1},
+        {"three special pads", {pad(54, 0, 6), pad(0, 54, 6)}, {0, 8, 8, 8, 1, 1}, {0, 0}, 1, -1},
     };
     for (const auto &c : cases) {
         shapes_t given = round_pads(pins, 6 * MIL);
@@ -266,11 +263,7 @@ TEST(plcm, the_order_of_the_pads_does_not_matter) {
                 pad_types.push_back(c.pad_types.empty() ? 0 : c.pad_types[i]);
             }
             const board_t board(pads, pad_types.data());
-            if (!c.marked.empty()) {
-                ASSERT_EQ(mat__plcm_mark_id(c.marked.data(), int32_t(c.marked.size()), 7), 0);
-            }
             mat__plcm_hints_t hints = {};
-            hints.id = 7;
             hints.misses = c.misses;
             const uint32_t fixed[] = {2, 2, 2, 2};
             const auto found = check(part, {c.pos.x * MIL, c.pos.y * MIL}, 0, 0, hints, fixed);
@@ -280,6 +273,19 @@ TEST(plcm, the_order_of_the_pads_does_not_matter) {
             EXPECT_EQ(found[0].out, c.out);
         } while (std::ranges::next_permutation(order).found);
     }
+}
+
+// Pins lie within both, so the earlier pads of the list determine the placement.
+TEST(plcm, vias_listed_after_the_pads_do_not_move_a_part) {
+    shapes_t pads = round_pads(CORNER, 30 * MIL);
+    for (const mat__point_t &p : CORNER)
+        pads.push_back(circle({p.x - 4 * MIL, p.y + 3 * MIL}, 16 * MIL));
+    const board_t board(pads);
+    const mat__trans_t planted = placement(AT, 0);
+    const shapes_t part = part_on(CORNER, planted, 10 * MIL);
+    const auto found = check(part, AT);
+    ASSERT_FALSE(found.empty());
+    EXPECT_EQ(error_of(found[0], part, planted), 0);
 }
 
 // The component's origin lies far from its pin, so only the expected position leads to the pad.

@@ -60,14 +60,15 @@ int32_t measure_fit(const mat__plcm_data_t &data, const mat_plcm_probe_t &probe,
     return 0;
 }
 
-// The lowest rank is the best pad. The component's own pads come first if the hints cover all of its pins; then those
-// that hold the probe, then the least overhang. The last entries tell equal pads apart whatever their order is.
-auto rank_of(const mat__plcm_data_t &data, const fit_t &fit) {
-    const mat__plcm_pad_t &pad = data.wspc.pads[fit.pad];
-    const bool is_foreign = data.owner > 0 && pad.owner <= 0;
-    const bool own_first = data.hint_pins >= data.given.num_pins();
-    return std::tuple(own_first && is_foreign, !fit.is_inside, fit.cost, is_foreign,
-                      width_of(pad.box) + height_of(pad.box), pad.box.x_min, pad.box.y_min);
+// The component's own pads come first, then those that hold the probe, then the least overhang.
+bool is_better(const mat__plcm_data_t &data, const fit_t &fit, const fit_t &best) {
+    if (best.pad == MAT_PLCM_NO_PAD) return true;
+    if (data.owner > 0) {
+        const bool is_own = data.wspc.pads[fit.pad].owner > 0, best_is_own = data.wspc.pads[best.pad].owner > 0;
+        if (is_own && !best_is_own) return true;
+        if (!is_own && best_is_own && data.hint_pins >= data.given.num_pins()) return false;
+    }
+    return fit.is_inside != best.is_inside ? fit.is_inside : fit.cost < best.cost;
 }
 
 // Whether pins 0 and 1 reach pads at all. Pin 0 may lie anywhere on its pad, so pin 1 is allowed some play.
@@ -142,8 +143,7 @@ int32_t mat_plcm_match_in(mat__plcm_data_t &data, const mat_plcm_probe_t &probe,
 
         fit_t fit;
         TRY(measure_fit(data, probe, index, fit));
-        if (fit.pad == MAT_PLCM_NO_PAD) continue;
-        if (best.pad == MAT_PLCM_NO_PAD || rank_of(data, fit) < rank_of(data, best)) best = fit;
+        if (fit.pad != MAT_PLCM_NO_PAD && is_better(data, fit, best)) best = fit;
     }
 
     found = best.pad;
