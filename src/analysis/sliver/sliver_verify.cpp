@@ -22,15 +22,17 @@ int32_t closing_radius(const mat__sliver_param_t &param, const mat__dist_t &gap)
     return std::max(param.width / 2, gap.dist / 2 + OFFSET_ERROR);
 }
 
-// The most units from a candidate to a region that belongs to it, with EXTRA_SHRINK as tolerance. A candidate at c, the
-// end of two thin traces, lies beside the notch n where their enlargements meet. The copper is shrunk by more than it was
-// enlarged, so nr is longer than nc, half the width, and the region begins only at r.
+// The most units from a candidate to a region that belongs to it, with EXTRA_SHRINK as tolerance. Where thin traces end
+// side by side, the candidate ends at c, and their enlargements meet in the notch n, so nc is the closing radius. The
+// copper is shrunk by EXTRA_SHRINK more, which is the length of nr, so the region begins only at r. The wider the gap,
+// the farther that is from c.
 //
-//     c---r=======  trace
-//     |  /
-//     n
-int32_t max_residual_dist(const mat__sliver_param_t &param) {
-    const double cr = std::sqrt(static_cast<double>(EXTRA_SHRINK) * (int64_t{param.width} + EXTRA_SHRINK));
+//        c--r=======  trace
+//       / /
+//      n              half the gap below the trace
+int32_t max_residual_dist(const mat__sliver_param_t &param, const mat__dist_t &gap) {
+    const double nc = closing_radius(param, gap), nr = nc + EXTRA_SHRINK, half_gap = gap.dist / 2.0;
+    const double cr = std::sqrt(nr * nr - half_gap * half_gap) - std::sqrt(nc * nc - half_gap * half_gap);
     return round_i32(cr) + EXTRA_SHRINK;
 }
 
@@ -103,7 +105,7 @@ int32_t mat_sliver_add(mat_sliver_search_t &search, mat_cont_holder &residual, c
     TRY(mat__cont_make_inh(&residual));
     TRY(mat__cont_get_nislands(residual, &count));
     const mat__shape_t candidate = shape_of(mat__seg_t{gap.ps, gap.pe});
-    const int32_t max_dist = max_residual_dist(search.param);
+    const int32_t max_dist = max_residual_dist(search.param, gap);
     bool is_near = false, is_added = false;
     for (uint32_t i = 0; i < count; ++i) {
         mat_cont_holder region;
