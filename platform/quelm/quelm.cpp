@@ -37,7 +37,7 @@ bool is_valid(const mat__qop_t &operand) {
 
 // Whether an operand has an area at all; the others are passed over.
 bool has_area(const mat__qshape_t &shape) {
-    switch (shape.type) {
+    switch (ShapeType(shape.type)) {
     case shape_line:
         return shape.s.line.r > 0;
     case shape_circle:
@@ -49,9 +49,10 @@ bool has_area(const mat__qshape_t &shape) {
         return shape.s.arc.r > 0;
     case shape_poly:
         return shape.s.poly.p && shape.s.poly.num_p > 2;
-    default:
-        return shape.type == shape_cont;
+    case shape_cont:
+        return true;
     }
+    return false;  // a point, or a line without width
 }
 
 int64_t count_edges(const mat__qshape_t &shape) {

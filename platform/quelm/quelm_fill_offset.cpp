@@ -122,7 +122,7 @@ Region resolve(const mat__qcont_rec_t *kept, const mat__qcont_rec_t *removed = n
     mat__qop_t operands[] = {operand(kept, op_union), operand(removed, op_difference)};
     mat__qcop_setup_t setup = {};
     setup.last_op = removed ? 2 : 1;
-    setup.prec_a = setup.prec_b = 1;
+    setup.prec_b = 1;
 
     mat__qcont_rec_t *result = nullptr;
     if (const int32_t status = quelm__mat_dcop_do(operands, setup.last_op, &result, &setup)) throw Failure{status};

@@ -70,7 +70,7 @@ struct Footprint {
 Footprint footprint_of(const mat__qshape_t &shape) {
     const auto &s = shape.s;
     Box box = NO_BOX;
-    switch (shape.type) {
+    switch (ShapeType(shape.type)) {
     case shape_line:
         return {to_point(s.line.ps), to_point(s.line.pe), double(s.line.r), false};
     case shape_arc:
@@ -88,7 +88,7 @@ Footprint footprint_of(const mat__qshape_t &shape) {
             if (p.x < FIRST_MARK) box.widen(to_point(p));
         }
         break;
-    default:
+    case shape_cont:
         const auto &limits = s.cont[1].e.lim;
         box = {limits.x_min, limits.y_min, limits.x_max, limits.y_max};
         if (box.x0 > box.x1 || box.y0 > box.y1) box = {};

@@ -88,6 +88,7 @@ private:
     }
 
     void cross_pair(uint32_t i, uint32_t j);
+    bool settle_fair_seg_seg(uint32_t i, uint32_t j);
     bool settle_fair_seg_arc(uint32_t i, uint32_t j);
     bool settle_fair_arc_arc(uint32_t i, uint32_t j);
     void seg_arc(uint32_t i, uint32_t j, const Point *shared);

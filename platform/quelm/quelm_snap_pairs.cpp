@@ -171,22 +171,7 @@ void Snapper::cross_pair(uint32_t i, uint32_t j) {
         if (shared == 2) return;  // circles, or a circle and a line, meet in no third point
     }
 
-    if (e.r == 0 && f.r == 0) {
-        // Far apart, or crossing well inside both: most pairs.
-        Vec d = from(e.a, e.b), g = from(f.a, f.b), o = from(e.a, f.a);
-        double turn = cross(d, g);
-        double on_f = cross(o, d), on_e = cross(o, g);  // turn times the place of the crossing along f and e
-        double size_d = std::fabs(d.x) + std::fabs(d.y), size_g = std::fabs(g.x) + std::fabs(g.y);
-        double rim_f = 2 * TIGHT_DISTANCE * size_d, rim_e = 2 * TIGHT_DISTANCE * size_g;
-        double sign = turn < 0 ? -1 : 1;
-        double tf = on_f * sign, te = on_e * sign, all = turn * sign;
-        if (tf < -rim_f || tf > all + rim_f || te < -rim_e || te > all + rim_e) return;
-        if (all > FAIR_SINE * size_d * size_g && tf > rim_f && tf < all - rim_f && te > rim_e && te < all - rim_e) {
-            cross_segments(i, j, on_e / turn);
-            return;
-        }
-    }
-
+    if (e.r == 0 && f.r == 0 && settle_fair_seg_seg(i, j)) return;
     if (!shared && e.r == 0 && f.r != 0 && settle_fair_seg_arc(i, j)) return;
     if (!shared && e.r != 0 && f.r == 0 && settle_fair_seg_arc(j, i)) return;
     if (!shared && e.r != 0 && f.r != 0 && settle_fair_arc_arc(i, j)) return;
@@ -224,7 +209,24 @@ void Snapper::cross_pair(uint32_t i, uint32_t j) {
     }
 }
 
-// Settles segment i and arc j when they are clearly apart, or cross at a fair angle far from all ends.
+// Settles two segments when they are clearly apart, or cross at a fair angle far from all ends, as most pairs do.
+bool Snapper::settle_fair_seg_seg(uint32_t i, uint32_t j) {
+    const Edge &e = w.edges[i], &f = w.edges[j];
+    Vec d = from(e.a, e.b), g = from(f.a, f.b), o = from(e.a, f.a);
+    double turn = cross(d, g);
+    double on_f = cross(o, d), on_e = cross(o, g);  // turn times the place of the crossing along f and e
+    double size_d = std::fabs(d.x) + std::fabs(d.y), size_g = std::fabs(g.x) + std::fabs(g.y);
+    double rim_f = 2 * TIGHT_DISTANCE * size_d, rim_e = 2 * TIGHT_DISTANCE * size_g;
+    double sign = turn < 0 ? -1 : 1;
+    double tf = on_f * sign, te = on_e * sign, all = turn * sign;
+    if (tf < -rim_f || tf > all + rim_f || te < -rim_e || te > all + rim_e) return true;
+    bool is_fair =
+        all > FAIR_SINE * size_d * size_g && tf > rim_f && tf < all - rim_f && te > rim_e && te < all - rim_e;
+    if (is_fair) cross_segments(i, j, on_e / turn);
+    return is_fair;
+}
+
+// The same for segment i and arc j.
 bool Snapper::settle_fair_seg_arc(uint32_t i, uint32_t j) {
     const Edge &e = w.edges[i], &f = w.edges[j];
     double r;

@@ -18,7 +18,8 @@
  *                                        junction: the faces of a planar map.
  *   place_components   quelm_map.cpp     Every connected component of the map knows the face it lies in.
  *   mark_faces         quelm_faces.cpp   Every face is in or out, by the whole list of operands in its order.
- *   trace_result       quelm_trace.cpp   The chains between in and out as simple polygons, islands before their holes.
+ *   trace_result       quelm_trace.cpp   The chains between in and out are simple polygons.
+ *   write_result       quelm_trace.cpp   They stand in one contour, the largest island first and holes behind their islands.
  *
  * Debug builds check these statements (quelm_checks.cpp). The records, along the outline of one operand:
  *

@@ -414,6 +414,49 @@ void Tracer::run() {
     }
 }
 
+// Each region has one island, the largest polygon that runs clockwise, and its holes are linked to it. A polygon about a unit
+// thick can turn over when its vertices are rounded: then it is neither.
+void link_holes(Work &w) {
+    Array<Ring> &rings = w.trace.rings;
+    Array<uint32_t> &island = w.trace.island;
+    island.assign(w.faces.region.size(), none);
+    for (uint32_t r = 0; r < rings.size(); r++) {
+        uint32_t &best = island[rings[r].region];
+        if (rings[r].area > 0 && (best == none || rings[best].area < rings[r].area)) best = r;
+    }
+    for (uint32_t r = rings.size(); r-- > 0;) {
+        Ring &ring = rings[r];
+        if (ring.area < 0 && island[ring.region] != none) {
+            Ring &owner = rings[island[ring.region]];
+            ring.next = owner.next;
+            owner.next = r;
+        }
+    }
+}
+
+// The largest island comes first. So a region that lies in a hole of another one comes after it, and whoever adds the
+// islands and subtracts the holes in this order gets the same area again.
+void sort_islands(Work &w) {
+    const Array<Ring> &rings = w.trace.rings;
+    Array<uint32_t> &by_area = w.trace.by_area;
+    by_area.clear();
+    for (uint32_t r = 0; r < rings.size(); r++) {
+        if (w.trace.island[rings[r].region] == r) by_area.push(r);
+    }
+    std::sort(by_area.begin(), by_area.end(), [&](uint32_t a, uint32_t b) {
+        return rings[a].area != rings[b].area ? rings[a].area > rings[b].area : a < b;
+    });
+}
+
+// Calls visit(ring) for each island and then for its holes.
+template <class Visit>
+void each_ring(const Work &w, Visit &&visit) {
+    for (uint32_t island : w.trace.by_area) {
+        for (uint32_t r = island; r != none; r = w.trace.rings[r].next)
+            visit(w.trace.rings[r]);
+    }
+}
+
 }  // namespace
 
 void trace_result(Work &w, Precision precision) {
@@ -422,39 +465,10 @@ void trace_result(Work &w, Precision precision) {
 
 // The contour in a block for the caller; null when there is no memory.
 mat__qcont_rec_t *write_result(Work &w) {
-    // Each region has one island, the largest polygon that runs clockwise, and its holes follow it. A polygon about a unit
-    // thick can turn over when its vertices are rounded: then it is neither.
-    Array<uint32_t> &island = w.trace.island;
-    island.assign(w.faces.region.size(), none);
-    for (uint32_t r = 0; r < w.trace.rings.size(); r++) {
-        uint32_t &best = island[w.trace.rings[r].region];
-        if (w.trace.rings[r].area > 0 && (best == none || w.trace.rings[best].area < w.trace.rings[r].area)) best = r;
-    }
-    for (uint32_t r = w.trace.rings.size(); r-- > 0;) {
-        Ring &ring = w.trace.rings[r];
-        if (ring.area < 0 && island[ring.region] != none) {
-            Ring &owner = w.trace.rings[island[ring.region]];
-            ring.next = owner.next;
-            owner.next = r;
-        }
-    }
+    link_holes(w);
+    sort_islands(w);
     uint64_t count = 2;
-    Array<uint32_t> &by_area = w.trace.by_area;
-    by_area.clear();
-    for (uint32_t k = 0; k < w.trace.rings.size(); k++) {
-        if (island[w.trace.rings[k].region] != k) continue;
-        by_area.push(k);
-        for (const Ring *r = &w.trace.rings[k];; r = &w.trace.rings[r->next]) {
-            count += r->count + 2;
-            if (r->next == none) break;
-        }
-    }
-    // The largest island comes first. So a region that lies in a hole of another one comes after it, and whoever adds the
-    // islands and subtracts the holes in this order gets the same area again.
-    std::sort(by_area.begin(), by_area.end(), [&](uint32_t a, uint32_t b) {
-        double area_a = w.trace.rings[a].area, area_b = w.trace.rings[b].area;
-        return area_a != area_b ? area_a > area_b : a < b;
-    });
+    each_ring(w, [&](const Ring &ring) { count += ring.count + 2; });
     auto *out = static_cast<mat__qcont_rec_t *>(
         vez__mem_malloc(size_t(count) * sizeof(mat__qcont_rec_t), 0, __FILE__, __LINE__));
     if (!out) return nullptr;
@@ -464,28 +478,25 @@ mat__qcont_rec_t *write_result(Work &w) {
     out[0].e.hdr.h_ind_id = -1;
     Box all{INT32_MAX, INT32_MAX, -INT32_MAX, -INT32_MAX};
     mat__qcont_rec_t *at = out + 2;
-    for (uint32_t k : by_area) {
-        for (const Ring *r = &w.trace.rings[k];; r = &w.trace.rings[r->next]) {
-            all.widen(r->box);  // a hole too: where it touches its island its arcs may reach a unit further
-            memset(static_cast<void *>(at), 0, 2 * sizeof *at);
-            at[0].type = record_poly;
-            at[0].e.poly.nedge = int32_t(r->count);
-            at[0].e.poly.nalloc = int32_t(r->count) + 2;
-            at[0].e.poly.ntop = r->ntop;
-            at[0].e.poly.ytop = r->ytop;
-            at[0].e.poly.next_isl = -1;
-            at[0].e.poly.is_island = r->area > 0;
-            at[0].e.poly.is_checked = 1;
-            at[1].type = record_limits;
-            at[1].e.lim.x_min = r->box.x0;
-            at[1].e.lim.y_min = r->box.y0;
-            at[1].e.lim.x_max = r->box.x1;
-            at[1].e.lim.y_max = r->box.y1;
-            memcpy(static_cast<void *>(at + 2), &w.trace.records[r->first], r->count * sizeof *at);
-            at += r->count + 2;
-            if (r->next == none) break;
-        }
-    }
+    each_ring(w, [&](const Ring &ring) {
+        all.widen(ring.box);  // a hole too: where it touches its island its arcs may reach a unit further
+        memset(static_cast<void *>(at), 0, 2 * sizeof *at);
+        at[0].type = record_poly;
+        at[0].e.poly.nedge = int32_t(ring.count);
+        at[0].e.poly.nalloc = int32_t(ring.count) + 2;
+        at[0].e.poly.ntop = ring.ntop;
+        at[0].e.poly.ytop = ring.ytop;
+        at[0].e.poly.next_isl = -1;
+        at[0].e.poly.is_island = ring.area > 0;
+        at[0].e.poly.is_checked = 1;
+        at[1].type = record_limits;
+        at[1].e.lim.x_min = ring.box.x0;
+        at[1].e.lim.y_min = ring.box.y0;
+        at[1].e.lim.x_max = ring.box.x1;
+        at[1].e.lim.y_max = ring.box.y1;
+        memcpy(static_cast<void *>(at + 2), &w.trace.records[ring.first], ring.count * sizeof *at);
+        at += ring.count + 2;
+    });
     out[1].type = record_limits;
     out[1].e.lim.x_min = all.x0;
     out[1].e.lim.y_min = all.y0;

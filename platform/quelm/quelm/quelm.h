@@ -134,7 +134,7 @@ typedef struct mat__qcop_setup_t {
     uint8_t log_index;
     uint8_t dump_on_error;
     uint8_t reserved_c[2];
-    int32_t prec_a; /* vertices may go where the outline moves by less */
+    int32_t prec_a; /* not read */
     int32_t prec_b; /* an arc under an eighth turn that rises less than this over its chord becomes the chord */
     uint32_t method;
 } mat__qcop_setup_t;
