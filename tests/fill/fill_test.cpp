@@ -36,19 +36,16 @@ TEST(fill_setup, apertures_are_quantised_then_snapped_then_clamped) {
         {&default_fill_setup, false, 0, 590, {474, 632, 632}}, {&default_fill_setup, true, 0, 590, {400, 600, 600}},
     };
     for (const auto &c : cases) {
-        c.metric ? mat_fill_metric_on() : mat_fill_metric_off();
+        round_in_metric = c.metric;
         std::vector<int32_t> r(3);
         for (int32_t dir = -1; dir <= 1; ++dir)
             EXPECT_EQ(mat_fill_aperture_quantise(&r[dir + 1], dir, c.value, c.cap, c.setup), 0);
         EXPECT_EQ(r, c.down_nearest_up) << c.value;
     }
-    mat_fill_metric_off();
+    round_in_metric = false;
 
     int32_t r = 0;
-    fill_setup = &default_fill_setup;
-    EXPECT_EQ(mat_fill_aperture_min_overlap(&r, MAT_CAP_ROUND), 0);
-    EXPECT_EQ(r, 1270);
-    EXPECT_EQ(mat_fill_aperture_quantise_cur(&r, 3, 1000, MAT_CAP_ROUND), MAT_FILL_ERR_ARGUMENT);
+    EXPECT_EQ(mat_fill_aperture_quantise(&r, 3, 1000, MAT_CAP_ROUND, &inch), MAT_FILL_ERR_ARGUMENT);
     mat__fill_setup_t no_grid = inch;
     no_grid.resolution = 15;
     EXPECT_EQ(mat_fill_aperture_quantise(&r, 0, 0, MAT_CAP_ROUND, &no_grid), MAT_FILL_ERR_ARGUMENT);

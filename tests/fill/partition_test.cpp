@@ -180,17 +180,18 @@ TEST(fill_trace, logs_the_graph_of_a_failed_walk_only_when_asked) {
 
 TEST(fill_decompose, follows_the_configuration_only_while_it_runs) {
     struct state_t {
-        int32_t precision = -1, overlap = 0;
-        bool stops = false;
+        int32_t precision = -1;
+        bool is_metric = false, stops = false;
     };
     const struct {
         const char *key;
-        int32_t before, during, overlap;
+        int32_t before, during;
+        bool is_metric;
     } cases[] = {
-        {"no_such_key", 1, 1, 1270},
-        {"edt_ultra_hi_prec", 0, 1, 1270},
-        {"edt_ultra_hi_prec", 1, 1, 1270},
-        {"round_fill_aperture_in_metric", 0, 0, 1800},
+        {"no_such_key", 1, 1, false},
+        {"edt_ultra_hi_prec", 0, 1, false},
+        {"edt_ultra_hi_prec", 1, 1, false},
+        {"round_fill_aperture_in_metric", 0, 0, true},
     };
     const mat_cont_holder frame = contour(FRAME);
     for (const auto &c : cases) {
@@ -200,7 +201,7 @@ TEST(fill_decompose, follows_the_configuration_only_while_it_runs) {
                 [](void *context, const char *, double) -> int32_t {
                     state_t &state = *static_cast<state_t *>(context);
                     mat__cop_get_accuracy(&state.precision);
-                    state.overlap = fill_setup->overlap;
+                    state.is_metric = round_in_metric;
                     return state.stops;
                 },
                 &seen);
@@ -212,8 +213,8 @@ TEST(fill_decompose, follows_the_configuration_only_while_it_runs) {
 
             int32_t after = -1;
             mat__cop_get_accuracy(&after);
-            EXPECT_EQ(std::tuple(seen.precision, after, seen.overlap, round_in_metric),
-                      std::tuple(c.during, c.before, c.overlap, false))
+            EXPECT_EQ(std::tuple(seen.precision, after, seen.is_metric, round_in_metric),
+                      std::tuple(c.during, c.before, c.is_metric, false))
                 << c.key;
             EXPECT_EQ(result.status, stops ? MAT_FILL_ERR_STOPPED : 0);
             EXPECT_EQ(result.num, stops ? 0 : 4);

@@ -22,10 +22,8 @@ const char *const WIDE_PLATE = "-900000,-900000 -900000,900000 900000,900000 900
 struct island_t {
     island_t(const std::string &text, change_t change) : region(contour(text)) {
         change(setup);
-        fill_setup = &setup;
         EXPECT_EQ(mat_fill_copy_to_graph(region, filler.graph), 0);
     }
-    ~island_t() { fill_setup = &default_fill_setup; }
 
     int32_t fill(const std::string &piece) {
         return mat_fill_attempt([&] {

@@ -11,9 +11,9 @@ constexpr double MIN_ARC_SWEEP = 0.1;     // degrees; the rounded ends of a shor
 }  // namespace
 
 int32_t mat_fill_add_arc_stroke(mat__point_t centre, int32_t r, double diameter, double chord_angle, double start,
-                                double sweep, bool all_chords, mat__fill_lines_t *fill_lines) {
+                                double sweep, mat_fill_arc_form_t form, mat__fill_lines_t *fill_lines) {
     if (std::fabs(sweep) < MAT_SAME) return 0;
-    if (fill_setup->allow_arcs && std::fabs(sweep) > MIN_ARC_SWEEP) {
+    if (form == mat_fill_arc_form_t::ARC && std::fabs(sweep) > MIN_ARC_SWEEP) {
         mat__curve_t arc = {{}, {}, centre, {}};
         start /= DEGREES;
         sweep /= DEGREES;
@@ -29,7 +29,7 @@ int32_t mat_fill_add_arc_stroke(mat__point_t centre, int32_t r, double diameter,
     auto point = [&](size_t i) { return round_point({xy[2 * i], xy[2 * i + 1]}); };
     const size_t chords = static_cast<size_t>(count) / 2 - 1;
     for (size_t i = 0; i < chords; ++i) {
-        if (all_chords || i == 0 || i == chords - 1)
+        if (form != mat_fill_arc_form_t::END_CHORDS || i == 0 || i == chords - 1)
             TRY(mat_fill_add_line(point(i), point(i + 1), r, MAT_CAP_ROUND, fill_lines));
     }
     return 0;
@@ -39,8 +39,8 @@ int32_t mat__fill_cover_arc(int32_t cx, int32_t cy, int32_t r, double diameter, 
                             double sweep, int32_t all_chords, mat__fill_lines_t *fill_lines) {
     CHECK(IS_PTR(fill_lines));
 
-    fill_setup = round_in_metric ? &metric_fill_setup : &default_fill_setup;
-    TRY(mat_fill_add_arc_stroke({cx, cy}, r, diameter, chord_angle, start, sweep, all_chords != 0, fill_lines));
+    const auto form = all_chords ? mat_fill_arc_form_t::ALL_CHORDS : mat_fill_arc_form_t::END_CHORDS;
+    TRY(mat_fill_add_arc_stroke({cx, cy}, r, diameter, chord_angle, start, sweep, form, fill_lines));
     return 0;
 }
 
@@ -56,8 +56,9 @@ double mat_fill_chord_angle(const mat_filler_t &f, double radius) {
 
 void mat_fill_arc_strokes_t::stroke(mat_filler_t &f, const mat_fill_span_t &span, int64_t r) const {
     f.limit_strokes();
+    const auto form = f.setup.allow_arcs ? mat_fill_arc_form_t::ARC : mat_fill_arc_form_t::ALL_CHORDS;
     MUST(mat_fill_add_arc_stroke(centre, sat_i32(r), span.diameter, chord_angle * DEGREES, span.start * DEGREES,
-                                 span.sweep * DEGREES, true, &f.out));
+                                 span.sweep * DEGREES, form, &f.out));
 }
 
 void mat_fill_arc_strokes_t::extend(mat_filler_t &f, const mat_fill_span_t &span, int64_t r, bool at_start,

@@ -190,7 +190,8 @@ int32_t mat__fill_decompose_controlled(const mat__cont_rec_t *contour, int32_t i
     poly_list->magic = MAT_FILL_POLY_LIST_MAGIC;
     return mat_no_throw(MAT_FILL_ERR_MEMORY, [&] {
         const mat_fill_configuration configuration;
-        const request_t request = {island_offset, hole_offset, controlled != 0, controlled != 0, *fill_setup};
+        const mat__fill_setup_t &setup = round_in_metric ? metric_fill_setup : default_fill_setup;
+        const request_t request = {island_offset, hole_offset, controlled != 0, controlled != 0, setup};
         std::optional<pieces_t> pieces;
         TRY(decompose_with_retries(contour, request, pieces));
         return pieces ? hand_over(*pieces, *poly_list) : 0;

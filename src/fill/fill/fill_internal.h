@@ -1,4 +1,4 @@
-// What all methods of filling share: the setup in force, the choice of apertures, and the list of strokes.
+// What all methods of filling share: setups, the choice of apertures, and the list of strokes.
 #pragma once
 
 #include "kernel/base/check.h"
@@ -9,13 +9,8 @@
 // The setups of operations that take none from the host.
 extern const mat__fill_setup_t default_fill_setup, metric_fill_setup;
 
-// The setup in force, which the functions without a setup argument read. An operation sets it before it calls them.
-extern const mat__fill_setup_t *fill_setup;
-
 // While this is set, quantised apertures are snapped to the metric grid of 200 units as well.
 extern bool round_in_metric;
-int32_t mat_fill_metric_on();
-int32_t mat_fill_metric_off();
 
 // The multiple of 200 toward zero from a value, and that plus 200.
 void mat_fill_grid200(int32_t value, int32_t *lo, int32_t *hi);
@@ -32,17 +27,9 @@ constexpr int32_t MAT_FILL_DOWN = -1, MAT_FILL_NEAREST = 0, MAT_FILL_UP = 1;
 int32_t mat_fill_aperture_quantise(int32_t *r, int32_t dir, int32_t value, int32_t cap, const mat__fill_setup_t *setup);
 int32_t mat_fill_aperture_quantise_ext(int32_t *r, int32_t dir, int32_t value, int32_t cap,
                                        const mat__fill_setup_t *setup);
-int32_t mat_fill_aperture_quantise_cur(int32_t *r, int32_t dir, int32_t value, int32_t cap);
 
-// The limits of the setup in force. The largest fails for either cap when there are no square apertures.
-int32_t mat_fill_aperture_min(int32_t *r, int32_t cap);
-int32_t mat_fill_aperture_max(int32_t *r, int32_t cap);
-
-// The smallest aperture of any setup.
+// The smallest aperture of a setup.
 int32_t mat_fill_aperture_min_setup(int32_t *r, int32_t cap, const mat__fill_setup_t *setup);
-
-// The smallest aperture, or the one nearest to the overlap where that is larger.
-int32_t mat_fill_aperture_min_overlap(int32_t *r, int32_t cap);
 
 // ---- Strokes (fill_lines.cpp) ----
 

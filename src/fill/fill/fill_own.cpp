@@ -167,17 +167,10 @@ void rotate_back(mat__fill_lines_t &lines, const mat__point_t &centre, int32_t d
         turn(arc.ps, arc.pe, arc.pc);
 }
 
-// While one of these lives, its setup is the one in force.
-struct setup_in_force_t : mat_no_copy {
-    explicit setup_in_force_t(const mat__fill_setup_t &setup) { fill_setup = &setup; }
-    ~setup_in_force_t() { fill_setup = &default_fill_setup; }
-};
-
 // Replaces the content of `lines` by the strokes of an island. One for which all attempts fail gets those of the default
 // method, which may be none, unless it lies beyond the range of coordinates.
 int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup_t &wanted, mat__fill_lines_t &lines) {
     mat__fill_setup_t setup = wanted;
-    const setup_in_force_t in_force(setup);
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#599@$@#Fill-Main", MAT_FILL_ERR_STOPPED);
     TRY(progress.open(1));
     mat_cont_holder copy;

@@ -10,7 +10,7 @@
 //
 // Rounding can defeat nearly any construction in stages 2 to 4, and the answer is always to try again with a changed
 // copy of the island. So these stages return their results and throw mat_fill_failure_t, which mat_fill_attempt turns
-// back into a status. Apertures are half widths, and come from `fill_setup`.
+// back into a status. Apertures are half widths, and come from the filler's setup.
 #pragma once
 
 #include <array>
@@ -176,9 +176,15 @@ std::array<double, 2> mat_fill_clock_dirs(const mat_fill_edge_t &edge);
 
 // ---- Strokes along arcs (fill_arcs.cpp) ----
 
-// An arc stroke where `fill_setup` allows them, else its chords: all, or the first and the last. Angles are degrees.
+enum class mat_fill_arc_form_t {
+    ARC,  // but chords where it is very short
+    ALL_CHORDS,
+    END_CHORDS  // the first and the last
+};
+
+// Strokes an arc. Angles are degrees.
 int32_t mat_fill_add_arc_stroke(mat__point_t centre, int32_t r, double diameter, double chord_angle, double start,
-                                double sweep, bool all_chords, mat__fill_lines_t *fill_lines);
+                                double sweep, mat_fill_arc_form_t form, mat__fill_lines_t *fill_lines);
 
 mat_fill_span_t mat_fill_span_of(mat__curve_t curve);
 

@@ -27,7 +27,6 @@ public:
         mat__cop_get_accuracy(&precision);
         if (is_configured("edt_ultra_hi_prec")) mat__cop_set_ultra_hi_prec();
         round_in_metric = is_configured("round_fill_aperture_in_metric");
-        fill_setup = round_in_metric ? &metric_fill_setup : &default_fill_setup;
     }
     ~mat_fill_configuration() {
         mat__cop_set_accuracy(precision);

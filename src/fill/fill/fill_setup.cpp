@@ -55,7 +55,6 @@ int32_t to_metric_grid(int32_t q, int32_t value, int32_t dir) {
 
 const mat__fill_setup_t default_fill_setup = static_setup(1270, 79);
 const mat__fill_setup_t metric_fill_setup = static_setup(1800, 200);
-const mat__fill_setup_t *fill_setup = nullptr;
 bool round_in_metric = false;
 
 int32_t mat__fill_default_setup(mat__fill_setup_t *fill_setup, int32_t units) {
@@ -67,16 +66,6 @@ int32_t mat__fill_default_setup(mat__fill_setup_t *fill_setup, int32_t units) {
     fill_setup->resolution = is_metric ? 1600 : 10160;
     fill_setup->round = fill_setup->square = {smallest, 128 * smallest};
     fill_setup->overlap = fill_setup->accuracy = smallest / 2;
-    return 0;
-}
-
-int32_t mat_fill_metric_on() {
-    round_in_metric = true;
-    return 0;
-}
-
-int32_t mat_fill_metric_off() {
-    round_in_metric = false;
     return 0;
 }
 
@@ -118,15 +107,6 @@ int32_t mat_fill_aperture_quantise_ext(int32_t *r, int32_t dir, int32_t value, i
     return 0;
 }
 
-int32_t mat_fill_aperture_quantise_cur(int32_t *r, int32_t dir, int32_t value, int32_t cap) {
-    assert(fill_setup);
-    return mat_fill_aperture_quantise(r, dir, value, cap, fill_setup);
-}
-
-int32_t mat_fill_aperture_min(int32_t *r, int32_t cap) {
-    return mat_fill_aperture_min_setup(r, cap, fill_setup);
-}
-
 int32_t mat_fill_aperture_min_setup(int32_t *r, int32_t cap, const mat__fill_setup_t *setup) {
     CHECK(IS_PTR(r));
     CHECK_AS(cap == MAT_CAP_ROUND || cap == MAT_CAP_SQUARE, "cap != cap");
@@ -134,19 +114,5 @@ int32_t mat_fill_aperture_min_setup(int32_t *r, int32_t cap, const mat__fill_set
     if (cap == MAT_CAP_SQUARE) CHECK_AS(setup->square.min > 0, "fill_setup->square.min > 0");
 
     *r = cap == MAT_CAP_ROUND ? setup->round.min : setup->square.min;
-    return 0;
-}
-
-int32_t mat_fill_aperture_max(int32_t *r, int32_t cap) {
-    CHECK(IS_PTR(r) && fill_setup->square.max > 0 && fill_setup->round.max > 0);
-    CHECK_AS(cap == MAT_CAP_ROUND || cap == MAT_CAP_SQUARE, "cap & 0");
-
-    *r = cap == MAT_CAP_ROUND ? fill_setup->round.max : fill_setup->square.max;
-    return 0;
-}
-
-int32_t mat_fill_aperture_min_overlap(int32_t *r, int32_t cap) {
-    TRY(mat_fill_aperture_min(r, cap));
-    if (*r < fill_setup->overlap) TRY(mat_fill_aperture_quantise_cur(r, MAT_FILL_NEAREST, fill_setup->overlap, cap));
     return 0;
 }
