@@ -106,11 +106,12 @@ TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
     }
 }
 
-// Their strokes are thousands of times as long as they are wide.
+// Strokes that are thousands of times as long as they are wide, and tens of thousands of short ones.
 TEST(own_fill, covers_inches_with_a_pen_of_two_mils) {
     mat__fill_setup_t setup = own_setup();
     setup.round = {10160, 10161};
-    for (const char *text : {"0,0 0,60960000 30480000,0", "0,0 -9000000,20000000 13000000,31000000 20000000,7000000"}) {
+    for (const char *text :
+         {"0,0 0,60960000 30480000,0", "0,0 -9000000,20000000 13000000,31000000 20000000,7000000", "-5000000,0>0,0"}) {
         SCOPED_TRACE(text);
         const mat_cont_holder region = contour(text);
         fill_lines lines;

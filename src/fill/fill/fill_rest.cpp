@@ -2,6 +2,9 @@
 // copper bare. Strokes that stray are dropped. The default method has no such weak spots, so its strokes show what has to
 // be covered: each of them is added unless the others cover it.
 #define MAT_MODULE "mat/mat_fill"
+#include <map>
+#include <tuple>
+
 #include "fill/clip/clip_internal.h"
 #include "fill/fill/fill_own.h"
 #include "kernel/base/arc.h"
@@ -10,7 +13,8 @@ namespace {
 
 constexpr double MAX_SAGITTA = 50;           // units, of the chords that stand for an arc stroke
 constexpr double PART_LENGTH = 32;           // half widths, of the parts of a long stroke; at least a cell of the table
-constexpr int32_t ROWS_PER_WIDTH = 8;        // horizontal lines at which a part is looked at
+constexpr double SQUARE_SIDE = 32;           // half widths, of the squares that are looked at as a whole
+constexpr int32_t ROWS_PER_WIDTH = 8;        // horizontal lines at which a stroke is looked at
 constexpr double MAX_GAP = 10;               // units, between strokes that count as meeting
 constexpr double BARE_RIM = 0.75;            // of the accuracy: the rim of a stroke that need not be covered
 constexpr int32_t METRIC_RESOLUTION = 3200;  // Its finest step is the metric grid of 200 units.
@@ -23,6 +27,8 @@ struct bar_t {
 
     double bottom() const { return std::min(a.y, b.y) - r; }
     double top() const { return std::max(a.y, b.y) + r; }
+    double left() const { return std::min(a.x, b.x) - r; }
+    double right() const { return std::max(a.x, b.x) + r; }
     bool holds(const bar_t &round) const {
         return std::max(dist_from_seg(round.a, a, b), dist_from_seg(round.b, a, b)) + round.r <= r;
     }
@@ -97,9 +103,8 @@ mat__limits_t box_of_bar(const bar_t &bar) {
 }
 
 // Strokes in a cell table, and whether they cover another stroke together. The box around a long slanted stroke meets most
-// other strokes, so such strokes are entered, and looked at, in parts. Most parts lie behind strokes side by side. The others
-// are looked at along horizontal lines. Some of these lie just above the level strokes, since the slits between them are
-// thinner than any regular distance.
+// other strokes, so such strokes are entered, and looked at, in parts. A part in the body of the island lies in squares that
+// are covered as a whole, and needs no closer look.
 class cover_t {
 public:
     explicit cover_t(const mat__fill_lines_t &lines) {
@@ -125,15 +130,46 @@ private:
     mat_vector<double> heights;  // of the lines, in ascending order
     mat_vector<mat_vector<span_t>> rows;
 
+    // Whether a square is covered, by the half width of the strokes that it is for and its place in their grid.
+    using square_t = std::tuple<double, int64_t, int64_t>;
+    std::map<square_t, bool, std::less<>, mat_allocator<std::pair<const square_t, bool>>> squares;
+
     bool holds_part(const bar_t &bar) {
+        if (is_in_covered_squares(bar)) return true;
         MUST(table.find(cells_of(box_of_bar(bar)), found));
-        if (is_behind_parallel_strokes(bar)) return true;
-        if (std::any_of(found.begin(), found.end(), [&](int32_t i) { return bars[i].holds(bar); })) return true;
-        choose_heights(bar);
+        return std::any_of(found.begin(), found.end(), [&](int32_t i) { return bars[i].holds(bar); }) ||
+               is_covered_along_lines(bar, bar.r);
+    }
+
+    // Whether all squares that the box around a bar meets are covered. Many bars share a square.
+    bool is_in_covered_squares(const bar_t &bar) {
+        const double side = SQUARE_SIDE * bar.r;
+        auto index = [&](double v) { return static_cast<int64_t>(std::floor(v / side)); };
+        for (int64_t y = index(bar.bottom()); y <= index(bar.top()); ++y) {
+            for (int64_t x = index(bar.left()); x <= index(bar.right()); ++x) {
+                const auto [square, is_new] = squares.try_emplace({bar.r, x, y});
+                if (is_new) {
+                    const mat__dpoint_t corner = {static_cast<double>(x) * side, static_cast<double>(y) * side},
+                                        centre = corner + mat__dpoint_t{side / 2, side / 2};
+                    const bar_t flash = {centre, centre, side / 2, true};
+                    MUST(table.find(cells_of(box_of_bar(flash)), found));
+                    square->second = is_covered_along_lines(flash, bar.r);
+                }
+                if (!square->second) return false;
+            }
+        }
+        return true;
+    }
+
+    // Looks at horizontal lines that are close enough for strokes of half width r. Some of them lie just above the level
+    // strokes found, since the slits between these are thinner than any regular distance.
+    bool is_covered_along_lines(const bar_t &bar, double r) {
+        choose_heights(bar, 2 * r / ROWS_PER_WIDTH);
         if (rows.size() < heights.size()) rows.resize(heights.size());
         for (size_t i = 0; i < heights.size(); ++i)
             rows[i].clear();
         for (const int32_t i : found) {
+            if (bars[i].right() < bar.left() || bars[i].left() > bar.right()) continue;
             const auto end = std::ranges::upper_bound(heights, bars[i].top());
             for (auto y = std::ranges::lower_bound(heights, bars[i].bottom()); y != end; ++y)
                 rows[y - heights.begin()].push_back(span_at(bars[i], *y));
@@ -144,37 +180,8 @@ private:
         return true;
     }
 
-    // Whether parallel strokes side by side cover a bar, as they do in the body of a piece. Each covers a strip of it and
-    // reaches beyond it at both ends. They are found in the order in which they were made, so each strip meets those before.
-    bool is_behind_parallel_strokes(const bar_t &bar) const {
-        const auto first = std::find_if(found.begin(), found.end(),
-                                        [&](int32_t i) { return length(bars[i].b - bars[i].a) > 2 * bar.r; });
-        if (first == found.end()) return false;
-        const mat__dpoint_t whole = bars[*first].b - bars[*first].a, along = whole * (1 / length(whole)),
-                            across = left_normal(along);
-        auto extent = [](const bar_t &of, const mat__dpoint_t &dir, double more) {
-            const auto [from, to] = std::minmax({dot(dir, of.a), dot(dir, of.b)});
-            return span_t{from - more, to + more};
-        };
-        const span_t wanted_length = extent(bar, along, bar.r), wanted_width = extent(bar, across, bar.r);
-        span_t covered = {HUGE_VAL, -HUGE_VAL};
-        for (const int32_t i : std::span(first, found.end())) {
-            const span_t reach = extent(bars[i], along, 0);
-            if (reach.left > wanted_length.left || reach.right < wanted_length.right) continue;
-            const span_t centre = extent(bars[i], across, 0);
-            const span_t strip = {centre.right - bars[i].r, centre.left + bars[i].r};
-            const bool is_first = covered.left > covered.right;
-            if (strip.left > strip.right) continue;
-            if (!is_first && (strip.left > covered.right || strip.right < covered.left)) continue;
-            covered = {std::min(covered.left, strip.left), std::max(covered.right, strip.right)};
-            if (covered.left <= wanted_width.left && covered.right >= wanted_width.right) return true;
-        }
-        return false;
-    }
-
-    void choose_heights(const bar_t &bar) {
+    void choose_heights(const bar_t &bar, double step) {
         heights.clear();
-        const double step = 2 * bar.r / ROWS_PER_WIDTH;
         for (double y = bar.bottom() + step / 2; y < bar.top(); y += step)
             heights.push_back(y);
         for (const int32_t i : found) {
