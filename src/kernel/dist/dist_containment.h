@@ -11,13 +11,12 @@ inline int32_t mat_dist_point_in_outline(const mat__outline_t &outline, const ma
 }
 
 // A point that a shape shares with a contour when it covers some of its polygons whole: the shape's closest point, or,
-// where that one lies beside the copper, a point of the contour in the shape.
-inline int32_t mat_dist_common_point(const mat__cont_rec_t *cont, const mat__point_t &of_shape,
-                                     const mat__point_t &of_cont, mat__point_t &common) {
-    int32_t is_on_copper;
-    TRY(mat__query_point_in_cont(cont, &of_shape, &is_on_copper));
-    common = is_on_copper ? of_shape : of_cont;
-    return 0;
+// where that one isn't known to lie on the copper, a point of the contour in the shape.
+inline mat__point_t mat_dist_common_point(const mat__cont_rec_t *cont, const mat__point_t &of_shape,
+                                          const mat__point_t &of_cont) {
+    int32_t is_on_copper = 0;
+    const int32_t status = mat__query_point_in_cont(cont, &of_shape, &is_on_copper);
+    return status == 0 && is_on_copper ? of_shape : of_cont;
 }
 
 struct mat_dist_sides_t {

@@ -370,8 +370,7 @@ int32_t measure_near_holes(question_t q, measured_t &cont, const mat__cont_rec_t
             result.inclusion = MAT_DIST_INC_NONE;
             if (found.inclusion == MAT_DIST_INC_1_IN_2) result.dist = -found.dist;
             if (found.inclusion == MAT_DIST_INC_2_IN_1) {
-                mat__point_t common;
-                TRY(mat_dist_common_point(indexed, found.ps, found.pe, common));
+                const mat__point_t common = mat_dist_common_point(indexed, found.ps, found.pe);
                 result = {mat_dist_meeting(common), found.edge1, found.edge2};
             }
             return 0;

@@ -234,15 +234,15 @@ int32_t measure_polys(const question_t &q, const mat_polys_t &polys, found_t &re
         if (q.has_area && !q.meets_only()) TRY(find_covered_hole(q, polys, result));
     } else if (q.has_area && !decided_by_edges && boxes_meet(box_of(polys.cont), q.outline.limits)) {
         mat_dist_sides_t sides;
-        mat__point_t covered = {}, common = result.ps;
+        mat__point_t covered = {};
         TRY(sides.ask(polys, [&](const mat__point_t &vertex, bool &is_inside) {
             TRY(mat_dist_point_in_outline(q.outline, vertex, is_inside));
             if (is_inside) covered = vertex;
             return 0;
         }));
         if (sides.differ) {
-            if (!q.meets_only()) TRY(mat_dist_common_point(polys.cont, result.ps, covered, common));
-            result = crossing(common, result.edge);
+            if (!q.meets_only()) result.ps = mat_dist_common_point(polys.cont, result.ps, covered);
+            result = crossing(result.ps, result.edge);
         } else if (sides.first) {
             result.dist = -result.dist;
             result.inclusion = MAT_DIST_INC_2_IN_1;
@@ -277,9 +277,7 @@ int32_t measure_holes(question_t q, const mat__cont_rec_t *cont, const mat_near_
             return 0;
         }
         if (hole.inclusion == MAT_DIST_INC_2_IN_1) {
-            mat__point_t common;
-            TRY(mat_dist_common_point(cont, hole.ps, hole.pe, common));
-            result = crossing(common, hole.edge);
+            result = crossing(mat_dist_common_point(cont, hole.ps, hole.pe), hole.edge);
             return 0;
         }
         // Of holes equally far away the first one counts.
