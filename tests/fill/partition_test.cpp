@@ -159,9 +159,9 @@ TEST(fill_trace, logs_the_graph_of_a_failed_walk_only_when_asked) {
     mat_fill_graph_t graph;
     const mat__cont_rec_t open_loop[] = {seg_rec({0, 0}, {0, 5999}), curve_rec({0, 5999}, {0, 0}, {-4000, 3000}, true)};
     ASSERT_EQ(mat_fill_copy_edges(open_loop, mat_fill_cut_at_t::EVERY_END, graph), 0);
-    graph.boundary[0].set_marks(MAT_FILL_CUT);
-    graph.boundary[1].set_marks(MAT_FILL_CUT);
-    std::swap(graph.boundary[1].geom.ps, graph.boundary[1].geom.pe);  // Two cuts in one direction leave no way back.
+    graph.g_cont[0].set_marks(MAT_FILL_CUT);
+    graph.g_cont[1].set_marks(MAT_FILL_CUT);
+    std::swap(graph.g_cont[1].geom.ps, graph.g_cont[1].geom.pe);  // Two cuts in one direction leave no way back.
 
     for (const bool print : {false, true}) {
         mat__fill_setup_t setup = default_fill_setup;
@@ -338,7 +338,7 @@ TEST(fill_place_hline, strokes_the_parts_of_a_run_that_are_clear) {
         setup.overlap = c.overlap;
         mat__fill_lines_t lines;
         mat__fill_construct(&lines, 1);
-        EXPECT_EQ(mat_fill_place_hline(c.xs, c.y, c.xe, c.y, graph.boundary, setup, &lines), 0) << c.name;
+        EXPECT_EQ(mat_fill_place_hline(c.xs, c.y, c.xe, c.y, graph.g_cont, setup, &lines), 0) << c.name;
         std::ostringstream text;
         for (const mat__fill_line_t &line : std::span(lines.lines, static_cast<size_t>(lines.num)))
             text << line.ps.x << ".." << line.pe.x << " r" << line.w.r << " ";

@@ -121,12 +121,12 @@ int32_t add_extremes(const outline_t &hole, mat_partition_graph_t &graph) {
 }
 
 // Where polygons share a vertex, the first of its entries takes over the cuts of the others.
-void merge_equal_points(mat_vector<mat_fill_cut_start_t> &points) {
+void merge_equal_points(mat_vector<mat_partition_point_t> &points) {
     mat_vector<size_t> order(points.size());
     std::iota(order.begin(), order.end(), size_t{0});
     std::ranges::sort(order, {}, [&](size_t i) { return std::tuple(points[i].p.x, points[i].p.y, i); });
     for (size_t i = order.size(); i-- > 1;) {
-        mat_fill_cut_start_t &earlier = points[order[i - 1]], &later = points[order[i]];
+        mat_partition_point_t &earlier = points[order[i - 1]], &later = points[order[i]];
         if (!identical(earlier.p, later.p)) continue;
         earlier.to_left |= std::exchange(later.to_left, false);
         earlier.to_right |= std::exchange(later.to_right, false);

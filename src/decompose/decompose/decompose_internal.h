@@ -2,7 +2,7 @@
 // memory, and each appends to the pieces that it is given.
 #pragma once
 
-#include "fill/fill/fill_partition.h"
+#include "fill/fill/fill_region.h"
 #include "mat/decompose.h"
 
 using mat_pieces_t = mat_vector<mat_cont_holder>;
@@ -37,8 +37,17 @@ int32_t mat_decompose_grow(const mat__cont_rec_t *cont, const mat__decompose_set
 
 // ---- The partition of one island ----
 
-struct mat_partition_graph_t : mat_fill_chains_t {
-    mat_vector<mat_fill_cut_start_t> points;
+// A vertex from which cuts start.
+struct mat_partition_point_t {
+    mat__dpoint_t p;
+    bool to_left, to_right;
+};
+
+struct mat_partition_graph_t {
+    mat__cop_le_control_t store;
+    mat__cop_gcont_t boundary{store};
+    mat__cop_gcont_t cuts{store};  // Each cut is there once in each direction.
+    mat_vector<mat_partition_point_t> points;
     mat__fill_lines_t strokes = {};  // It is constructed only when strokes are wanted.
 
     ~mat_partition_graph_t() {

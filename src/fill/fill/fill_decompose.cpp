@@ -84,7 +84,7 @@ int32_t copy_offset_poly(const mat__cont_rec_t *poly, const request_t &request, 
 
 int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &request, pieces_t &pieces) {
     mat_fill_graph_t graph;
-    if (request.setup.use_2d_index) mat_cop_gcont_create_index(graph.boundary, request.setup.index_2d_params);
+    if (request.setup.use_2d_index) mat_cop_gcont_create_index(graph.g_cont, request.setup.index_2d_params);
     TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) { return copy_offset_poly(poly, request, graph); }));
     TRY(mat_fill_partition(graph, request.controlled));
     TRY(mat_fill_trace_pieces(graph, request.setup, pieces));

@@ -149,7 +149,7 @@ bool mat_fill_stroke_clear(mat_filler_t &f, const mat_fill_edge_t &path, int64_t
         path.is_arc ? curve_rec(path.ps, path.pe, path.pc, path.flags.cw) : seg_rec(path.ps, path.pe);
     const mat__shape_t stroke = stroke_of(rec, width_of_stroke(sat_i32(std::max<int64_t>(r - MAT_FILL_SLACK, 0)), cap));
     const mat__limits_t box = grown_box(close_box(rec), r + 1);
-    mat__cop_gcont_t &boundary = f.graph.boundary;
+    mat__cop_gcont_t &boundary = f.graph.g_cont;
     const mat__dlimits_t near_path = dbox_of(to_dpoint({box.x_min, box.y_min}), to_dpoint({box.x_max, box.y_max}));
     return std::ranges::all_of(mat_cop_edges_near(boundary, near_path), [&](int32_t id) {
         if (!boxes_meet(boundary[id].lim, near_path)) return true;
@@ -164,7 +164,7 @@ bool mat_fill_stroke_clear(mat_filler_t &f, const mat_fill_edge_t &path, int64_t
 
 bool mat_fill_circle_fits(mat_filler_t &f, mat__point_t centre, int64_t r) {
     bool fits = false;
-    MUST(mat_fill_full_circle_ok(f.graph.boundary, centre, sat_i32(r), fits));
+    MUST(mat_fill_full_circle_ok(f.graph.g_cont, centre, sat_i32(r), fits));
     return fits;
 }
 

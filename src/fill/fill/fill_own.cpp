@@ -48,7 +48,7 @@ bool is_degenerate(const mat__cont_rec_t *poly) {
 
 int32_t mat_fill_create_lines(mat_filler_t &f) {
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#10988@$@#Creation of fill lines...", MAT_FILL_ERR_STOPPED);
-    TRY(progress.open((f.graph.boundary.num + f.graph.cuts.num) / EDGES_PER_PIECE));
+    TRY(progress.open((f.graph.g_cont.num + f.graph.cuts.num) / EDGES_PER_PIECE));
     mat_vector<mat_cont_holder> pieces;
     TRY(mat_fill_trace_pieces(f.graph, f.setup, pieces));
     int32_t done = 0;
@@ -64,7 +64,7 @@ int32_t mat_fill_create_lines(mat_filler_t &f) {
 int32_t mat_fill_filling(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines,
                          bool &is_doubtful) {
     mat_filler_t f(setup, lines);
-    if (setup.use_2d_index) mat_cop_gcont_create_index(f.graph.boundary, setup.index_2d_params);
+    if (setup.use_2d_index) mat_cop_gcont_create_index(f.graph.g_cont, setup.index_2d_params);
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1659@$@#Filling...", MAT_FILL_ERR_STOPPED);
     TRY(progress.open(100));
     TRY(progress.step(8, [&] { return mat_fill_copy_to_graph(island, f.graph); }));

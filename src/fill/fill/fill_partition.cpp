@@ -83,25 +83,21 @@ void mat_fill_add_partition_points(std::span<const mat__cop_ledge_t> edges, mat_
 
 // ---- The cuts ----
 
-//     |      ___      |
-//     h-----p   \     |       The ray from p to the left crosses the boundary an odd number of times, so it starts in
-//     |      \__/     |       the region and is cut up to its first hit h. That to the right starts in the hole.
-//
-// There is no cut along an edge.
-int32_t find_cut_end(mat__cop_gcont_t &boundary, const mat_fill_ray_t &ray, mat_ip_static &ip,
+// The nearest crossing of a ray from a vertex, if the ray starts into the region and not along an edge.
+int32_t find_cut_end(mat__cop_gcont_t &g_cont, const mat_fill_ray_t &ray, mat_ip_static &ip,
                      std::optional<mat__fill_cross_t> &cut_end) {
     const mat__dpoint_t &p = ray.from;
     const bool leftward = ray.is_leftward();
     std::optional<mat__fill_cross_t> nearest, crossing;
     bool is_inside = false;
-    for (const int32_t id : mat_cop_edges_near(boundary, ray.box())) {
-        const mat__cop_ledge_t &edge = boundary[id];
+    for (const int32_t id : mat_cop_edges_near(g_cont, ray.box())) {
+        const mat__cop_ledge_t &edge = g_cont[id];
         if (same_dpoint(edge.geom.ps, p) || same_dpoint(edge.geom.pe, p)) {
             const bool is_level = !edge.is_arc() && edge.f.ornt == MAT_COP_HORIZONTAL;
             if (is_level && (leftward ? edge.lim.x_min < p.x : edge.lim.x_max > p.x)) return 0;
             continue;
         }
-        TRY(mat_fill_ray_crossing(ray, boundary, id, ip, crossing));
+        TRY(mat_fill_ray_crossing(ray, g_cont, id, ip, crossing));
         if (!crossing) continue;
         if (crossing->counts) is_inside = !is_inside;
         if (!nearest || (leftward ? crossing->p.x > nearest->p.x : crossing->p.x < nearest->p.x)) nearest = crossing;
@@ -119,37 +115,35 @@ bool mat_fill_cut_exists(mat__cop_gcont_t &cuts, const mat__dpoint_t &a, const m
                                [&](int32_t id) { return is_at(cuts[id].geom.ps, a) && is_at(cuts[id].geom.pe, b); });
 }
 
-int32_t add_cut(mat_fill_chains_t &chains, const mat__dpoint_t &p, const mat__fill_cross_t &end, bool is_found_once) {
-    mat_cop_gcont_append(chains.cuts, mat_cop_seg_edge(p, end.p, MAT_FILL_CUT));
-    if (is_found_once) mat_cop_gcont_append(chains.cuts, mat_cop_seg_edge(end.p, p, MAT_FILL_CUT));
-    return end.is_vertex ? 0 : mat_cop_le_split(chains.boundary, end.edge, end.p);
+int32_t add_cut(mat_fill_graph_t &graph, const mat__dpoint_t &p, const mat__fill_cross_t &end, bool check_duplicates) {
+    if (check_duplicates && end.is_vertex && mat_fill_cut_exists(graph.cuts, p, end.p)) return 0;
+
+    mat_cop_gcont_append(graph.cuts, mat_cop_seg_edge(p, end.p, MAT_FILL_CUT));
+    // A vertex that is a partition point adds the way back in its own turn.
+    if (check_duplicates || !end.is_vertex) mat_cop_gcont_append(graph.cuts, mat_cop_seg_edge(end.p, p, MAT_FILL_CUT));
+    return end.is_vertex ? 0 : mat_cop_le_split(graph.g_cont, end.edge, end.p);
 }
 
-}  // namespace
-
-int32_t mat_fill_partition_point(mat_fill_chains_t &chains, const mat_fill_cut_start_t &start, bool check_duplicates,
+int32_t mat_fill_partition_point(mat_fill_graph_t &graph, const mat__dpoint_t &p, bool check_duplicates,
                                  mat_ip_static &ip, const mat_fill_on_cut_t &on_cut) {
-    mat__cop_gcont_t &boundary = chains.boundary;
-    const mat__dpoint_t &p = start.p;
     std::optional<mat__fill_cross_t> left_end, right_end;
-    if (start.to_left) TRY(find_cut_end(boundary, {p, boundary.lim.x_min - RAY_OVERSHOOT}, ip, left_end));
-    if (start.to_right) TRY(find_cut_end(boundary, {p, boundary.lim.x_max + RAY_OVERSHOOT}, ip, right_end));
+    TRY(find_cut_end(graph.g_cont, {p, graph.g_cont.lim.x_min - RAY_OVERSHOOT}, ip, left_end));
+    TRY(find_cut_end(graph.g_cont, {p, graph.g_cont.lim.x_max + RAY_OVERSHOOT}, ip, right_end));
     for (const std::optional<mat__fill_cross_t> &end : {left_end, right_end}) {
         if (!end) continue;
-        if (check_duplicates && end->is_vertex && mat_fill_cut_exists(chains.cuts, p, end->p)) continue;
-
-        // Where every vertex is a partition point, a cut between two of them is found from both, one direction each.
-        const bool is_found_once = check_duplicates || !end->is_vertex;
-        TRY(add_cut(chains, p, *end, is_found_once));
-        if (on_cut && (is_found_once || end->p.x >= p.x)) TRY(on_cut(p, end->p));
+        TRY(add_cut(graph, p, *end, check_duplicates));
+        // A cut between two vertices is found from both.
+        if (on_cut && (!end->is_vertex || end->p.x >= p.x)) TRY(on_cut(p, end->p));
     }
     return 0;
 }
 
+}  // namespace
+
 int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut_at_t cut_at, mat_fill_graph_t &graph) {
     const size_t first = graph.store.local_edges.size();
     for (const mat__cont_rec_t &edge : edges)
-        TRY(mat_fill_copy_edge(edge, graph.boundary));
+        TRY(mat_fill_copy_edge(edge, graph.g_cont));
     mat_fill_add_partition_points(std::span(graph.store.local_edges).subspan(first), cut_at, graph.partition_points);
     return 0;
 }
@@ -169,7 +163,7 @@ int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates) {
     if (check_duplicates) mat_cop_gcont_create_index(graph.cuts, nullptr);
     mat_ip_static ip;
     for (const mat__dpoint_t &p : graph.partition_points)
-        TRY(mat_fill_partition_point(graph, {p}, check_duplicates, ip, {}));
+        TRY(mat_fill_partition_point(graph, p, check_duplicates, ip, {}));
     return 0;
 }
 
@@ -179,7 +173,7 @@ int32_t mat_fill_partition_with_seams(mat_fill_graph_t &graph, const mat_fill_on
     mat_ip_static ip;
     for (int32_t i = 0; const mat__dpoint_t &p : graph.partition_points) {
         if (i > 0 && i % ITEMS_PER_STEP == 0) TRY(progress.advance(ITEMS_PER_STEP));
-        TRY(mat_fill_partition_point(graph, {p}, false, ip, on_cut));
+        TRY(mat_fill_partition_point(graph, p, false, ip, on_cut));
         ++i;
     }
     return progress.close();

@@ -64,14 +64,10 @@ private:
     mat_vector<mat__dpoint_t> points;
 };
 
-// The edges of a region and the cuts through it.
-struct mat_fill_chains_t {
-    mat__cop_le_control_t store;  // No edge is ever removed, so it holds them in the order of their making.
-    mat__cop_gcont_t boundary{store};
-    mat__cop_gcont_t cuts{store};  // Cuts stop no ray, so they are kept out of the chain that rays search.
-};
-
-struct mat_fill_graph_t : mat_fill_chains_t {
+struct mat_fill_graph_t {
+    mat__cop_le_control_t store;     // No edge is ever removed, so it holds them in the order of their making.
+    mat__cop_gcont_t g_cont{store};  // the boundary
+    mat__cop_gcont_t cuts{store};    // Cuts stop no ray, so they are kept out of the chain that rays search.
     mat_fill_point_list partition_points;
 };
 
@@ -87,21 +83,11 @@ int32_t mat_fill_copy_edges(std::span<const mat__cont_rec_t> edges, mat_fill_cut
 // The same for a contour or a polygon, with every end a partition point and with a progress frame.
 int32_t mat_fill_copy_to_graph(const mat__cont_rec_t *cont, mat_fill_graph_t &graph);
 
-// A vertex from which cuts start, and the sides to which they run.
-struct mat_fill_cut_start_t {
-    mat__dpoint_t p;
-    bool to_left = true, to_right = true;
-};
+// Cuts at every partition point. `check_duplicates` is needed when not every end is one.
+int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates);
 
 // Called once for each cut, when it has been made. A status other than 0 ends the partition.
 using mat_fill_on_cut_t = std::function<int32_t(const mat__dpoint_t &from, const mat__dpoint_t &to)>;
-
-// Cuts from one vertex. `check_duplicates` is needed when not every vertex is a partition point. `ip` is scratch.
-int32_t mat_fill_partition_point(mat_fill_chains_t &chains, const mat_fill_cut_start_t &start, bool check_duplicates,
-                                 mat_ip_static &ip, const mat_fill_on_cut_t &on_cut);
-
-// Cuts at every partition point.
-int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates);
 
 // The same after mat_fill_copy_to_graph, with a progress frame.
 int32_t mat_fill_partition_with_seams(mat_fill_graph_t &graph, const mat_fill_on_cut_t &on_cut);

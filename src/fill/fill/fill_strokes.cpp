@@ -97,8 +97,8 @@ bool is_settled(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_operan
             capsules.push_back({to_dpoint(line.seg.ps), to_dpoint(line.seg.pe), line.w.r - 1.0});
     }
     const mat__dlimits_t nearby = to_dbox(grown_box(piece.box, r));
-    for (const int32_t id : mat_cop_edges_near(f.graph.boundary, nearby)) {
-        const mat__cop_ledge_t &edge = f.graph.boundary[id];
+    for (const int32_t id : mat_cop_edges_near(f.graph.g_cont, nearby)) {
+        const mat__cop_ledge_t &edge = f.graph.g_cont[id];
         if (!boxes_meet(edge.lim, nearby)) continue;
         const double sagitta = edge.is_arc() ? edge.cons.curve.r * (1 - std::cos(edge.cons.curve.sweep / 2)) : 0;
         capsules.push_back({edge.geom.ps, edge.geom.pe, static_cast<double>(r - ROOM_SLACK) - sagitta});
@@ -181,7 +181,7 @@ void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island) {
 void mat_fill_hstroke(mat_filler_t &f, int32_t xs, int32_t xe, int32_t y) {
     const int64_t r = seam_aperture(f);
     const int32_t x_min = std::min(xs, xe), x_max = std::max(xs, xe);
-    mat__cop_gcont_t &boundary = f.graph.boundary;
+    mat__cop_gcont_t &boundary = f.graph.g_cont;
     int64_t left = x_min, right = x_max;
     size_t crossings = 0;
     for (const int64_t border : {y + r, y - r}) {
@@ -224,7 +224,7 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece) {
         const mat_fill_edge_t path = level_path(xs, xe, y);
         if (mat_fill_stroke_clear(f, path, r - MAT_FILL_SLACK)) {
             bool is_inside = false;
-            MUST(mat_fill_point_in_gcont(f.graph.boundary, to_dpoint(path.ps), is_inside));
+            MUST(mat_fill_point_in_gcont(f.graph.g_cont, to_dpoint(path.ps), is_inside));
             if (is_inside) f.line(path.ps, path.pe, r);
             return;
         }

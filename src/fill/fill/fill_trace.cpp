@@ -14,7 +14,7 @@ constexpr int32_t MIN_SIZE_DIVISOR = 16;  // Pieces up to this part of the resol
 
 int32_t mat_fill_make_contour_points(const mat_fill_graph_t &graph, mat_cop_points_t &points) {
     for (int32_t id = 0; id < std::ssize(graph.store.local_edges); ++id)
-        TRY(mat_cop_cp_ce_add(graph.boundary[id], id, points));
+        TRY(mat_cop_cp_ce_add(graph.g_cont[id], id, points));
     return 0;
 }
 
@@ -105,7 +105,7 @@ void mat_fill_debug_print(const mat_cop_points_t &points) {
 int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_setup_t &setup,
                               mat_vector<mat_cont_holder> &pieces) {
     const int32_t min_size = setup.resolution / MIN_SIZE_DIVISOR;
-    mat_fill_walk_t walk = {graph.boundary};
+    mat_fill_walk_t walk = {graph.g_cont};
     const mat_cop_points_t &points = walk.points;
     TRY(mat_fill_make_contour_points(graph, walk.points));
     if (!SOFT_CHECK_AS(mat_fill_sort_points(walk), "misplaced != end")) return MAT_FILL_ERR_ARGUMENT;
