@@ -5,6 +5,9 @@
 //     |      \__/     |       the material and is cut up to its first hit h. That to the right starts in the hole.
 //
 // An edge counts as crossed when it reaches the ray from below, which keeps the parity right at vertices.
+//
+// The fill has a cutter of its own (fill_partition.cpp). It refuses arcs that aren't monotonic and then turns the region,
+// which fills depend on; its crossings would make a decomposition up to a fifth slower.
 #define MAT_MODULE "mat/mat_decompose"
 #include "decompose/decompose/decompose_internal.h"
 
