@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <new>
 
-#include "box_tree.h"
+#include "cell_tree.h"
 #include "key_places.h"
 #include "vez/midlevel.h"
 

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-#include "box_tree.h"
+#include "cell_tree.h"
 
 namespace cells {
 

@@ -1,7 +1,7 @@
 // Where the entries of each key stand in the tree, for removing a key.
 #pragma once
 
-#include "box_tree.h"
+#include "cell_tree.h"
 
 namespace cells {
 

@@ -1,4 +1,4 @@
-#include "box_tree.h"
+#include "cell_tree.h"
 
 #include <algorithm>
 #include <bit>
