@@ -64,6 +64,16 @@ TEST(trans_list_to_cont, regions) {
          "2000,0 2000,900 2900,900 2900,0 2000,0 3000,1000 3000,1900 3900,1900 3900,1000 3000,1000",
          "0,0 0,900 900,900 900,0 | 300,300 600,300 600,600 300,600 | 2000,0 2000,900 2900,900 2900,0 | "
          "3000,1000 3000,1900 3900,1900 3900,1000"},
+        {"holes on two cut lines, starts on the first, and an overlapping island",
+         "0,0 100,300 400,300 400,600 100,600 100,300 0,0 0,900 900,900 900,0 500,300 800,300 800,600 500,600 500,300 "
+         "900,0 0,0 850,0 850,900 2000,900 2000,0 850,0",
+         "0,0 0,900 2000,900 2000,0 | 100,300 400,300 400,600 100,600 | 500,300 800,300 800,600 500,600"},
+        {"holes after and before their islands",
+         "0,0 0,900 900,900 900,0 0,0 300,300 600,300 600,600 300,600 300,300 2300,300 2600,300 2600,600 2300,600 "
+         "2300,300 "
+         "2000,0 2000,900 2900,900 2900,0 2000,0",
+         "0,0 0,900 900,900 900,0 | 300,300 600,300 600,600 300,600 | 2000,0 2000,900 2900,900 2900,0 | "
+         "2300,300 2600,300 2600,600 2300,600"},
         {"an open polygon", "0,0 0,900 900,900 900,0", "0,0 0,900 900,900 900,0"},
         {"the last one open", "0,0 0,900 900,900 900,0 0,0 2000,500 2000,900 2900,900 2900,500",
          "0,0 0,900 900,900 900,0 | 2000,500 2000,900 2900,900 2900,500"},
@@ -96,13 +106,14 @@ TEST(trans_list_to_cont, mirrored_layers) {
 }
 
 TEST(trans_list_to_cont, no_memory) {
-    std::vector<mat__point_t> points = points_of("0,0 900000,900000 900000,0 0,900000 0,0");
+    std::vector<mat__point_t> points = points_of("0,0 300000,300000 600000,300000 600000,600000 300000,600000 "
+                                                 "300000,300000 0,0 0,900000 900000,900000 900000,0 0,0");
     const mat__points_t list = {points.data(), static_cast<int32_t>(points.size()), 0, {}};
     expect_recovers_from_failing_allocations([&] {
         mat_cont_holder cont;
         const int32_t status = mat__trans_poly_to_cont(&list, &cont);
         if (status == 0) {
-            EXPECT_NEAR(area_of(cont), 4.05e11, 1e9);  // The raster engine may have taken over.
+            EXPECT_NEAR(area_of(cont), 7.2e11, 1e9);  // Another engine may have taken over.
         }
         return status;
     });

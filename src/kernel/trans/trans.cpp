@@ -127,8 +127,8 @@ void mat__trans_356_local2world_p(mat__point_t *point, const mat__trans_t *trans
 // ---- Angles ----
 
 double mat__trans_mod_rot(double angle) {
-    const double rest = std::fmod(angle, 360.0);
-    return rest < 0 ? rest + 360.0 : rest;
+    const double rest = std::fmod(angle, 360.0), turned = rest < 0 ? rest + 360.0 : rest;
+    return turned == 360.0 ? 0 : turned;  // The sum is rounded.
 }
 
 double mat__trans_rev_rot(double angle) {

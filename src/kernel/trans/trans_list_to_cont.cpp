@@ -1,10 +1,11 @@
 // Lists of points to contours.
 //
-// A list is a chain of closed polygons, and nothing in it says which of them are holes. They are told by their directions,
-// but a mirrored list has them all reversed. So the first polygon shows which way the islands run: those that run like it
-// are added and the others are cut out, in the order of the list. Clearances may then overlap each other and the edge of
-// the copper. Where nothing is cut out in this way, directions mean nothing, and the region is what the outlines wind
-// around, either way.
+// A list is a chain of closed polygons, and nothing in it says which of them are holes. Their directions do: those that
+// run clockwise are added and the others are cut out, in the order of the list, or the other way about in a mirrored
+// list. So clearances may overlap each other and the edge of the copper.
+//
+// Other lists have holes before their islands, or are outlines alone, whichever way they run. Then the areas do not add
+// up, and the region is all that the polygons wind around.
 #define MAT_MODULE "mat/mat_trans"
 #include <numeric>
 #include <tuple>
@@ -18,8 +19,10 @@
 namespace {
 
 constexpr int32_t NONE = -1;
+constexpr int64_t CLOSED_GAP = 100;      // units by which a polygon may miss its first point; its end moves there
+constexpr double AREA_TOLERANCE = 1e-7;  // relative; rounded crossings and small arcs change an area by less
 
-// The edges of a list as one chain. Between two polygons an edge leads from the end of the one to the start of the other.
+// The edges of a list as one chain. From the end of a polygon an edge leads to the start of the next.
 struct chain_t {
     mat__cont_rec_t *edges;
     int32_t ne;
@@ -28,8 +31,8 @@ struct chain_t {
     const mat__point_t &vertex(int32_t i) const { return i < ne ? start_of(edges[i]) : end_of(edges[ne - 1]); }
 };
 
-// For each vertex the end of a polygon that starts there, or NONE: where the chain first returns to it. But holes may hang
-// on cut lines that are travelled twice, and then the chain passes its first vertex on the way:
+// For each vertex the end of a polygon that starts there, or NONE: where the chain first returns to it. But holes may
+// hang on cut lines that are travelled twice, and then the chain passes its first vertex on the way:
 //
 //    b-----------c     a e f g e a b c d a      The first return to a is followed by b, where no polygon ends. So a
 //    |   f---g   |                              return counts only if the rest of the chain falls into whole polygons.
@@ -54,17 +57,8 @@ mat_vector<int32_t> find_ends(const chain_t &chain) {
     return ends[0] == NONE ? next : ends;
 }
 
-// The polygons of a list as they run, and the same ones reversed under the same record indices.
-struct outlines_t {
-    mat_cont_holder forward, backward;
-
-    mat__cont_rec_t *as_island(mat__cont_rec_t *poly) const {
-        return is_island(poly) ? poly : backward + (poly - forward);
-    }
-};
-
 // Adds the polygon of the edges, which a segment closes if they are open.
-int32_t add_polygon(mat__cont_rec_t *edges, int32_t n, outlines_t &outlines) {
+int32_t add_polygon(mat__cont_rec_t *edges, int32_t n, mat_cont_holder &outlines) {
     const auto is_empty = [](const mat__cont_rec_t &edge) {
         return is_seg(edge) && same_point(start_of(edge), end_of(edge));
     };
@@ -75,78 +69,83 @@ int32_t add_polygon(mat__cont_rec_t *edges, int32_t n, outlines_t &outlines) {
     mat_cont_holder poly;
     TRY(mat__poly_create_fn(n + 3, &poly, MAT_MODULE, __LINE__));
     TRY(mat__poly_add_edges(&poly, edges, n));
-    if (!is_empty(closing)) TRY(mat__poly_add_edges(&poly, &closing, 1));
+    if (chebyshev_dist(start_of(closing), end_of(closing)) >= CLOSED_GAP) TRY(mat__poly_add_edges(&poly, &closing, 1));
     TRY(mat__poly_close(poly));
-    TRY(mat__cont_add_phys_poly(poly, &outlines.forward));
-    TRY(mat__poly_change_dir(poly));
-    TRY(mat__cont_add_phys_poly(poly, &outlines.backward));
-    return 0;
+    return mat__cont_add_phys_poly(poly, &outlines);
 }
+
+// The polygons of a list as they run, and the same ones reversed.
+struct outlines_t {
+    mat_cont_holder forward, backward;
+};
 
 int32_t read_outlines(const chain_t &chain, outlines_t &outlines) {
     TRY(mat__cont_create_fn(2, &outlines.forward, MAT_MODULE, __LINE__));
-    TRY(mat__cont_create_fn(2, &outlines.backward, MAT_MODULE, __LINE__));
     const mat_vector<int32_t> ends = find_ends(chain);
     for (int32_t start = 0, end; start < chain.ne; start = end + 1) {
         end = ends[start] == NONE ? chain.ne : ends[start];
-        TRY(add_polygon(chain.edges + start, end - start, outlines));
+        TRY(add_polygon(chain.edges + start, end - start, outlines.forward));
     }
-    return 0;
+    TRY(mat__cont_dup_fn(outlines.forward, &outlines.backward, MAT_MODULE, __LINE__));
+    return try_each_poly(outlines.backward.cont,
+                         [](mat__cont_rec_t *poly, int32_t) { return mat__poly_change_dir(poly); });
 }
 
-// Whether a polygon is clear of itself and has an area.
-int32_t is_simple(mat__cont_rec_t *poly, bool &result) {
-    int32_t crossings;
-    double area;
-    TRY(mat__poly_si(poly, 1, nullptr, &crossings));
-    TRY(mat__poly_calc_area(poly, &area));
-    result = crossings == 0 && area != 0;
-    return 0;
-}
-
-// Whether the directions tell which polygons are added, as the first one is, and which are cut out: they all run alike,
-// or one is cut out of an earlier one that it does not cover.
-int32_t have_meaning(const outlines_t &outlines, bool &result) {
-    const mat_vector<mat__cont_rec_t *> polys = polys_of(outlines.forward);
-    const auto is_added = [&](const mat__cont_rec_t *poly) { return is_island(poly) == is_island(polys[0]); };
-    result = std::ranges::all_of(polys, is_added);
-    for (size_t i = 1; i < polys.size() && !result; ++i) {
-        for (size_t j = 0; j < i && !result && !is_added(polys[i]); ++j) {
-            const mat__limits_t &box = box_of(polys[i]), &earlier = box_of(polys[j]);
-            if (!is_added(polys[j]) || !boxes_meet(box, earlier) || box_holds(box, earlier)) continue;
-            mat_cont_holder common;
-            TRY(mat__cop_intersect(outlines.as_island(polys[i]), outlines.as_island(polys[j]), &common, nullptr));
-            result = !is_void(common);
-        }
-    }
-    return 0;
-}
-
-int32_t combine_in_order(const outlines_t &outlines, mat__cont_rec_t **cont) {
+int32_t combine_in_order(const outlines_t &outlines, bool is_mirrored, mat_cont_holder &region) {
+    const mat_vector<mat__cont_rec_t *> polys = polys_of(outlines.forward), reversed = polys_of(outlines.backward);
     mat_operands operands;
-    for (mat__cont_rec_t *poly : polys_of(outlines.forward)) {
-        const bool is_added = is_island(poly) == is_island(outlines.forward + 2);
-        operands.add_borrowed(outlines.as_island(poly), is_added ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+    for (size_t i = 0; i < polys.size(); ++i) {
+        const bool is_added = is_island(polys[i]) != is_mirrored;
+        operands.add_borrowed(is_island(polys[i]) ? polys[i] : reversed[i],
+                              is_added ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
     }
-    return mat__cop_do(operands.data(), operands.size(), cont, nullptr);
+    return operands.combine(region);
 }
 
-// All that the outlines wind around, either way. Of the engines that can take over when the default one fails, the raster
-// engine counts windings and the sweep engine does not. That one refuses any list with a point polygon, so one without
-// area keeps it out.
-int32_t combine_windings(const outlines_t &outlines, mat__cont_rec_t **cont) {
-    mat__cop_setup_t setup;
-    TRY(mat__cop_default_setup(&setup));
-    setup.method = MAT_COP_METHOD_NEW_CONTOURIZE;
-    const mat__point_t &p = start_of(outlines.forward[4]);
-    mat__point_t dot[] = {p, p, p};
-    mat__shape_t guard = {MAT_SHAPE_POLY, {}};
-    guard.s.poly = {dot, 3, 3, {}};
+// All that the polygons wind around. A contour is what its polygons wind around clockwise, so it takes both.
+int32_t combine_windings(const outlines_t &outlines, mat_cont_holder &region) {
     mat_operands operands;
     operands.add_borrowed(outlines.forward);
     operands.add_borrowed(outlines.backward);
-    operands.add(guard);
-    return mat__cop_do(operands.data(), operands.size(), cont, &setup);
+    return operands.combine(region);
+}
+
+// A single polygon keeps all its vertices, unless it touches itself or has no area.
+int32_t region_of_one(outlines_t &outlines, mat_cont_holder &region) {
+    mat__cont_rec_t *poly = outlines.forward + 2;
+    int32_t touches;
+    double area;
+    TRY(mat__poly_si(poly, 1, nullptr, &touches));
+    TRY(mat__poly_calc_area(poly, &area));
+    if (touches > 0 || area == 0) return combine_windings(outlines, region);
+    region = std::move(is_island(poly) ? outlines.forward : outlines.backward);
+    return 0;
+}
+
+bool is_same_area(double a, double b) {
+    return std::fabs(a - b) <= AREA_TOLERANCE * std::max(a, b);
+}
+
+int32_t region_of_several(const outlines_t &outlines, mat_cont_holder &region) {
+    double net_area, whole_area = 0, area;  // The holes count as negative in the one, and as positive in the other.
+    TRY(mat__cont_calc_area(outlines.forward, &net_area));
+    for (const mat__cont_rec_t *poly : polys_of(outlines.forward)) {
+        TRY(mat__poly_calc_area(poly, &area));
+        whole_area += std::fabs(area);
+    }
+
+    // An ordinary list begins with an island, and has more copper than holes.
+    const bool is_mirrored = !is_island(outlines.forward + 2) && net_area < 0;
+    TRY(combine_in_order(outlines, is_mirrored, region));
+    TRY(mat__cont_calc_area(region, &area));
+    if (is_same_area(area, std::fabs(net_area))) return 0;
+
+    mat_cont_holder wound;
+    TRY(combine_windings(outlines, wound));
+    TRY(mat__cont_calc_area(wound, &area));
+    const bool is_nested = is_same_area(area, std::fabs(net_area)), are_apart = is_same_area(area, whole_area);
+    if (is_nested || are_apart) region = std::move(wound);
+    return 0;
 }
 
 }  // namespace
@@ -161,24 +160,13 @@ int32_t mat__trans_poly_to_cont(const mat__points_t *poly, mat__cont_rec_t **con
     const mat_array<mat__cont_rec_t> owned(chain.edges);
     return mat_no_throw(MAT_TRANS_ERR_MEMORY, [&]() -> int32_t {
         outlines_t outlines;
+        mat_cont_holder region;
         TRY(read_outlines(chain, outlines));
-        if (is_void(outlines.forward)) {
-            *cont = outlines.forward.release();
-            return 0;
-        }
-
-        mat__cont_rec_t *first = outlines.forward + 2;
-        bool is_clear = false, in_order = false;
-        if (rec_count(outlines.forward) > 2 + rec_count(first)) {
-            TRY(have_meaning(outlines, in_order));
-        } else {
-            TRY(is_simple(first, is_clear));
-        }
-        if (is_clear) {
-            *cont = (is_island(first) ? outlines.forward : outlines.backward).release();
-            return 0;
-        }
-        TRY(in_order ? combine_in_order(outlines, cont) : combine_windings(outlines, cont));
+        const size_t polys = polys_of(outlines.forward).size();
+        if (polys == 0) region = std::move(outlines.forward);
+        if (polys == 1) TRY(region_of_one(outlines, region));
+        if (polys > 1) TRY(region_of_several(outlines, region));
+        *cont = region.release();
         return 0;
     });
 }
