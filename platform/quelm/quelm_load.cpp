@@ -258,8 +258,9 @@ Loader::Corner Loader::corner(uint32_t end) {
 
 // The outline of all strokes that are connected with the first one: once around a polyline, or along both sides of a ring.
 void Loader::polyline(uint32_t first, uint32_t operand) {
-    operand_index = operand;
     Array<Stroke> &strokes = w.load.strokes;
+    if (strokes[first].loaded) return;  // with a stroke before it
+    operand_index = operand;
     auto next = [&](uint32_t end) { return strokes[end / 2].next[end % 2]; };
     uint32_t start = 2 * first;  // It moves back to a free end, if there is one.
     while (next(start) != start && next(start) / 2 != first)
