@@ -175,6 +175,25 @@ inline Operand poly(int op, const std::vector<mat__qpoint_t> &points) {
     return o;
 }
 
+inline bool is_clockwise(const std::vector<mat__qpoint_t> &p) {
+    double area = 0;
+    for (size_t i = 0; i < p.size(); i++) {
+        const mat__qpoint_t &a = p[i], &b = p[(i + 1) % p.size()];
+        area += (double(b.x) - a.x) * (double(a.y) + b.y);
+    }
+    return area > 0;
+}
+
+// Those of a polygon, or of a full circle as `cont` takes it.
+inline decltype(mat__qcont_rec_t::e.lim) limits_of(const std::vector<mat__qpoint_t> &p) {
+    int r = p.size() == 2 ? std::abs(p[1].x) : 0;
+    auto [left, right] =
+        std::minmax_element(p.begin(), r ? p.begin() + 1 : p.end(), [](auto &a, auto &b) { return a.x < b.x; });
+    auto [low, high] =
+        std::minmax_element(p.begin(), r ? p.begin() + 1 : p.end(), [](auto &a, auto &b) { return a.y < b.y; });
+    return {0, 0, left->x - r, low->y - r, right->x + r, high->y + r, 0};
+}
+
 // A contour of polygons; one of two points {x, y}, {r, 0} is a full circle, clockwise for r > 0.
 inline Operand cont(int op, const std::vector<std::vector<mat__qpoint_t>> &polygons) {
     Operand o = make(op, 512);
@@ -188,9 +207,11 @@ inline Operand cont(int op, const std::vector<std::vector<mat__qpoint_t>> &polyg
         mat__qcont_rec_t head = blank;
         head.type = 1;
         head.e.poly.nedge = p.size() == 2 ? 1 : int32_t(p.size());
+        head.e.poly.is_island = p.size() == 2 ? p[1].x > 0 : is_clockwise(p);
         o.records.push_back(head);
         head = blank;
         head.type = 2;
+        head.e.lim = limits_of(p);
         o.records.push_back(head);
         mat__qcont_rec_t edge = blank;
         if (p.size() == 2) {
