@@ -6,6 +6,7 @@
 // sliver_internal.h lists the stages.
 #define MAT_MODULE "mat/mat_sliver"
 #include "analysis/sliver/sliver_internal.h"
+#include "contour/cont/cont_internal.h"
 #include "contour/cont/cont_point_index.h"
 #include "kernel/base/progress.h"
 #include "kernel/base/rough_box.h"
@@ -90,10 +91,7 @@ private:
         if (!place.is_accepted) return 0;
 
         if (search.seeks_necks()) return search.report.mat_sliver_list_add(gap, &perim, param);
-        if (!clockwise) {
-            TRY(mat__cont_dup_fn(poly.poly, &clockwise, MAT_MODULE, __LINE__));
-            if (is_hole) TRY(mat__poly_change_dir(clockwise));
-        }
+        if (!clockwise) TRY(mat_cont_copy_as_island(poly.poly, clockwise));
         return mat_sliver_verify_poly(search, clockwise, gap, perim);
     }
 

@@ -217,8 +217,7 @@ struct operands_t : mat_no_copy {
     // Holes are cut out, the island clips.
     int32_t add(const mat__cont_rec_t *poly) {
         mat_cont_holder copy;
-        TRY(mat__cont_dup_fn(poly, &copy, MAT_MODULE, __LINE__));
-        if (!is_island(poly)) TRY(mat__poly_change_dir(copy));
+        TRY(mat_cont_copy_as_island(poly, copy));
         const int16_t op = is_island(poly) ? MAT_COP_OP_INTERSECT : MAT_COP_OP_DIFF;
         items[count++] = {cont_shape(copy.release()), op};
         return 0;

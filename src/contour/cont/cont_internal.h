@@ -24,6 +24,9 @@
 #include "mat/cont.h"
 #include "mat/dist.h"
 
+class mat_operands;
+struct mat_cont_holder;
+
 // Conditions that recur in the checks of this module. Like those of check.h they stand in the log as they expand.
 #define IS_INH(c) ((c)->e.hdr.flags.is_inh)
 #define IS_ISLAND(p) ((p)->e.poly.flags.is_island)
@@ -57,6 +60,13 @@ inline int32_t mat_cont_dist(const mat__cont_rec_t *cont1, const mat__cont_rec_t
     const mat__shape_t shape1 = cont_shape(cont1), shape2 = cont_shape(cont2);
     return mat__dist(&shape1, &shape2, &dist, mode);
 }
+
+// A copy of an island, or the island that would fill a hole.
+int32_t mat_cont_copy_as_island(const mat__cont_rec_t *poly, mat_cont_holder &island);
+
+// Adds a polygon to the operands that make up a contour: an island is united with them, and a hole subtracted. Throws
+// when there is no memory.
+int32_t mat_cont_add_operand(const mat__cont_rec_t *poly, mat_operands &operands);
 
 // Appends a copy of the contour's own polygon at a record index.
 int32_t mat_cont_append_poly_at(int32_t poly_ind, mat__cont_rec_t *&cont);

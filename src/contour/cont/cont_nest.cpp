@@ -261,10 +261,10 @@ int32_t mat__cont_make_inh_by_nesting(mat__cont_rec_t **cont_p) {
     islands.items = NEW_ARRAY(mat__cont_rec_t *, n);
     CHECK_AS(islands.items, "(poly_list) != ((void *)0)", MAT_COP_ERR_MEMORY);
     TRY(try_each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        mat__cont_rec_t *&copy = islands.items[islands.num];
-        TRY(mat__cont_dup_fn(poly, &copy, MAT_MODULE, __LINE__));
-        ++islands.num;
-        return is_island(poly) ? 0 : mat__poly_change_dir(copy);
+        mat_cont_holder island;
+        TRY(mat_cont_copy_as_island(poly, island));
+        islands.items[islands.num++] = island.release();
+        return 0;
     }));
     TRY(mat__cont_create_from_npoly(islands.items, islands.num, -1, cont_p));
     return mat__cont_free(cont);

@@ -3,6 +3,7 @@
 //     +---a=====b---+     A boolean operation can leave a hole that meets one edge of its island, or of another hole,
 //     |    \___/    |     in two points a and b. Subtracting it from the rest makes the outline run around it.
 #define MAT_MODULE "mat/mat_dcont"
+#include "contour/cont/cont_internal.h"
 #include "decompose/dcont/dcont.h"
 #include "kernel/base/box_tree.h"
 #include "kernel/int/int.h"
@@ -100,10 +101,7 @@ int32_t mat_dcont_subtract_bad_holes(const mat__cont_rec_t *cont, const mat_vect
             TRY(mat__cont_create_fn(rec_count(poly) + 2, &islands.emplace_back().rest, MAT_MODULE, __LINE__));
         CHECK(!islands.empty(), MAT_HOLE_REPAIR_ERR_ARGUMENT);
         if (!std::ranges::binary_search(bad, poly)) return mat__cont_add_phys_poly(poly, &islands.back().rest);
-
-        mat_cont_holder &cutout = islands.back().cutouts.emplace_back();
-        TRY(mat__cont_dup_fn(poly, &cutout, MAT_MODULE, __LINE__));
-        return mat__poly_change_dir(cutout);
+        return mat_cont_copy_as_island(poly, islands.back().cutouts.emplace_back());
     }));
 
     mat_operands all;

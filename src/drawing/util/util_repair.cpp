@@ -2,6 +2,7 @@
 #define MAT_MODULE "mat/mat_util"
 #include <tuple>
 
+#include "contour/cont/cont_internal.h"
 #include "drawing/box_index.h"
 #include "drawing/util/util_internal.h"
 #include "mat/blaze.h"
@@ -49,12 +50,8 @@ int32_t rebuild(mat__cont_rec_t *&cont) {
         mat_vector<const mat__cont_rec_t *> sorted;
         mat_operands operands;
         TRY(outer_first(polys, sorted));
-        for (const mat__cont_rec_t *poly : sorted) {
-            mat_cont_holder copy;
-            TRY(mat__cont_dup_fn(poly, &copy, MAT_MODULE, __LINE__));
-            if (!is_island(poly)) TRY(mat__poly_change_dir(copy));
-            operands.add_owned(std::move(copy), is_island(poly) ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
-        }
+        for (const mat__cont_rec_t *poly : sorted)
+            TRY(mat_cont_add_operand(poly, operands));
         TRY(operands.combine(result));
     }
     for (mat__cont_rec_t *poly : polys) {

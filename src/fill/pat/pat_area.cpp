@@ -5,6 +5,8 @@
 #define MAT_MODULE "mat/mat_pat"
 #include "fill/pat/pat_internal.h"
 
+#include "contour/cont/cont_internal.h"
+
 namespace {
 
 constexpr int64_t MIN_SIDE_FACTOR = 4;  // times the offset; a polygon with a smaller side up to this is small
@@ -39,8 +41,7 @@ int32_t mat_pat_norm_cont(const mat__cont_rec_t *cont, mat_cont_holder &copy) {
 // What a polygon encloses, grown by a distance, as an island; null when nothing is left.
 int32_t grow_enclosed(const mat__cont_rec_t *poly, double distance, mat_cont_holder &grown) {
     mat_cont_holder enclosed;
-    TRY(mat__cont_dup_fn(poly, &enclosed, MAT_MODULE, __LINE__));
-    if (!is_island(poly)) TRY(mat__poly_change_dir(enclosed));
+    TRY(mat_cont_copy_as_island(poly, enclosed));
     return mat__vec_resize_island(enclosed, distance, &grown);
 }
 

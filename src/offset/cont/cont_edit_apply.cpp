@@ -103,7 +103,7 @@ int32_t check_nothing_between(const mat_cont_edit_t &edit, const mat__cont_rec_t
     mat_operands operands;
     for (const mat__cont_rec_t *poly : {with, without}) {
         mat_cont_holder island;
-        TRY(copy_as_island(poly, island));
+        TRY(mat_cont_copy_as_island(poly, island));
         operands.add_owned(std::move(island), poly == with ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
     }
     TRY(operands.combine(difference));
@@ -162,7 +162,7 @@ int32_t subtract_hole_anew(const mat_cont_edit_t &edit, mat_cont_holder &result)
         if (poly != edit.poly && !is_island(poly)) {
             if (const int32_t status = check_no_crossing(edit, poly, MAT_CONT_ERR_HOLE_CROSSES)) return status;
         }
-        TRY(add_operand_of(poly, operands));
+        TRY(mat_cont_add_operand(poly, operands));
     }
     return operands.combine(result);
 }

@@ -4,6 +4,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "mat/cont_offset.h"
 
+#include "contour/cont/cont_internal.h"
 #include "kernel/base/shapes.h"
 #include "mat/poly.h"
 #include "mat/sip.h"
@@ -81,7 +82,7 @@ int32_t offset_region(mat__cont_rec_t *poly, const enlargement_t &how, mat_cont_
         TRY(resize_island(poly, growth, how.corners, true, region));
     } else {
         mat_cont_holder reversed;
-        TRY(copy_as_island(poly, reversed));
+        TRY(mat_cont_copy_as_island(poly, reversed));
         TRY(resize_island(reversed, -growth, how.corners, true, region));
     }
     return region ? repair_region(region) : 0;

@@ -2,6 +2,7 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "mat/cont_offset.h"
 
+#include "contour/cont/cont_internal.h"
 #include "mat/query.h"
 #include "offset/cont/cont_reshape.h"
 #include "offset/vec/vec_stretch.h"
@@ -65,7 +66,7 @@ int32_t take_out_hole(const mat__cont_rec_t *cont, const mat__cont_rec_t *hole, 
 int32_t changed_region(const mat__cont_rec_t *hole, const hole_change_t &change, mat_cont_holder &region) {
     if (change.mode == MAT_CONT_HOLE_SHIFT) return 0;
     mat_cont_holder island;
-    TRY(copy_as_island(hole, island));
+    TRY(mat_cont_copy_as_island(hole, island));
     if (change.mode == MAT_CONT_HOLE_RESIZE) return mat__vec_resize_island(island, change.d * 0.5, &region);
 
     const mat__limits_t &box = box_of(hole);
@@ -91,7 +92,7 @@ int32_t change_hole(mat__cont_rec_t *&cont, const mat__cont_rec_t *old_hole, con
     operands.add_borrowed(region, MAT_COP_OP_DIFF);
     if (change.mode != MAT_CONT_HOLE_SHIFT) {  // All that lay in a removed hole merges with the material around it.
         for (const mat__cont_rec_t *poly : inner)
-            TRY(add_operand_of(poly, operands));
+            TRY(mat_cont_add_operand(poly, operands));
     }
     TRY(operands.combine(result));
     replace_cont(cont, result);

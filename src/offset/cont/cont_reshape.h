@@ -36,20 +36,6 @@ inline int32_t mat_cont_replace_bare_poly(mat__cont_rec_t *&poly, mat_cont_holde
     return 0;
 }
 
-// A copy of an island, or the island that would fill a hole.
-inline int32_t copy_as_island(const mat__cont_rec_t *poly, mat_cont_holder &island) {
-    TRY(mat__cont_dup_fn(poly, &island, MAT_MODULE, __LINE__));
-    return is_island(poly) ? 0 : mat__poly_change_dir(island);
-}
-
-// Adds a polygon to the operands that make up a contour: an island is united with them, and a hole subtracted.
-inline int32_t add_operand_of(const mat__cont_rec_t *poly, mat_operands &operands) {
-    mat_cont_holder island;
-    TRY(copy_as_island(poly, island));
-    operands.add_owned(std::move(island), is_island(poly) ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
-    return 0;
-}
-
 // Puts a contour into inherited order and calls visit(mat_island_polys_t), which returns a status, for each island.
 template <class Visit>
 int32_t mat_cont_each_island(mat__cont_rec_t *&cont, Visit &&visit) {

@@ -118,7 +118,7 @@ int32_t stretch_region(const mat__cont_rec_t *poly, const mat__limits_t &whole, 
     const mat__dpoint_t share = {amount.x * share_of_reach({box.x_min, box.x_max}, {whole.x_min, whole.x_max}),
                                  amount.y * share_of_reach({box.y_min, box.y_max}, {whole.y_min, whole.y_max})};
     mat_cont_holder island;
-    TRY(copy_as_island(poly, island));
+    TRY(mat_cont_copy_as_island(poly, island));
     return mat_vec_stretch_island(island, share, centre_of(whole), region);
 }
 

@@ -115,8 +115,7 @@ int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_
     CHECK(SIZE_OF(width) < 0x7fffffff);
 
     mat_cont_holder thick, outlines;
-    TRY(mat__cont_dup_fn(poly, &thick, MAT_MODULE, __LINE__));
-    if (!is_island(poly)) TRY(mat__poly_change_dir(thick));
+    TRY(mat_cont_copy_as_island(poly, thick));
     TRY(mat__util_thick_cont(&thick, trunc_i32(width)));
     if (is_void(thick)) return 0;
 
