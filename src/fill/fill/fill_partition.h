@@ -15,26 +15,20 @@
 #include <functional>
 #include <set>
 
+#include "boolean/cop/cop_precision.h"
 #include "fill/fill/fill_region.h"
-#include "kernel/base/config.h"
 #include "kernel/base/failures.h"
-#include "mat/cop.h"
 
-// While one of these lives, the host's configuration holds for precision and apertures. The precision is then restored.
+// While one of these lives, the host's configuration holds for precision and apertures.
 class mat_fill_configuration : mat_no_copy {
 public:
     mat_fill_configuration() {
-        mat__cop_get_accuracy(&precision);
-        if (is_configured("edt_ultra_hi_prec")) mat__cop_set_ultra_hi_prec();
         round_in_metric = is_configured("round_fill_aperture_in_metric");
     }
-    ~mat_fill_configuration() {
-        mat__cop_set_accuracy(precision);
-        round_in_metric = false;
-    }
+    ~mat_fill_configuration() { round_in_metric = false; }
 
 private:
-    int32_t precision = 0;
+    const mat_cop_ultra_hi_prec precision{mat_cop_asks_ultra_hi_prec()};
 };
 
 // Whether a failure is none of the geometry, so that another attempt would only hide it.

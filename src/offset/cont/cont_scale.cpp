@@ -2,9 +2,9 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "mat/cont_offset.h"
 
+#include "boolean/cop/cop_precision.h"
 #include "contour/cont/cont_internal.h"
 #include "contour/poly/poly_internal.h"
-#include "mat/cop.h"
 #include "offset/cont/cont_reshape.h"
 #include "offset/vec/vec_stretch.h"
 
@@ -86,19 +86,6 @@ int32_t scale(mat__cont_rec_t *&cont, const scaling_t &scaling) {
 
 // ---- Stretching ----
 
-// Boolean operations run at ultra-high precision while one of these lives.
-class ultra_high_precision_t : mat_no_copy {
-public:
-    ultra_high_precision_t() {
-        mat__cop_get_accuracy(&saved);
-        mat__cop_set_ultra_hi_prec();
-    }
-    ~ultra_high_precision_t() { mat__cop_set_accuracy(saved); }
-
-private:
-    int32_t saved = 1;
-};
-
 struct interval_t {
     int32_t min, max;
 };
@@ -145,7 +132,7 @@ int32_t mat__cont_stretch(mat__cont_rec_t **cont_p, int32_t dx, int32_t dy, uint
     TRY(mat_cont_check_reshape(cont_p, ok_p));
 
     if (dx == 0 && dy == 0) return 0;
-    const ultra_high_precision_t precision;
+    const mat_cop_ultra_hi_prec precision;
     return mat_no_throw(MAT_CONT_ERR_ARGUMENT, [&] {
         return mat_cont_stretch_core(*cont_p, to_dpoint({dx, dy}), *ok_p);
     });

@@ -12,10 +12,9 @@
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 
+#include "boolean/cop/cop_precision.h"
 #include "contour/cont/cont_internal.h"
 #include "contour/offset_engines.h"
-#include "kernel/base/config.h"
-#include "mat/cop.h"
 #include "mat/poly.h"
 #include "mat/util.h"
 
@@ -209,28 +208,11 @@ int32_t single_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
 
 // ---- Legal contours ----
 
-// While one of these lives, boolean operations run at ultra-high precision if the configuration asks for that.
-class configured_precision_t : mat_no_copy {
-public:
-    explicit configured_precision_t(bool is_wanted) {
-        int32_t accuracy = 1;
-        if (is_wanted) mat__cop_get_accuracy(&accuracy);
-        is_raised = accuracy == 0 && is_configured("edt_ultra_hi_prec");
-        if (is_raised) mat__cop_set_ultra_hi_prec();
-    }
-    ~configured_precision_t() {
-        if (is_raised) mat__cop_set_normal_prec();
-    }
-
-private:
-    bool is_raised;
-};
-
 int32_t make_legal(const mat__cont_rec_t *poly, bool use_configured_precision, attempt_t &attempt) {
     if (!attempt.result) return 0;
     TRY(mat_vec_normalize_offset(attempt.result, false, use_configured_precision));
     if (!attempt.result || attempt.verdict != mat_vec_verdict_t::TOO_NEAR) return 0;
-    const configured_precision_t precision(use_configured_precision);
+    const mat_cop_ultra_hi_prec precision(use_configured_precision && mat_cop_asks_ultra_hi_prec());
     return mat_vec_restore_distance(poly, attempt.dist, attempt.result);
 }
 
@@ -299,7 +281,7 @@ int32_t mat_vec_normalize_offset(mat_cont_holder &cont, bool force, bool use_con
         mat__poly_change_dir(poly);
         operands.add_borrowed(poly, MAT_COP_OP_DIFF);
     });
-    const configured_precision_t precision(use_configured_precision);
+    const mat_cop_ultra_hi_prec precision(use_configured_precision && mat_cop_asks_ultra_hi_prec());
     TRY(operands.combine(cont));
     if (is_void(cont)) cont.reset();
     return 0;
