@@ -148,23 +148,22 @@ int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const edge_t *result, m
 
     const int32_t clearance = mat_vec_loop_clearance(offset) - offset.tol.shortest;
     const int32_t full_clearance = trunc_i32(FULL_CLEARANCE * std::fabs(offset.dist)) - CLEANING;
-    int32_t status = 0;
-    each_poly(result, [&](const edge_t *poly, int32_t) {
+    return try_each_poly(result, [&](const edge_t *poly, int32_t) {
         // Inside the source, a loop that runs the other way round only takes away.
-        if (status || verdict == mat_vec_verdict_t::REJECTED) return;
-        if (!offset.moves_outward() && is_island(poly) != offset.source_is_island) return;
+        if (verdict == mat_vec_verdict_t::REJECTED) return 0;
+        if (!offset.moves_outward() && is_island(poly) != offset.source_is_island) return 0;
 
         bool is_clear = false;
         int32_t is_in_source = 0;
         if (offset.has_long_mitres()) {
-            status = poly_keeps_clear(offset.source, offset.uncleaned_edges, poly, full_clearance, is_clear);
+            TRY(poly_keeps_clear(offset.source, offset.uncleaned_edges, poly, full_clearance, is_clear));
             if (!is_clear) verdict = mat_vec_verdict_t::TOO_NEAR;
         }
-        if (status == 0 && !is_clear) status = mat_vec_poly_keeps_clear(offset, poly, clearance, is_clear);
-        if (status == 0 && is_clear) status = mat_vec_source_holds(offset, start_of(poly[2]), is_in_source);
+        if (!is_clear) TRY(mat_vec_poly_keeps_clear(offset, poly, clearance, is_clear));
+        if (is_clear) TRY(mat_vec_source_holds(offset, start_of(poly[2]), is_in_source));
         if (!is_clear || (is_in_source != 0) == offset.moves_outward()) verdict = mat_vec_verdict_t::REJECTED;
+        return 0;
     });
-    return status;
 }
 
 int32_t mat_vec_restore_distance(const edge_t *source, double dist, mat_cont_holder &result) {

@@ -89,16 +89,15 @@ int32_t remove_held(const mat__cont_rec_t *poly, mat_vector<mat_vec_sample_t> &s
 // Removes the samples that the islands of a result hold, or those that its holes do, and adds up the length of the rest.
 int32_t remove_held(const mat__cont_rec_t *result, bool by_islands, mat_vector<mat_vec_sample_t> &samples,
                     double &length_left) {
-    int32_t status = 0;
     if (result && !samples.empty()) {
-        each_poly(result, [&](const mat__cont_rec_t *poly, int32_t) {
-            if (status == 0 && is_island(poly) == by_islands) status = remove_held(poly, samples);
-        });
+        TRY(try_each_poly(result, [&](const mat__cont_rec_t *poly, int32_t) {
+            return is_island(poly) == by_islands ? remove_held(poly, samples) : 0;
+        }));
     }
     length_left = 0;
     for (const mat_vec_sample_t &sample : samples)
         length_left += sample.length;
-    return status;
+    return 0;
 }
 
 // Whether a shrink takes a point away together with a corner that bends inward.
