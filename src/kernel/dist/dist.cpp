@@ -69,6 +69,8 @@ int32_t finish(int32_t mode, bool is_exchanged, mat__dist_t &d) {
 }  // namespace
 
 int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode, mat__dist_t &d, int32_t bound) {
+    assert(place_of(a) <= place_of(b));
+
     const auto &s = a.s;
     const auto &t = b.s;
     const bool only_touch = mode == DIST_MODE_INT_ONLY;

@@ -356,6 +356,7 @@ int32_t mat_dist_outline2cont(const mat__outline_t &outline, bool has_area, cons
 
 // ---- Two outlines ----
 
+// The pieces are points, segments, curves and circles, whose types stand in the order of the kernels.
 static int32_t measure_pieces(const mat__shape_t &piece1, const mat__shape_t &piece2, mat__dist_t &d) {
     d = MAT_DIST_NOTHING;
     if (piece1.type <= piece2.type) return mat_dist_pair(piece1, piece2, DIST_MODE_FULL, d);

@@ -369,12 +369,12 @@ int32_t mat__trans_line_outline(const mat__line_t *line, mat__outline_t *outline
     const auto r = static_cast<int32_t>(line->w.r);
     if (r > 0 && line->w.cap == MAT_CAP_SQUARE) return square_line_outline(*line, *outline);
 
-    const int32_t kind = mat_query_line_kind(*line);
+    const mat_query_kind_t kind = mat_query_line_kind(*line);
     outline->limits = grown_box(box_of(ps, pe), r);
     if (r == 0) return add_prim(*outline, line->seg);
-    if (kind == 0) return add_prim(*outline, mat__circle_t{ps, r});
-    if (kind == 3) return slanted_line_outline(*line, *outline);
-    return upright_line_outline(*line, kind == 1, *outline);
+    if (kind == MAT_QUERY_DOT) return add_prim(*outline, mat__circle_t{ps, r});
+    if (kind == MAT_QUERY_SLANTED) return slanted_line_outline(*line, *outline);
+    return upright_line_outline(*line, kind == MAT_QUERY_VERTICAL, *outline);
 }
 
 int32_t mat__trans_sqr_line_shape(const mat__line_t *line, mat__shape_t *shape) {
