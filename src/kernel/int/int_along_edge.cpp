@@ -9,6 +9,13 @@
 
 namespace {
 
+// Units from a vertex within which the last crossing that was found stands for it: one more than for equal points, since
+// the crossing has been rounded.
+constexpr int32_t NEAR_VERTEX = MAT_INT_SAME_POINT + 1;
+
+// Units by which the ends of a segment that counts as level may differ in height. Rounding moves both.
+constexpr int32_t MAX_LEVEL_RISE = 3;
+
 enum flags_t : uint32_t {
     KEEP_TOUCHES = 1,
     FIND_START_SIDE = 4
@@ -120,14 +127,14 @@ private:
             d = biased_dist(vertex, ip.pt[i]);
             if (d <= MAT_INT_SAME_POINT) return 0;
         }
-        if (d <= 5.0) return 0;
+        if (d <= NEAR_VERTEX) return 0;
         seen.doubtful.push_back(vertex);
         return mat_int_add_point(ip, vertex);
     }
 
     double key_of(const mat__point_t &p) const {
         const mat__seg_t &seg = edge.e.seg;
-        const bool level = std::abs(int64_t{seg.pe.y} - seg.ps.y) < 4;
+        const bool level = std::abs(int64_t{seg.pe.y} - seg.ps.y) <= MAX_LEVEL_RISE;
         return level ? std::fabs(static_cast<double>(p.x) - seg.ps.x) : biased_dist(p, seg.ps);
     }
 

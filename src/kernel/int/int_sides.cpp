@@ -7,6 +7,10 @@
 
 namespace {
 
+// Square units. Two edges whose directions have a smaller cross product are parallel but for rounding, and then neither
+// tells on which side of it the other starts.
+constexpr double MIN_CROSS_PRODUCT = 4;
+
 // The side on which a piece of the edge lies, determined at its midpoint.
 struct piece_side_t {
     mat__point_t middle;
@@ -123,7 +127,7 @@ int32_t mat_int_start_side(const mat__cont_rec_t &edge, const mat__cont_rec_t *c
     const mat__cont_rec_t *first = seen.first_crossed;
     if (!first || !is_seg(edge) || ip.num <= from) return 0;
     const mat__seg_t &seg = edge.e.seg;
-    if (is_seg(*first) && std::fabs(mat_int_seg_cross(first->e.seg, seg)) < 4.0) return 0;
+    if (is_seg(*first) && std::fabs(mat_int_seg_cross(first->e.seg, seg)) < MIN_CROSS_PRODUCT) return 0;
 
     // Where nothing else decides, a start on the boundary counts as inside.
     bool inside = is_arc(*first) || mat_int_seg_cross(first->e.seg, {first->e.seg.ps, seg.ps}) <= 0;

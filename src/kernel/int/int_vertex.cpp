@@ -7,6 +7,12 @@
 
 namespace {
 
+// Units by which two rounded coordinates may differ that count as equal: each can be off by one.
+constexpr int32_t ROUNDING = 2;
+
+// Units by which a segment is moved aside to pass a vertex: well beyond MAT_INT_SAME_POINT.
+constexpr double SIDESTEP = 10;
+
 // Whether a segment meets one of two edges. One that runs almost along an edge does.
 int32_t mat_int_seg_meets_edge_pair(const mat__cont_rec_t &edge1, const mat__cont_rec_t &edge2, const mat__seg_t &s,
                                     bool &meets) {
@@ -45,7 +51,7 @@ int32_t mat_int_vertex_class(const mat__seg_t &s, const mat__cont_rec_t &cur, co
     vertex = {};
     const mat__point_t ps = cur.e.seg.ps, pe = cur.e.seg.pe;
     const int64_t dx = int64_t{s.pe.x} - s.ps.x, dy = int64_t{s.pe.y} - s.ps.y;
-    if (std::abs(dy) > 2) {
+    if (std::abs(dy) > ROUNDING) {
         if (biased_dist(pe, q) >= MAT_INT_SAME_POINT) return 0;
         vertex.at_end = true;
         vertex.crosses = same_point(ps, pe);
@@ -54,8 +60,8 @@ int32_t mat_int_vertex_class(const mat__seg_t &s, const mat__cont_rec_t &cur, co
 
         //      \ /      Moved a little to the left or right, the segment misses an edge pair that turns back.
         //    ---V---
-        const int64_t ox = trunc_i32(-10 * static_cast<double>(dy) / len);
-        const int64_t oy = trunc_i32(10 * static_cast<double>(dx) / len);
+        const int64_t ox = trunc_i32(-SIDESTEP * static_cast<double>(dy) / len);
+        const int64_t oy = trunc_i32(SIDESTEP * static_cast<double>(dx) / len);
         for (const int32_t side : {1, -1}) {
             auto moved = [&](const mat__point_t &p) { return moved_point(p, side * ox, side * oy); };
             bool meets;
@@ -67,9 +73,9 @@ int32_t mat_int_vertex_class(const mat__seg_t &s, const mat__cont_rec_t &cur, co
     }
 
     // A level segment: at the vertex the contour goes on up or down, or turns back.
-    if (std::abs(int64_t{q.y} - pe.y) > 2) return 0;
+    if (std::abs(int64_t{q.y} - pe.y) > ROUNDING) return 0;
     vertex.at_end = true;
-    if (std::abs(int64_t{q.x} - pe.x) <= 2) vertex.crosses = pe.x == ps.x;
+    if (std::abs(int64_t{q.x} - pe.x) <= ROUNDING) vertex.crosses = pe.x == ps.x;
     const double rise1 = rise_at(cur, q, true), rise2 = rise_at(next, q, false);
     const bool level1 = std::fabs(rise1) < MAT_INT_SAME_POINT, level2 = std::fabs(rise2) < MAT_INT_SAME_POINT;
     vertex.touches = level1 == level2 && (level1 || (rise1 > 0) != (rise2 > 0));
