@@ -44,15 +44,6 @@ int64_t largest_cut(int64_t dx, int64_t dy, bool is_round) {
 
 }  // namespace
 
-int32_t mat_poly_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
-    mat_cont_holder poly;
-    TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
-    TRY(mat__poly_add_edges(&poly, edges, n));
-    TRY(mat__poly_close(poly));
-    *result = poly.release();
-    return 0;
-}
-
 int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int8_t shrink, mat__cont_rec_t **result) {
     CHECK(npoints >= 3);
     CHECK(IS_PTR(points) && IS_PTR(result));

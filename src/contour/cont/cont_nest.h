@@ -15,6 +15,9 @@
 #include "kernel/base/holders.h"
 #include "mat/cont.h"
 
+// Of two polygons that touch, nesting shrinks the smaller one by this many units (0.1 mil).
+constexpr int32_t MAT_PARTING_STEP = 1016;
+
 // One polygon on its way into a contour.
 struct mat__cont_poly_hdl_t {
     double area;    // of its box

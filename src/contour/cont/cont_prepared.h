@@ -31,6 +31,3 @@ private:
 };
 
 constexpr int32_t MAT_REGION_NEAR = 10;
-
-// Of two polygons that touch, nesting shrinks the smaller one by this many units (0.1 mil).
-constexpr int32_t MAT_PARTING_STEP = 1016;

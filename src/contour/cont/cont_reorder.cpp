@@ -7,6 +7,7 @@
 #include <span>
 
 #include "contour/cont/cont_internal.h"
+#include "contour/cont/cont_nest.h"
 #include "contour/cont/cont_prepared.h"
 #include "kernel/base/holders.h"
 #include "mat/cop.h"

@@ -6,6 +6,7 @@
 #include "contour/poly/poly_internal.h"
 
 #include "kernel/base/check.h"
+#include "kernel/base/holders.h"
 #include "kernel/base/records.h"
 #include "mat/trans.h"
 
@@ -64,6 +65,15 @@ int32_t mat__poly_close_round(mat__cont_rec_t *poly, uint8_t round) {
 
 int32_t mat__poly_close(mat__cont_rec_t *poly) {
     return mat__poly_close_round(poly, 1);
+}
+
+int32_t mat_poly_from_edges(mat__cont_rec_t *edges, int32_t n, mat__cont_rec_t **result) {
+    mat_cont_holder poly;
+    TRY(mat__poly_create_fn(n + 2, &poly, MAT_MODULE, __LINE__));
+    TRY(mat__poly_add_edges(&poly, edges, n));
+    TRY(mat__poly_close(poly));
+    *result = poly.release();
+    return 0;
 }
 
 // ---- Direction ----

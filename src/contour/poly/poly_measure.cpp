@@ -6,9 +6,9 @@
 #include "kernel/base/check.h"
 #include "kernel/base/records.h"
 #include "kernel/base/shapes.h"
+#include "kernel/dist/dist.h"
 #include "kernel/query/query.h"
 #include "kernel/trans/trans_arc.h"
-#include "mat/dist.h"
 #include "mat/vec.h"
 
 // ---- Angles ----

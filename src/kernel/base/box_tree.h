@@ -12,8 +12,6 @@ inline mat__limits_t rough_box(const mat__cont_rec_t &edge) {
     return is_seg(edge) ? rough_box(edge.e.seg) : rough_box(edge.e.curve);
 }
 
-constexpr int32_t MAT_DIST_SLACK = 2;  // units by which a distance may come out too short, its radius cut to an integer
-
 inline mat__limits_t close_box(const mat__cont_rec_t &edge) {
     return is_seg(edge) ? rough_box(edge.e.seg) : close_box(edge.e.curve);
 }

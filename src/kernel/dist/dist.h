@@ -93,6 +93,9 @@ inline bool mat_dist_has_area(const mat__shape_t &shape) {
 // Circles with rounded radii that cross by no more units than this only touch.
 constexpr int32_t MAT_DIST_GRAZE = 2;
 
+// A distance may come out too short by this many units, since radii are cut to integers.
+constexpr int32_t MAT_DIST_SLACK = 2;
+
 // The closest points of the quick test stay unless the full test finds a distance that differs by more units than this.
 constexpr int32_t MAT_DIST_ROUNDING = 2;
 
