@@ -8,10 +8,10 @@
 #include "kernel/base/records.h"
 #include "mat/query.h"
 #include "support/alloc_failure.h"
+#include "support/boundaries.h"
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/print.h"
-#include "support/truth.h"
 
 namespace {
 
@@ -26,30 +26,25 @@ void make_ring(int32_t n, int32_t r, mat__point_t pc, bool cw, mat_cont_holder &
     EXPECT_EQ(mat_poly_from_edges(edges.data(), n, &poly), 0);
 }
 
-std::vector<test::edge_t> walks_of(const mat__cont_rec_t *poly) {
-    std::vector<test::edge_t> walks;
-    for (const mat__cont_rec_t &edge : edges_of(poly)) {
-        if (edge.flags.type == MAT_CONT_TYPE_CURVE) {
-            walks.emplace_back(edge.e.curve);
-        } else {
-            walks.emplace_back(edge.e.seg);
-        }
-    }
+std::vector<boundaries::piece> walks_of(const mat__cont_rec_t *poly) {
+    std::vector<boundaries::piece> walks;
+    for (const mat__cont_rec_t &edge : edges_of(poly))
+        walks.push_back(boundaries::piece_of(edge));
     return walks;
 }
 
 // How far points along either outline lie from the other one.
 double moved(const mat__cont_rec_t *a, const mat__cont_rec_t *b) {
     constexpr int STEPS = 8;
-    const std::vector<test::edge_t> walks[2] = {walks_of(a), walks_of(b)};
+    const std::vector<boundaries::piece> walks[2] = {walks_of(a), walks_of(b)};
     double most = 0;
     for (int from : {0, 1}) {
-        for (const test::edge_t &walk : walks[from]) {
+        for (const boundaries::piece &walk : walks[from]) {
             for (int i = 0; i < STEPS; ++i) {
-                const auto [x, y] = walk.at(double(i) / STEPS);
+                const boundaries::vec p = walk.at(double(i) / STEPS);
                 double least = 1e300;
-                for (const test::edge_t &edge : walks[1 - from])
-                    least = std::min(least, edge.from(x, y));
+                for (const boundaries::piece &edge : walks[1 - from])
+                    least = std::min(least, edge.distance(p));
                 most = std::max(most, least);
             }
         }

@@ -204,11 +204,8 @@ TEST(decompose, pieces_cover_layers) {
 double bare_share(const mat__cont_rec_t *region, int32_t half_width) {
     std::vector<boundaries::piece> outline;
     each_poly(region, [&](const mat__cont_rec_t *poly, int32_t) {
-        for (const mat__cont_rec_t &edge : edges_of(poly)) {
-            const mat__curve_t &arc = edge.e.curve;
-            outline.push_back(is_arc(edge) ? boundaries::arc_of(arc.ps, arc.pe, arc.pc, arc.flags.cw)
-                                           : boundaries::way(boundaries::to_vec(arc.ps), boundaries::to_vec(arc.pe)));
-        }
+        for (const mat__cont_rec_t &edge : edges_of(poly))
+            outline.push_back(boundaries::piece_of(edge));
     });
     mat_poly_list_holder stroked;
     EXPECT_EQ(mat__decompose_overlap(region, half_width, 0, &stroked), 0);

@@ -6,13 +6,9 @@
 #include "support/contours.h"
 
 #include "contour/cont/cont_prepared.h"
-#include "support/truth.h"
+#include "support/boundaries.h"
 
 namespace test {
-
-inline edge_t true_edge(const mat__cont_rec_t &edge) {
-    return edge.flags.type == MAT_CONT_TYPE_SEG ? edge_t(edge.e.seg) : edge_t(edge.e.curve);
-}
 
 inline bool holds(mat_region &region, const mat__point_t &point) {
     int32_t inside = 0;
@@ -32,7 +28,7 @@ public:
         double distance = reach;
         edges.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(close, around); },
                      [&](const mat_box_tree::item_t &item) {
-                         distance = std::min(distance, true_edge(*item.rec).from(p.x, p.y));
+                         distance = std::min(distance, boundaries::piece_of(*item.rec).distance(boundaries::to_vec(p)));
                      });
         return holds(region, p) ? -distance : distance;
     }

@@ -32,7 +32,7 @@ double perimeter_of(const mat__cont_rec_t *cont) {
     double sum = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly))
-            sum += test::true_edge(edge).length();
+            sum += boundaries::piece_of(edge).length();
     });
     return sum;
 }

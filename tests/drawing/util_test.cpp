@@ -176,7 +176,7 @@ TEST(util, HatchLinesLieInTheCopperAndCoverIt) {
         signed_distance_t distance(copper, MIL);
         double length = 0, farthest_out = 0;
         for (const mat__shape_t &piece : std::span(lines.s, lines.num)) {
-            const edge_t centre_line(piece.s.line.seg);
+            const boundaries::piece centre_line = boundaries::piece_of(piece.s.line.seg);
             length += centre_line.length();
             const double steps = std::ceil(centre_line.length() / (5 * MIL));
             for (int32_t step = 0; step <= steps; ++step) {

@@ -21,7 +21,7 @@ void each_probed_edge(const mat__cont_rec_t *cont, Visit &&visit) {
     int32_t number = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
-            if (number++ % stride == 0) visit(true_edge(edge));
+            if (number++ % stride == 0) visit(boundaries::piece_of(edge));
         }
     });
 }
@@ -39,7 +39,7 @@ TEST(util_thick, IsTheTrueOffsetOfCopper) {
 
             // The new boundary keeps its distance from the old one.
             double worst = 0;
-            each_probed_edge(thick, [&](const edge_t &edge) {
+            each_probed_edge(thick, [&](const boundaries::piece &edge) {
                 for (const double part : {0.0, 0.5}) {
                     const auto [x, y] = edge.at(part);
                     worst = std::max(worst, std::fabs(distance.at(round_point({x, y})) - w / 2));
@@ -50,7 +50,7 @@ TEST(util_thick, IsTheTrueOffsetOfCopper) {
             // No island or hole is missing: points just short of the offset and just beyond it are on the right side.
             mat_region result(thick);
             int32_t misplaced = 0;
-            each_probed_edge(copper, [&](const edge_t &edge) {
+            each_probed_edge(copper, [&](const boundaries::piece &edge) {
                 const auto [x, y] = edge.at(0.5);
                 const auto [ahead_x, ahead_y] = edge.at(0.501);
                 const mat__dpoint_t left = {y - ahead_y, ahead_x - x};

@@ -3,11 +3,11 @@
 
 #include "kernel/dist/dist.h"
 #include "support/alloc_failure.h"
+#include "support/boundaries.h"
 #include "support/contours.h"
 #include "support/planes.h"
 #include "support/print.h"
 #include "support/shapes.h"
-#include "support/truth.h"
 
 namespace {
 
@@ -18,22 +18,21 @@ mat__dist_t measure(const mat__shape_t &a, const mat__shape_t &b, int32_t mode =
 }
 
 // The least distance of two boundaries.
-double between(const std::vector<test::edge_t> &a, const std::vector<test::edge_t> &b) {
+double between(const std::vector<boundaries::piece> &a, const std::vector<boundaries::piece> &b) {
     double least = 1e300;
-    for (const test::edge_t &p : a) {
-        for (const test::edge_t &q : b) {
-            if (p.at_least_from(q) < least) least = std::min(least, p.from(q));
+    for (const boundaries::piece &p : a) {
+        for (const boundaries::piece &q : b) {
+            if (p.least_gap(q) < least) least = std::min(least, p.gap(q));
         }
     }
     return least;
 }
 
-std::vector<test::edge_t> edges_of_shape(const mat__shape_t &shape) {
-    std::vector<test::edge_t> edges;
+std::vector<boundaries::piece> edges_of_shape(const mat__shape_t &shape) {
+    std::vector<boundaries::piece> edges;
     if (shape.type == MAT_SHAPE_CONT) {
         std::for_each(shape.s.cont, shape.s.cont + rec_count(shape.s.cont), [&](const mat__cont_rec_t &rec) {
-            if (rec.flags.type == MAT_CONT_TYPE_SEG) edges.emplace_back(rec.e.seg);
-            if (rec.flags.type == MAT_CONT_TYPE_CURVE) edges.emplace_back(rec.e.curve);
+            if (is_edge_rec(rec)) edges.push_back(boundaries::piece_of(rec));
         });
         return edges;
     }
@@ -41,10 +40,11 @@ std::vector<test::edge_t> edges_of_shape(const mat__shape_t &shape) {
     EXPECT_EQ(mat_dist_shape_outline(shape, outline), 0);
     for (int32_t i = 0; i < outline.num; ++i) {
         const mat__shape_t &piece = outline.s[i];
-        if (piece.type == MAT_SHAPE_POINT) edges.emplace_back(mat__seg_t{piece.s.point, piece.s.point});
-        if (piece.type == MAT_SHAPE_SEG) edges.emplace_back(piece.s.seg);
-        if (piece.type == MAT_SHAPE_CURVE) edges.emplace_back(piece.s.curve);
-        if (piece.type == MAT_SHAPE_CIRCLE) edges.emplace_back(piece.s.circle);
+        if (piece.type == MAT_SHAPE_POINT)
+            edges.push_back(boundaries::piece_of(mat__seg_t{piece.s.point, piece.s.point}));
+        if (piece.type == MAT_SHAPE_SEG) edges.push_back(boundaries::piece_of(piece.s.seg));
+        if (piece.type == MAT_SHAPE_CURVE) edges.push_back(boundaries::piece_of(piece.s.curve));
+        if (piece.type == MAT_SHAPE_CIRCLE) edges.push_back(boundaries::piece_of(piece.s.circle));
     }
     mat__trans_destruct(&outline);
     return edges;

@@ -31,11 +31,11 @@ piece side_of(const mat__arc_t &arc, double dr) {
 boundary boundary_of(const mat__shape_t &s) {
     switch (s.type) {
     case MAT_SHAPE_SEG:
-        return {way(to_vec(s.s.seg.ps), to_vec(s.s.seg.pe))};
+        return {piece_of(s.s.seg)};
     case MAT_SHAPE_CURVE:
-        return {arc_of(s.s.curve.ps, s.s.curve.pe, s.s.curve.pc, s.s.curve.flags.cw)};
+        return {piece_of(s.s.curve)};
     case MAT_SHAPE_CIRCLE:
-        return {{false, to_vec(s.s.circle.pc), {}, double(s.s.circle.r), 0, 2 * PI}};
+        return {piece_of(s.s.circle)};
     case MAT_SHAPE_SQUARE: {
         const double r = s.s.square.r;
         return box(s.s.square.pc.x - r, s.s.square.pc.y - r, 2 * r, 2 * r);

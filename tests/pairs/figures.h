@@ -198,17 +198,17 @@ inline void describe(figure *f) {
     const auto &s = f->shape.s;
     if (f->shape.type == MAT_SHAPE_CURVE || f->shape.type == MAT_SHAPE_ARC) {
         const double r = f->shape.type == MAT_SHAPE_ARC ? s.arc.w.r : 0;
-        set_exceptions_of_arc(s.curve, r, arc_of(s.curve.ps, s.curve.pe, s.curve.pc, s.curve.flags.cw), f);
+        set_exceptions_of_arc(s.curve, r, piece_of(s.curve), f);
     }
     switch (f->shape.type) {
     case MAT_SHAPE_POINT:
         f->boundary = {{way(to_vec(s.point), to_vec(s.point))}};
         break;
     case MAT_SHAPE_SEG:
-        f->boundary = {{way(to_vec(s.seg.ps), to_vec(s.seg.pe))}};
+        f->boundary = {{piece_of(s.seg)}};
         break;
     case MAT_SHAPE_CURVE:
-        f->boundary = {{arc_of(s.curve.ps, s.curve.pe, s.curve.pc, s.curve.flags.cw)}};
+        f->boundary = {{piece_of(s.curve)}};
         break;
     case MAT_SHAPE_CIRCLE: {
         const vec pc = to_vec(s.circle.pc);
@@ -263,10 +263,8 @@ inline void describe(figure *f) {
         for (int32_t i = 2; i < c->e.hdr.nrec; i += c[i].e.poly.nedge + 2) {
             pieces loop;
             for (int32_t k = i + 2; k < i + 2 + c[i].e.poly.nedge; ++k) {
-                const mat__curve_t &e = c[k].e.curve;
-                const bool is_arc = c[k].flags.type == MAT_CONT_TYPE_CURVE;
-                if (is_arc) f->slack = std::max(f->slack, end_off(e) + 0.5);
-                loop.push_back(!is_arc ? way(to_vec(e.ps), to_vec(e.pe)) : arc_of(e.ps, e.pe, e.pc, e.flags.cw));
+                if (is_arc(c[k])) f->slack = std::max(f->slack, end_off(c[k].e.curve) + 0.5);
+                loop.push_back(piece_of(c[k]));
             }
             f->boundary.push_back(loop);
         }

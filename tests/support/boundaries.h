@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "mat/types.h"
+#include "mat/records.h"
 
 namespace boundaries {
 
@@ -50,10 +50,33 @@ struct piece {
         if (sweep > 0 && turn < 0) turn += 2 * PI;
         if (sweep < 0 && turn > 0) turn -= 2 * PI;
         if (std::fabs(turn) <= std::fabs(sweep)) return at(turn / sweep);
-        return (v - at(0)).length() < (v - at(1)).length() ? at(0) : at(1);
+        const vec first = at(0), last = at(1);
+        return (v - first).length() < (v - last).length() ? first : last;
     }
 
     double distance(vec v) const { return (v - nearest(v)).length(); }
+
+    // The distance from another piece, found by walking along this one.
+    double gap(const piece &other) const {
+        const auto away = [&](double t) { return other.distance(at(t)); };
+        constexpr int STEPS = 48;
+        double least = 1e300;
+        for (int i = 0; i < STEPS; ++i) {
+            double lo = double(i) / STEPS, hi = double(i + 1) / STEPS;
+            for (int n = 0; n < 30; ++n) {  // the distance falls and rises again between two steps
+                const double a = lo + (hi - lo) * 0.382, b = lo + (hi - lo) * 0.618;
+                const bool is_a_nearer = away(a) < away(b);
+                (is_a_nearer ? hi : lo) = is_a_nearer ? b : a;
+            }
+            least = std::min(least, away((lo + hi) / 2));
+        }
+        return least;
+    }
+
+    // The gap is no less than this: the way between the middles, less half the length of both.
+    double least_gap(const piece &other) const {
+        return (at(0.5) - other.at(0.5)).length() - (length() + other.length()) / 2;
+    }
 
     // Signed distance from the infinite line or the full circle.
     double off(vec v) const {
@@ -103,6 +126,22 @@ inline piece arc_of(const mat__point_t &ps, const mat__point_t &pe, const mat__p
     if (cw && sweep >= 0) sweep -= 2 * PI;
     if (!cw && sweep <= 0) sweep += 2 * PI;
     return round_way(to_vec(pc), s.length(), start, sweep);
+}
+
+inline piece piece_of(const mat__seg_t &seg) {
+    return way(to_vec(seg.ps), to_vec(seg.pe));
+}
+
+inline piece piece_of(const mat__curve_t &curve) {
+    return arc_of(curve.ps, curve.pe, curve.pc, curve.flags.cw);
+}
+
+inline piece piece_of(const mat__circle_t &circle) {
+    return round_way(to_vec(circle.pc), circle.r, 0, 2 * PI);
+}
+
+inline piece piece_of(const mat__cont_rec_t &edge) {
+    return edge.flags.type == MAT_CONT_TYPE_SEG ? piece_of(edge.e.seg) : piece_of(edge.e.curve);
 }
 
 }  // namespace boundaries
