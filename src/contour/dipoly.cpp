@@ -230,7 +230,7 @@ static int32_t add_crossings(const mat__dipoly_t &dpoly, const mat__dedge_t &a, 
 }
 
 int32_t mat_dipoly_self_int(const mat__dipoly_t &dpoly, bool first_only, mat__ip_t &ip) {
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *common;
     TRY(kept.ready(4, &common));
     ip.num = 0;

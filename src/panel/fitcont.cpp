@@ -23,7 +23,7 @@ constexpr int32_t MIN_SHARE_AROUND = 4;
 
 // A contour's samples, and the one in which it touches the other contour.
 struct side_t {
-    mat_outline_holder outline;
+    mat_samples_holder outline;
     mat__limits_t box = MAT_NO_LIMITS;  // of the samples
     mat__fitcontsp_pt_t current = {};
 
@@ -112,7 +112,7 @@ private:
     mat_cont_holder shrunk;
     mat_region region{nullptr};  // of `shrunk`
     mat__limits_t fixed_box = {};
-    mat_outline_holder overlap;
+    mat_samples_holder overlap;
 
     mat__fitcontsp_pt_t translation() const { return fixed.current - moving.current; }
     mat__fitcontsp_pt_t advanced_translation() const {

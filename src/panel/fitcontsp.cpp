@@ -134,7 +134,7 @@ int32_t hit_contour(const mat__point_t &q, const mat__fitcontsp_pt_t &dir, const
         return 0;
     }
     const mat__seg_t ray = {q, moved_point(q, dir.x, dir.y)};
-    mat_ip_static crossings;
+    mat_ip_holder crossings;
     mat__ip_t *ip = nullptr;
     int32_t inout = 0;
     TRY(crossings.ready(4, &ip));

@@ -6,9 +6,9 @@
 #include "mat/fitcont.h"
 #include "mat/fitcontsp.h"
 
-struct mat_outline_holder : mat__fitcontsp_outline_t, mat_no_copy {
-    mat_outline_holder() : mat__fitcontsp_outline_t{-1, 0, -1, nullptr, {}, {}} {}
-    ~mat_outline_holder() {
+struct mat_samples_holder : mat__fitcontsp_outline_t, mat_no_copy {
+    mat_samples_holder() : mat__fitcontsp_outline_t{-1, 0, -1, nullptr, {}, {}} {}
+    ~mat_samples_holder() {
         if (pts) mat__fitcontsp_free_outline(nullptr, this);
     }
 };

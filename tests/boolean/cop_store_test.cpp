@@ -122,7 +122,7 @@ TEST(cop_store, where_segments_are_split) {
         {"one within the other", {{2, 18}, {6, 14}}, {{20, 0}, {0, 20}}, {{2, 18}, {6, 14}}},
         {"crossing at a tiny angle", {{0, 0}, {1e8, 1e8}}, {{0, 5}, {1e8, 1e8 - 5}}, {{50000000, 50000000}}},
     };
-    mat_ip_static holder;
+    mat_ip_holder holder;
     mat__ip_t *ip;
     ASSERT_EQ(holder.ready(1, &ip), 0);
     for (const auto &c : cases) {

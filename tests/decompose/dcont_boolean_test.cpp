@@ -161,7 +161,7 @@ TEST(dcont_relation, a_crossing_at_a_vertex_is_listed_on_both_edges) {
 
     const test::loaded crossing(test::square(20000, 20000, 20000));
     for (const bool first_only : {false, true}) {
-        mat_ip_static set;
+        mat_ip_holder set;
         mat__ip_t *ip = nullptr;
         ASSERT_EQ(set.ready(1, &ip), 0);
         ASSERT_EQ(mat_dcont_intersect_handles(square.dcd, crossing.dcd, *ip, first_only), 0);

@@ -148,7 +148,7 @@ TEST(vec, lengthened_until_they_meet) {
         {"out of reach", {{0, 0}, {900, 0}}, {{1000, 100}, {1000, 1000}}, 50, 0, {}},
         {"beyond all coordinates", {{0, 0}, {2000000000, 0}}, {{2147483000, 5}, {2147483000, 9}}, 1e9, 0, {}},
     };
-    mat_ip_static kept;
+    mat_ip_holder kept;
     for (const auto &c : cases) {
         mat__ip_t *ip;
         ASSERT_EQ(kept.ready(2, &ip), 0);

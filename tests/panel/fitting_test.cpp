@@ -16,7 +16,7 @@ constexpr int32_t STEP = 254000;
 
 TEST(fitting, samples_and_overlap_of_a_square) {
     const mat_cont_holder square = test::contour(test::square(0, 0, 10 * STEP));
-    mat_outline_holder outline, overlap;
+    mat_samples_holder outline, overlap;
     EXPECT_EQ(mat__fitcontsp_get_outline(square, 0, &outline), MAT_FITCONTSP_ERR_ARGUMENT);
     ASSERT_EQ(mat__fitcontsp_get_outline(square, STEP, &outline), 0);
     ASSERT_EQ(outline.num, 40);
@@ -36,7 +36,7 @@ TEST(fitting, samples_and_overlap_of_a_square) {
     EXPECT_EQ(mat__fitcontsp_find_points(nullptr, &middle, &outline, STEP, &found), MAT_FITCONTSP_ERR_ARGUMENT);
 
     test::expect_survives_failing_allocations([&] {
-        mat_outline_holder fresh;
+        mat_samples_holder fresh;
         return mat__fitcontsp_get_outline(square, STEP, &fresh);
     });
 }
@@ -44,7 +44,7 @@ TEST(fitting, samples_and_overlap_of_a_square) {
 TEST(fitting, samples_follow_arcs_of_both_directions) {
     // The upper edge bulges outward and the lower one inward.
     const mat_cont_holder board = test::contour("-3000000,0>0,0 3000000,0 2000000,0<0,0 -2000000,0");
-    mat_outline_holder outline;
+    mat_samples_holder outline;
     ASSERT_EQ(mat__fitcontsp_get_outline(board, STEP, &outline), 0);
     EXPECT_NEAR(outline.num, (5 * MAT_PI + 2) * 1000000 / STEP, 3);
     for (int32_t i = 0; i < outline.num; ++i) {

@@ -200,7 +200,7 @@ int32_t mat__debug_check_pt_in_curve() {
 }
 
 int32_t mat__debug_check_dpt_in_dcurve(int32_t mode) {
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip = nullptr;
     TRY(points.ready(2, &ip));
 

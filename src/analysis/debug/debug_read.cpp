@@ -225,7 +225,7 @@ int32_t mat__debug_dist() {
 int32_t mat__debug_int() {
     owned_shape_t first, second;
     TRY(read_two_shapes(first, second));
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip = nullptr;
     TRY(points.ready(FIRST_POINT_CAPACITY, &ip));
     TRY(mat__int(&first.shape, &second.shape, ip, 0));

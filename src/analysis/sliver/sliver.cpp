@@ -64,7 +64,7 @@ private:
     const bool is_hole;
     mat_poly_bands_t bands;
     mat_cont_holder clockwise;  // a copy of the polygon for boolean operations, made when it is first needed
-    mat_ip_static crossings;
+    mat_ip_holder crossings;
 
     int32_t mat_sliver_edge_pair(const mat__dedge_t &edge1, const mat__dedge_t &edge2) {
         const mat__sliver_param_t &param = search.param;

@@ -44,7 +44,7 @@ mat__dseg_t prolonged(const mat__seg_t &seg, double by) {
 }
 
 int32_t intersect(const mat__dseg_t &seg, const mat__dedge_t &edge, mat__ip_t *&ip) {
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     TRY(kept.ready(4, &ip));
     if (!is_arc(edge)) {
         const mat__dseg_t other = {edge.ps, edge.pe};

@@ -101,7 +101,7 @@ private:
     mat_cell_table table;
     mat_vector<entry_t> entries;  // The keys of the table are positions in this array.
     mat_ind_list found;
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip = nullptr;
 };
 

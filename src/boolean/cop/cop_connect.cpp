@@ -61,7 +61,7 @@ int32_t mat_cop_edge_int(const mat__cont_rec_t &a, const mat__cont_rec_t &b, mat
 int32_t find_contacts(const mat__cont_rec_t *poly1, const mat__cont_rec_t *poly2, contacts_t &contacts) {
     mat_box_tree tree;
     tree.build_of_edges({poly2}, [](const auto &) { return true; });
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip;
     TRY(points.ready(2, &ip));
     mat_vector<const mat__cont_rec_t *> candidates;

@@ -72,7 +72,7 @@ struct mat__cop_state_t {
     mat__cop_gcont_t result{store}, operand{store};
     mat_cop_points_t points;
     mat_vector<mat__cont_rec_t> loop;  // the edges of the loop that is being traced
-    mat_ip_static ip;
+    mat_ip_holder ip;
     bool has_directed_edges = true;  // The region lies to the right of each edge. Loose edges may run either way.
 
     mat__cop_state_t(const mat__cop_setup_t &run_setup, mat_cop_debug_t &tries) : setup(run_setup), debug(tries) {}

@@ -277,7 +277,7 @@ int32_t outline_of_arc(const mat__arc_t &arc, bool has_two_radii, mat_cont_holde
     const bool covers_centre = width >= diameter;
     if (has_two_radii && caps_overlap && (covers_centre || is_long))  // The caps may lie in each other.
         return outline_of_arc(with_one_radius(arc, is_long), false, made);
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
     if (caps_overlap && covers_centre) return mat_cont_arc_wide(cw_arc, *ip, ang, sweep, diameter, made);

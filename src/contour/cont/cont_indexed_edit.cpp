@@ -26,7 +26,7 @@ int32_t relate(const mat__shape_t &shape1, const mat__shape_t &shape2, mat__dist
 // ---- Holes that touch a shape ----
 
 int32_t count_intersections(const mat__shape_t &shape1, const mat__shape_t &shape2, int32_t &count) {
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(100, &ip));
     TRY(mat__int(&shape1, &shape2, ip, 0));

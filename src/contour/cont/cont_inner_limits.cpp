@@ -57,7 +57,7 @@ int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &bo
     TRY(mat__query_point_in_cont(cont, &c, &is_inside));
     if (is_inside) return 0;
 
-    static mat_ip_static scratch;
+    static mat_ip_holder scratch;
     mat__ip_t *ip;
     TRY(scratch.ready(4, &ip));
     stretch_t widest;
@@ -365,7 +365,7 @@ int32_t rect_fitter_t::fit(bool &is_found) {
 }
 
 int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__point_t &seed, mat__limits_t &inner) {
-    static mat_ip_static scratch;
+    static mat_ip_holder scratch;
     mat__ip_t *ip;
     TRY(scratch.ready(10, &ip));
     rect_fitter_t fitter(cont, seed, *ip);

@@ -47,7 +47,7 @@ int32_t offset_side(const mat__line_t &line, side_t side, mat__seg_t &offset) {
 
 // Lengthens the first segment at its end and the next at its start until they meet in one point.
 int32_t find_meeting(const mat__seg_t &first, const mat__seg_t &next, double reach, corner_t &corner) {
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(4, &ip));
     TRY(mat__vec_find_line_inter(&first, &next, reach, ip));

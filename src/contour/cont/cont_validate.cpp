@@ -71,7 +71,7 @@ int32_t mat_cont_cross_poly_points(const mat__cont_rec_t *cont, bool first_only,
 }
 
 int32_t add_crossings(const mat__cont_rec_t *cont, bool first_only, violations_t &found) {
-    mat_ip_static set;
+    mat_ip_holder set;
     mat__ip_t *ip;
     TRY(set.ready(2, &ip));
     TRY(mat_cont_cross_poly_points(cont, first_only, *ip));

@@ -8,7 +8,7 @@ int32_t mat__poly_si(mat__cont_rec_t *poly, uint8_t first_only, mat__point_t **p
     CHECK(IS_PTR(numpt));
     CHECK(IS_CHECKED_POLY(poly));
 
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
     TRY(mat_dipoly_crossings_of(poly, first_only, *ip));

@@ -121,7 +121,7 @@ int32_t others_are_apart(const mat__shape_t *shapes, int32_t n, bool closed, mat
 }
 
 int32_t check_shapes(const mat__shape_t *shapes, int32_t n, bool open_ok, int32_t tol, uint8_t &legal) {
-    static mat_ip_static points;
+    static mat_ip_holder points;
     mat__ip_t *ip;
     TRY(points.ready(4, &ip));
 

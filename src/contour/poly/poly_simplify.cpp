@@ -166,7 +166,7 @@ int32_t mat_poly_near_circle(const mat__cont_rec_t *poly, int32_t tol, std::opti
         const double d = squared_dist(start_of(edge), pc);
         if (d <= double(inner) * inner || d >= double(outer) * outer) return 0;
     }
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(4, &ip));
     for (const mat__cont_rec_t &edge : edges_of(poly)) {

@@ -69,7 +69,7 @@ public:
     explicit joiner_t(mat_smoothing_t &of) : smoothing(of), at(of.next_kept(-1)) {}
 
     int32_t run() {
-        static mat_ip_static kept;
+        static mat_ip_holder kept;
         mat__ip_t *ip;
         TRY(kept.ready(4, &ip));
         for (int32_t i = smoothing.next_kept(at); i < smoothing.size(); i = smoothing.next_kept(i)) {

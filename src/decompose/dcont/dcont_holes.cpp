@@ -76,7 +76,7 @@ bool are_two_points_on_one_edge(const mat_vector<touch_t> &touches) {
 int32_t mat_dcont_find_bad_holes(const mat__cont_rec_t *cont, mat_vector<const mat__cont_rec_t *> &bad) {
     mat_box_tree tree;
     tree.build_of_edges({cont}, [](const mat_box_tree::item_t &) { return true; });
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip;
     TRY(points.ready(4, &ip));
     return mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) {

@@ -145,7 +145,7 @@ int32_t mat_pline_meet_point(const mat__cont_rec_t &prv, const mat__cont_rec_t &
     pt = mid;
     if (coincide(end_of(prv), start_of(next))) return 0;
 
-    static mat_ip_static scratch;
+    static mat_ip_holder scratch;
     mat__ip_t *ip;
     TRY(scratch.ready(4, &ip));
     TRY(intersect_extensions(prv, next, ip));

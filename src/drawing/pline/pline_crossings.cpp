@@ -73,7 +73,7 @@ int32_t mat_pline_edge_int(mat__cont_rec_t &edge1, mat__cont_rec_t &edge2, mat__
     found.num_shared = found.num;
     if (found.num_shared == 2) return 0;
 
-    static mat_ip_static scratch;
+    static mat_ip_holder scratch;
     mat__ip_t *ip;
     TRY(scratch.ready(4, &ip));
     TRY(mat_int_edge2edge_round(edge1, edge2, *ip, 0, true));

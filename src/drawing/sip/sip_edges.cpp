@@ -182,7 +182,7 @@ int32_t mat_sip_fix_curve_junction(mat__cont_rec_t &a, mat__cont_rec_t &b, mat__
 }
 
 int32_t fix_junctions(edges_t edges, bool &found) {
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip;
     TRY(points.ready(4, &ip));
     for (size_t k = 0; k < edges.size(); ++k) {

@@ -45,7 +45,7 @@ int32_t accurate_centre(const mat__point_t &start, const mat__point_t &end, mat_
 
     const int32_t radius = trunc_i32((r1 + r2) / 2);
     const mat__circle_t about_start = {start, radius}, about_end = {end, radius};
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip;
     TRY(points.ready(4, &ip));
     TRY(mat__int_circle2circle(&about_start, &about_end, ip, 0));

@@ -146,7 +146,7 @@ int32_t connector_t::connect_rays(const mat__shape_t &ray) {
 
 int32_t mat_util_rout_connect(const mat_util_rout_path_t &path, const mat_util_rout_order_t &order, int32_t max_gap,
                               mat_cont_holder &united) {
-    mat_ip_static points;
+    mat_ip_holder points;
     mat__ip_t *ip;
     TRY(points.ready(10, &ip));
     mat_util_shapes_t links = path.links;

@@ -15,7 +15,7 @@ struct indexed_links_t {
     const mat_util_shapes_t &links;
     mat_box_index index = {};
     mat_vector<int32_t> nearby = {};
-    mat_ip_static points = {};
+    mat_ip_holder points = {};
 };
 
 // An end is connected when its cap reaches that of another link, or when it lies inside one.
@@ -70,7 +70,7 @@ int32_t trim_overshoots(mat_util_shapes_t &links) {
 }
 
 // Adds the ray that continues a link beyond one end, unless the link has no direction.
-int32_t mat_util_rout_extend_end(const mat__shape_t &link, bool at_start, mat_ip_static &points,
+int32_t mat_util_rout_extend_end(const mat__shape_t &link, bool at_start, mat_ip_holder &points,
                                  mat_util_rout_path_t &path) {
     const mat__seg_t &ends = ends_of(link);
     const mat__point_t from = at_start ? ends.ps : ends.pe;

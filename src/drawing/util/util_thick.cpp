@@ -68,7 +68,7 @@ int32_t thicken(mat__shape_t &shape, int32_t w, int32_t cap) {
 
 // Replaces each small arc between two lines of one polygon by a point, and extends the lines to their crossing.
 int32_t sharpen_corners(mat_util_shapes_t &strokes, int32_t max_radius) {
-    mat_ip_static points;
+    mat_ip_holder points;
     for (size_t i = 0; i < strokes.size(); ++i) {
         mat__shape_t &before = strokes[(i + strokes.size() - 1) % strokes.size()];
         mat__shape_t &after = strokes[(i + 1) % strokes.size()];

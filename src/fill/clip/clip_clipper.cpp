@@ -106,7 +106,7 @@ int32_t cut_at(const mat__cont_rec_t &edge, const mat__ip_t &points, mat_region 
 
 int32_t clip_one_seg(const mat__seg_t &seg, const mat__cont_rec_t *cont, int32_t ind, mat_clip_pieces &pieces) {
     if (is_short(seg)) return 0;
-    mat_ip_static crossings;
+    mat_ip_holder crossings;
     mat__ip_t *points = nullptr;
     int32_t start_side = 0;
     TRY(crossings.ready(10, &points));

@@ -44,7 +44,7 @@ private:
     mat_box_tree edges;
     mat_vector<const mat__cont_rec_t *> polys;  // in record order
     mat_vector<mat_poly_edge_t> near_edges;
-    mat_ip_static crossings;
+    mat_ip_holder crossings;
 
     bool has_edge_near(const mat__limits_t &box) const;
     void find_near_edges(const mat__cont_rec_t &edge);

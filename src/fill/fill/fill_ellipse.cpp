@@ -25,7 +25,7 @@ struct ellipse_t {
     double a, b;
     int32_t tolerance;
     mat__fill_lines_t &fill_lines;
-    mat_ip_static crossings = {};
+    mat_ip_holder crossings = {};
 
     int32_t add_stroke(int32_t cx, int32_t r, contact_t &contact) {
         contact.stroke = {{{-cx, 0}, {cx, 0}}, width_of_stroke(r)};

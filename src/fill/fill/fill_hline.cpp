@@ -128,7 +128,7 @@ int32_t place_run(placer_t &placer, const run_t &whole) {
 
 int32_t mat_fill_full_circle_ok(mat__cop_gcont_t &g_cont, const mat__point_t &centre, int32_t rho, bool &fits) {
     fits = false;
-    mat_ip_static scratch;
+    mat_ip_holder scratch;
     mat__ip_t *ip = nullptr;
     TRY(scratch.ready(4, &ip));
 
@@ -151,7 +151,7 @@ int32_t mat_fill_place_hline(int32_t xs, int32_t ys, int32_t xe, int32_t ye, mat
     int32_t r = 0;
     TRY(mat_fill_aperture_min_setup(&r, MAT_CAP_ROUND, &setup));
     if (r < setup.overlap) TRY(mat_fill_aperture_quantise(&r, MAT_FILL_UP, setup.overlap, MAT_CAP_ROUND, &setup));
-    mat_ip_static scratch;
+    mat_ip_holder scratch;
     mat__ip_t *ip = nullptr;
     TRY(scratch.ready(4, &ip));
 

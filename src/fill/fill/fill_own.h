@@ -118,7 +118,7 @@ struct mat_filler_t : mat_no_copy {
     mat_fill_graph_t graph;
     mat_vector<mat__shape_t> early_strokes;  // those made before the first piece
     mat_cell_table early_index;
-    mat_ip_static scratch;
+    mat_ip_holder scratch;
     bool is_doubtful = false;  // A piece got no stroke, or was too narrow for its own filler. Copper may be bare.
 
     mat__ip_t &ip();  // room for the points of one intersection

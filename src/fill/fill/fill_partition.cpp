@@ -84,7 +84,7 @@ void mat_fill_add_partition_points(std::span<const mat__cop_ledge_t> edges, mat_
 // ---- The cuts ----
 
 // The nearest crossing of a ray from a vertex, if the ray starts into the region and not along an edge.
-int32_t find_cut_end(mat__cop_gcont_t &g_cont, const mat_fill_ray_t &ray, mat_ip_static &ip,
+int32_t find_cut_end(mat__cop_gcont_t &g_cont, const mat_fill_ray_t &ray, mat_ip_holder &ip,
                      std::optional<mat__fill_cross_t> &cut_end) {
     const mat__dpoint_t &p = ray.from;
     const bool leftward = ray.is_leftward();
@@ -125,7 +125,7 @@ int32_t add_cut(mat_fill_graph_t &graph, const mat__dpoint_t &p, const mat__fill
 }
 
 int32_t mat_fill_partition_point(mat_fill_graph_t &graph, const mat__dpoint_t &p, bool check_duplicates,
-                                 mat_ip_static &ip, const mat_fill_on_cut_t &on_cut) {
+                                 mat_ip_holder &ip, const mat_fill_on_cut_t &on_cut) {
     std::optional<mat__fill_cross_t> left_end, right_end;
     TRY(find_cut_end(graph.g_cont, {p, graph.g_cont.lim.x_min - RAY_OVERSHOOT}, ip, left_end));
     TRY(find_cut_end(graph.g_cont, {p, graph.g_cont.lim.x_max + RAY_OVERSHOOT}, ip, right_end));
@@ -161,7 +161,7 @@ int32_t mat_fill_copy_to_graph(const mat__cont_rec_t *cont, mat_fill_graph_t &gr
 
 int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates) {
     if (check_duplicates) mat_cop_gcont_create_index(graph.cuts, nullptr);
-    mat_ip_static ip;
+    mat_ip_holder ip;
     for (const mat__dpoint_t &p : graph.partition_points)
         TRY(mat_fill_partition_point(graph, p, check_duplicates, ip, {}));
     return 0;
@@ -170,7 +170,7 @@ int32_t mat_fill_partition(mat_fill_graph_t &graph, bool check_duplicates) {
 int32_t mat_fill_partition_with_seams(mat_fill_graph_t &graph, const mat_fill_on_cut_t &on_cut) {
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1749@$@#Partitioning...", MAT_FILL_ERR_STOPPED);
     TRY(progress.open(graph.partition_points.size()));
-    mat_ip_static ip;
+    mat_ip_holder ip;
     for (int32_t i = 0; const mat__dpoint_t &p : graph.partition_points) {
         if (i > 0 && i % ITEMS_PER_STEP == 0) TRY(progress.advance(ITEMS_PER_STEP));
         TRY(mat_fill_partition_point(graph, p, false, ip, on_cut));

@@ -22,9 +22,7 @@
 // While one of these lives, the host's configuration holds for precision and apertures.
 class mat_fill_configuration : mat_no_copy {
 public:
-    mat_fill_configuration() {
-        round_in_metric = is_configured("round_fill_aperture_in_metric");
-    }
+    mat_fill_configuration() { round_in_metric = is_configured("round_fill_aperture_in_metric"); }
     ~mat_fill_configuration() { round_in_metric = false; }
 
 private:

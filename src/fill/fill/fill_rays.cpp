@@ -30,7 +30,7 @@ crossing_t mat_fill_hseg_seg_int(const mat_fill_ray_t &ray, const mat__cop_ledge
 }
 
 // The point at which a ray meets an arc at a height other than that of its ends.
-int32_t cross_inside_arc(const mat_fill_ray_t &ray, const mat__cop_ledge_t &edge, mat_ip_static &scratch,
+int32_t cross_inside_arc(const mat_fill_ray_t &ray, const mat__cop_ledge_t &edge, mat_ip_holder &scratch,
                          std::optional<mat__dpoint_t> &point) {
     const mat__dcurve_t &arc = edge.geom;
     const mat__dseg_t seg = {ray.from, {ray.to_x, ray.from.y}};
@@ -50,7 +50,7 @@ int32_t cross_inside_arc(const mat_fill_ray_t &ray, const mat__cop_ledge_t &edge
     return 0;
 }
 
-int32_t mat_fill_hseg_arc_int(const mat_fill_ray_t &ray, const mat__cop_ledge_t &edge, int32_t id, mat_ip_static &ip,
+int32_t mat_fill_hseg_arc_int(const mat_fill_ray_t &ray, const mat__cop_ledge_t &edge, int32_t id, mat_ip_holder &ip,
                               crossing_t &crossing) {
     const mat__dcurve_t &arc = edge.geom;
     const double y = ray.from.y;
@@ -75,7 +75,7 @@ int32_t mat_fill_hseg_arc_int(const mat_fill_ray_t &ray, const mat__cop_ledge_t 
 
 }  // namespace
 
-int32_t mat_fill_ray_crossing(const mat_fill_ray_t &ray, const mat__cop_gcont_t &g_cont, int32_t id, mat_ip_static &ip,
+int32_t mat_fill_ray_crossing(const mat_fill_ray_t &ray, const mat__cop_gcont_t &g_cont, int32_t id, mat_ip_holder &ip,
                               crossing_t &crossing) {
     const mat__cop_ledge_t &edge = g_cont[id];
     crossing.reset();
@@ -90,7 +90,7 @@ int32_t mat_fill_point_in_gcont(mat__cop_gcont_t &g_cont, const mat__dpoint_t &p
     if (p.x < g_cont.lim.x_min - MAT_SAME) return 0;
 
     const mat_fill_ray_t ray = {p, g_cont.lim.x_min - 1};
-    mat_ip_static ip;
+    mat_ip_holder ip;
     for (const int32_t id : mat_cop_edges_near(g_cont, ray.box())) {
         crossing_t crossing;
         TRY(mat_fill_ray_crossing(ray, g_cont, id, ip, crossing));

@@ -32,7 +32,7 @@ struct mat__fill_cross_t {
 // The crossing of a ray with the edge of that index, if there is one. `ip` is scratch. An arc that turns out not to be
 // monotonic fails a soft check.
 int32_t mat_fill_ray_crossing(const mat_fill_ray_t &ray, const mat__cop_gcont_t &g_cont, int32_t edge,
-                              mat_ip_static &ip, std::optional<mat__fill_cross_t> &crossing);
+                              mat_ip_holder &ip, std::optional<mat__fill_cross_t> &crossing);
 
 // Whether a point lies inside the region, by the parity of a ray to the left.
 int32_t mat_fill_point_in_gcont(mat__cop_gcont_t &g_cont, const mat__dpoint_t &p, bool &is_inside);

@@ -20,11 +20,11 @@ mat_poly_list_holder::~mat_poly_list_holder() {
     if (magic == MAT_POLY_LIST_MAGIC) mat__poly_list_free(this, 1);
 }
 
-mat_ip_static::~mat_ip_static() {
+mat_ip_holder::~mat_ip_holder() {
     if (ip.alloc > 0) mat__int_destruct(&ip);
 }
 
-int32_t mat_ip_static::ready(int32_t capacity, mat__ip_t **ip_p) {
+int32_t mat_ip_holder::ready(int32_t capacity, mat__ip_t **ip_p) {
     if (ip.alloc == 0) TRY(mat__int_construct(&ip, capacity));
     *ip_p = &ip;
     return 0;

@@ -65,9 +65,9 @@ struct mat_ind_list : vez__sort_ind_list_t, mat_no_copy {
 };
 
 // A set of intersection points that is constructed at its first use; a local, or a static kept from call to call.
-struct mat_ip_static : mat_no_copy {
+struct mat_ip_holder : mat_no_copy {
     mat__ip_t ip = {};
-    ~mat_ip_static();
+    ~mat_ip_holder();
     int32_t ready(int32_t capacity, mat__ip_t **ip_p);
 };
 

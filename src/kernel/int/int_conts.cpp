@@ -98,7 +98,7 @@ int32_t intersect(const Shape &shape, const mat__cont_rec_t *cont, mat__ip_t &ip
     TRY(rough_box(shape, &box));
     if (!boxes_meet(box, limits)) return 0;
 
-    static mat_outline_static outline;
+    static mat_outline_holder outline;
     TRY(outline_of(shape, &outline));
     TRY(mat_int_outline2cont(outline, cont, ip));
     return 0;

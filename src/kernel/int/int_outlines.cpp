@@ -70,7 +70,7 @@ int32_t intersect_outlines(const Shape1 &shape1, const Shape2 &shape2, mat__ip_t
     TRY(rough_box(shape2, &box2));
     if (!boxes_meet(box1, box2)) return 0;
 
-    static mat_outline_static outline1, outline2;
+    static mat_outline_holder outline1, outline2;
     TRY(outline_of(shape1, &outline1));
     TRY(outline_of(shape2, &outline2));
     TRY(mat_int_outline2outline(outline1, outline2, ip));
@@ -180,9 +180,9 @@ mat__arc_t seen_from(const mat__point_t &m, mat__arc_t arc) {
     return arc;
 }
 
-struct doutline_static : mat__doutline_t {
-    doutline_static() : mat__doutline_t{} {}
-    ~doutline_static() { FREE_ARRAY(s); }
+struct doutline_holder : mat__doutline_t {
+    doutline_holder() : mat__doutline_t{} {}
+    ~doutline_holder() { FREE_ARRAY(s); }
 };
 
 }  // namespace
@@ -198,7 +198,7 @@ int32_t mat_int_arc2arc(const mat__arc_t &arc1, const mat__arc_t &arc2, mat__ip_
     const int32_t from = ip.num;
     const mat__point_t m = int_midpoint(arc1.pc, arc2.pc);
     const mat__arc_t moved1 = seen_from(m, arc1), moved2 = seen_from(m, arc2);
-    static doutline_static doutline1, doutline2;
+    static doutline_holder doutline1, doutline2;
     TRY(mat_trans_arc_doutline(moved1, doutline1));
     TRY(mat_trans_arc_doutline(moved2, doutline2));
     const int32_t status = mat_int_doutline2doutline(doutline1, doutline2, ip);

@@ -17,7 +17,7 @@ bool tol_decided = false;
 
 bool debugging = false;
 int32_t counters[4];  // snaps; snapped points off by more than 1, 0.1 and 0.000001 units
-mat_ip_static debug_points;
+mat_ip_holder debug_points;
 
 // The tolerance that the environment asks for, or -1.
 double wanted_tol() {

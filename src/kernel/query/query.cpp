@@ -49,7 +49,7 @@ int32_t mat__query_tangency_point(const mat__circle_t *circle, const mat__point_
     const double len_sqr = dx * dx + dy * dy - r * r;
     if (len_sqr < 0) return 0;
 
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
     const mat__circle_t ends = {*point, trunc_i32(std::sqrt(len_sqr))};

@@ -111,7 +111,7 @@ int32_t nearest_on_seg(const mat__point_t &p, const mat__seg_t &seg, mat__dist_t
 int32_t mat_query_close_tri_refine(const mat__seg_t &s, const mat__curve_t &c, int32_t min_len, int32_t step,
                                    mat__seg_t &closing) {
     if (step <= 0) return 0;
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     for (int32_t i = 0; i < MAX_REFINEMENTS && wide_rounded_dist(closing.ps, closing.pe) >= min_len; ++i) {
         mat__ip_t *ip;
         TRY(kept.ready(2, &ip));
@@ -290,7 +290,7 @@ int32_t mat__query_close_tri(const mat__shape_t *shape1_i, const mat__shape_t *s
                              mat__shape_t *close_seg_p, uint8_t *ok_p) {
     CHECK(IS_PTR(shape1_i) && IS_PTR(shape2_i) && IS_PTR(close_seg_p) && IS_PTR(ok_p));
     *ok_p = 1;
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
     CHECK_AS(is_path_shape(*shape1_i), "shape1->type != shape1->type");

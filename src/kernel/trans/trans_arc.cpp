@@ -67,7 +67,7 @@ mat__dpoint_t strict_centre(const mat__dcurve_t &arc, const mat__dpoint_t &mid, 
 // Tries the points that lie equally far from both ends, the one nearer to the old centre (the origin), and takes it
 // when its radii agree better.
 int32_t refine_centre(mat__dcurve_t &arc, bool strict) {
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     const radii_t radii = radii_of(arc);
     const mat__dcircle_t about_ps = {arc.ps, radii.mean()};
     const mat__dcircle_t about_pe = {arc.pe, radii.mean()};

@@ -111,7 +111,7 @@ int32_t add_overlapping_caps(const typename In::curve &arc, const mat__point_t &
     const auto cap_a = In::arc_about(a, {2 * r, start > 0 ? start - MAT_PI : start + MAT_PI, -MAT_PI});
     const auto cap_b = In::arc_about(b, {2 * r, end, -MAT_PI});
 
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(2, &ip));
     TRY(In::intersect(cap_a, cap_b, ip));
@@ -481,7 +481,7 @@ int32_t mat_trans_arc_doutline(const mat__arc_t &arc, mat__doutline_t &outline) 
     }
 
     // A dot and a stroke that covers the centre come from the integer outline.
-    mat_outline_static in_integers;
+    mat_outline_holder in_integers;
     bool covers_centre = true;
     if (ends_coincide(arc)) {
         const mat__line_t line = {{round_point(curve.ps), round_point(curve.pe)}, {MAT_CAP_ROUND, arc.w.r}};

@@ -26,9 +26,9 @@ int32_t mat_trans_arc_outline_from_cont(const mat__arc_t &arc, mat__outline_t &o
 int32_t mat_trans_outline_to_doutline(const mat__outline_t &outline, mat__doutline_t &doutline);
 
 // An outline that frees itself: a local one, or a static one that each call fills again.
-struct mat_outline_static : mat__outline_t {
-    mat_outline_static() : mat__outline_t{} {}
-    ~mat_outline_static() { mat__trans_destruct(this); }
+struct mat_outline_holder : mat__outline_t {
+    mat_outline_holder() : mat__outline_t{} {}
+    ~mat_outline_holder() { mat__trans_destruct(this); }
 };
 
 // The builder for each body.

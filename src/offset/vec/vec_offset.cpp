@@ -172,7 +172,7 @@ int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset
     if (nedge == 1) return mat_vec_offset_circle(offset, result);
     if (nedge == 2) TRY(mat_vec_offset_two_edges(offset.poly));
 
-    mat_ip_static points;
+    mat_ip_holder points;
     if (points.ready(4, &offset.points)) throw std::bad_alloc();  // Its status would not tell that memory ran out.
     return offset_by_raw_line(offset, result, verdict);
 }

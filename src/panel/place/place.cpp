@@ -79,7 +79,7 @@ int32_t place_any_way(const mat__cont_rec_t *cont, const mat_pack_lists_t *packs
 // Every edge gives a sample, so an outline of many short edges has far more samples than its length suggests.
 int32_t mat_place_outline_check(const mat__cont_rec_t *cont, int32_t step, bool &is_too_dense) {
     double ratio = 0, circumference = 0;
-    mat_outline_holder outline;
+    mat_samples_holder outline;
     TRY(configured_number("points_num_ratio", DEFAULT_DENSITY_RATIO, ratio));
     TRY(mat__cont_calc_circumference(cont, &circumference));
     if (mat__fitcontsp_get_outline(cont, step, &outline) != 0) return MAT_PLACE_ERR_ARGUMENT;

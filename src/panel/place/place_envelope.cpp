@@ -36,7 +36,7 @@ mat__point_t mat_place_outline_centroid(points_t points) {
 }
 
 int32_t touches_outline(const mat__limits_t &box, points_t points, bool &touches) {
-    static mat_ip_static kept;
+    static mat_ip_holder kept;
     mat__ip_t *ip;
     TRY(kept.ready(4, &ip));
     const mat__point_t corners[5] = {{box.x_min, box.y_min},

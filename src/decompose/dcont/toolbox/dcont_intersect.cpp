@@ -92,7 +92,7 @@ int32_t mat_dcont_intersect_edges(const mat__dcont_edge_t &edge1, const mat__dco
 
 int32_t mat_dcont_intersections(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, mat_dcont_int_points &points) {
     points.clear();
-    mat_ip_static set;
+    mat_ip_holder set;
     mat__ip_t *ip = nullptr;
     TRY(set.ready(4, &ip));
     TRY(each_close_pair(dcont1, dcont2, [&](int32_t e1, int32_t e2) {

@@ -127,7 +127,7 @@ int32_t mat_dcont_seg_relation(const mat__seg_t &seg, const mat__dcont_t &dcont,
 
 int32_t mat_dcont_curve_relation(const mat__curve_t &curve, const mat__dcont_t &dcont, relation_t &relation) {
     const mat__dcont_edge_t arc = mat_dcont_arc_edge(to_dcurve(curve), point_dist(curve.ps, curve.pc));
-    mat_ip_static set;
+    mat_ip_holder set;
     mat__ip_t *ip = nullptr;
     TRY(set.ready(4, &ip));
     mat_ind_list candidates;
