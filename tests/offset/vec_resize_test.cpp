@@ -64,6 +64,10 @@ TEST(vec_resize, no_piece_is_lost_and_none_made_up) {
          "-5276029,2592153 368527,1963621 432341,1945455 457608,2034211 2021077,2292879 2550237,1342542 "
          "3571718,1051751>4074061,787265 3507737,827002 593110,1656724 219470,344211 -5280,408192 368361,1720705 "
          "351095,1725620 -5480194,2478471"},
+        {"trace that leaves a hairline whose end overhangs", -10333,
+         "15702,-47627 15823,-47547>30020,-50553 15938,-47048 32223,18377>46305,14872 32882,20386 32827,20519 "
+         "32960,20574>46305,14872 51819,28296 76505,38404 82247,65780>92360,63659 102473,61538 96257,31899 "
+         "98970,25272 59862,9259 44271,-53379 59780,-76852 42538,-88244 27016,-64751>30020,-50553 15782,-47748"},
         {"small pad between narrow traces", -101600,
          "0,0 0,355600 223520,355600 223520,822960 132080,822960 132080,1402080 487680,1402080 487680,1331682 "
          "645160,1489162 717002,1417320 487680,1188000 487680,822960 396240,822960 396240,355600 579120,355600 "
@@ -86,6 +90,9 @@ TEST(vec_resize, no_piece_is_lost_and_none_made_up) {
             uint8_t ok;
             ASSERT_EQ(mat__cont_enlarge_2(&result, c.d, c.d, nullptr, round, &ok), 0);
             expect_like_the_pen(test::contour(c.source), c.d, ok ? result.cont : nullptr);
+            uint8_t crosses_itself;
+            EXPECT_EQ(mat__sip_find_self_inter(result, &crosses_itself), 0);
+            EXPECT_FALSE(crosses_itself) << test::picture_of({result});
         }
     }
 }
@@ -167,6 +174,7 @@ TEST(vec_resize, an_inset_vanishes_where_it_exceeds_the_greatest_depth) {
         const char *source;
     } cases[] = {
         {"rectangle", 50000, "0,0 0,100000 300000,100000 300000,0"},
+        {"long rectangle", 50000, "0,0 0,100000 1000000000,100000 1000000000,0"},
         {"track with a bend and round ends", 11716,
          "0,0>0,10000 0,20000 80000,20000 80000,90000>90000,90000 100000,90000 100000,0"},
         {"slits of no width", 1000070, SLITS},

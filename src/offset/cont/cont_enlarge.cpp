@@ -58,7 +58,7 @@ int32_t mat_cont_enlarge_filter(mat__cont_rec_t *poly, const enlargement_t &how,
 }
 
 // A trace as wide as twice the distance leaves a hairline, whose rounded sides may cross. The repair can then run round the
-// pad behind the crossing the wrong way. A sound repair hardly changes the area; otherwise the region stays as it was.
+// pad behind the crossing the wrong way. A sound repair hardly changes the area; otherwise a union settles the crossings.
 int32_t repair_region(mat_cont_holder &region) {
     TRY(mat__cont_link(region));
     mat_cont_holder original(region.cont);
@@ -70,8 +70,12 @@ int32_t repair_region(mat_cont_holder &region) {
     TRY(mat__cont_calc_area(original, &before));
     TRY(mat__cont_calc_area(region, &after));
     TRY(mat__cont_calc_circumference(original, &outline));
-    if (std::fabs(after - before) > MAX_REPAIR_SHIFT * outline) region = std::move(original);
-    return 0;
+    if (std::fabs(after - before) <= MAX_REPAIR_SHIFT * outline) return 0;
+
+    mat_operands operands;
+    operands.add_borrowed(original);
+    operands.add_borrowed(original);  // A single operand would only be copied.
+    return operands.combine(region);
 }
 
 // The region that a polygon encloses after its offset; null when nothing is left.
