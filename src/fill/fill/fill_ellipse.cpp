@@ -126,7 +126,7 @@ int32_t mat_fill_ellipse_wide(int32_t width, int32_t height, int32_t tolerance, 
     TRY(ellipse.add_stroke(a - round_i32(end_radius), trunc_i32(end_radius), end));
     TRY(ellipse.add_stroke(0, b, top));
     TRY(ellipse.mat_fill_ellipse_gap(end, top));
-    return ellipse.close_deep_gaps(std::max(tolerance - ROUNDING, 1));
+    return ellipse.close_deep_gaps(std::max(tolerance, ROUNDING + 1) - ROUNDING);
 }
 
 int32_t fill_ellipse(int32_t width, int32_t height, int32_t tolerance, mat__fill_lines_t &fill_lines,

@@ -99,7 +99,7 @@ void add_bars(const mat__fill_lines_t &lines, mat_vector<bar_t> &bars) {
 }
 
 mat__limits_t box_of_bar(const bar_t &bar) {
-    return grown_box(rough_box(mat__seg_t{round_point(bar.a), round_point(bar.b)}), trunc_i32(bar.r) + 1);
+    return grown_box(rough_box(mat__seg_t{round_point(bar.a), round_point(bar.b)}), int64_t{trunc_i32(bar.r)} + 1);
 }
 
 // Strokes in a cell table, and whether they cover another stroke together. The box around a long slanted stroke meets most
