@@ -179,12 +179,9 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     attempt = {};
     const double inset = least_inset(poly, params.dist);
     if (poly->e.poly.nedge < 1 || static_cast<double>(smaller_side(box_of(poly))) < 2 * inset) return 0;
+    if (mat_vec_inset_vanishes(poly, inset)) return 0;
 
     attempt.run_quietly(poly, params);
-    if (!attempt.is_final() && mat_vec_inset_vanishes(poly, inset)) {
-        attempt = {};
-        return 0;
-    }
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
     if (!attempt.is_final() && !attempt.result) {
