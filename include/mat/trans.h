@@ -294,11 +294,12 @@ MAT_API int32_t mat__trans_poly_add_point(mat__points_t *poly, const mat__point_
 MAT_API int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t flags, mat__cont_rec_t **edges_p,
                                          int32_t *ne_p);
 
-/* The contour of a point list, which the caller frees with mat__cont_free; null for fewer than two entries. Clockwise
- * polygons are added and counter-clockwise ones cut out, in the order of the list; in a mirrored list the other way
- * about. The polygons of a region, whose outlines do not cross, may come in any order, and islands that lie apart and
- * have no holes may run either way. Holes may hang on cut lines that are travelled twice. Each polygon must end on its
- * first point; only the last one may be open, and is closed by a straight edge. */
+/* The contour of a point list, which the caller frees with mat__cont_free; null for fewer than two entries. The first
+ * polygon is copper; of the others, clockwise ones are added and counter-clockwise ones cut out, in the order of the
+ * list. So a list of mat__trans_cont_to_poly gives its region back, and after it was mirrored, the mirrored one: a list
+ * that begins counter-clockwise may be mirrored, or begin with a hole, and is read in the way that fits its areas best.
+ * Holes may hang on cut lines that are travelled twice. Each polygon must end on its first point; only the last one may
+ * be open, and is closed by a straight edge. */
 MAT_API int32_t mat__trans_poly_to_cont(const mat__points_t *poly, mat__cont_rec_t **cont);
 
 /* Appends the polygons of a contour to a point list (see mat__trans_poly_add_point), the largest first, each ending on
