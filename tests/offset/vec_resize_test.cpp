@@ -177,6 +177,7 @@ TEST(vec_resize, an_inset_vanishes_where_it_exceeds_the_greatest_depth) {
         {"long rectangle", 50000, "0,0 0,100000 1000000000,100000 1000000000,0"},
         {"track with a bend and round ends", 11716,
          "0,0>0,10000 0,20000 80000,20000 80000,90000>90000,90000 100000,90000 100000,0"},
+        {"half a ring", 2000, "-12000,0>0,0 12000,0 8000,0<0,0 -8000,0"},
         {"slits of no width", 1000070, SLITS},
     };
     for (const auto &c : cases) {
