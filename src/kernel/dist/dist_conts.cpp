@@ -79,8 +79,8 @@ int32_t vertex_distance(const mat_edge_set &side1, const mat_edge_set &side2) {
     return rounded_dist(vertex1, nearest_vertex(side2, vertex1));
 }
 
-// Each edge of one side is measured with those of the other near it. Pairs beyond `farthest` are skipped, but one of
-// them is still reported when there is no closer pair.
+// Each edge of one side is measured with those of the other near it. Pairs beyond `farthest` may be skipped; when there is
+// no closer pair, one of the others can be reported.
 int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t farthest, found_t &best) {
     const bool search_in_1 = side1.is_kept != side2.is_kept ? side1.is_kept : side1.nrec < side2.nrec;
     mat_edge_set &walked = search_in_1 ? side2 : side1;
@@ -88,8 +88,9 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
 
     const int32_t reach = q.reach();
     const auto reached = [&](const mat__limits_t &box) { return reach < 0 ? MAT_EVERYWHERE : grown_box(box, reach); };
+    const auto closest_yet = [&] { return best.intersect ? 0 : std::min(best.dist, farthest); };
     const auto near = [&](const mat__limits_t &box) {  // What lies beyond can't be closer.
-        const int32_t d = best.intersect ? 0 : std::min(best.dist, farthest);
+        const int32_t d = closest_yet();
         if (d == MAT_FAR && q.direction == PLAIN) return MAT_EVERYWHERE;
         mat__limits_t around = grown_box(box, int64_t{d} + MAT_DIST_SLACK + ARC_SLACK);
         if (q.direction != PLAIN) {  // Along x, only edges at one height meet.
@@ -97,6 +98,12 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
             around.y_max = sat_i32(int64_t{box.y_max} + ARC_SLACK);
         }
         return around;
+    };
+    // A box that lies diagonally apart can meet the one around an edge and still be too far away.
+    const auto is_beyond = [&](const mat__limits_t &a, const mat__limits_t &b) {
+        const int32_t d = closest_yet();
+        const double most = static_cast<double>(d) + MAT_DIST_SLACK + ARC_SLACK;
+        return d != MAT_FAR && q.direction == PLAIN && squared_gap(a, b) > most * most;
     };
 
     const mat__limits_t reached_from_walked = reached(walked.limits), reached_from_searched = reached(searched.limits);
@@ -113,8 +120,10 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
         const mat__limits_t reached_from_item = reached(item.rough);
         searched.search(
             [&](const mat__limits_t &close, const mat__limits_t &rough) {
-                if (!boxes_meet(close, near_item)) return false;
-                return reach < 0 || (boxes_meet(rough, reached_from_item) && boxes_meet(rough, reached_from_walked));
+                return boxes_meet(close, near_item) &&
+                       (reach < 0 ||
+                        (boxes_meet(rough, reached_from_item) && boxes_meet(rough, reached_from_walked))) &&
+                       !is_beyond(close, item.close);
             },
             [&](const item_t &other) {
                 found_t d;
