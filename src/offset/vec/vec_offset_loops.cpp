@@ -1,8 +1,8 @@
 // Which of the loops that are cut off the raw offset line belong to the result, and the result made of them.
 //
-//     offset     clockwise loop                        counter-clockwise loop
-//     growing    the outline, if it holds the source   a closed pocket, if it lies beside the source
-//     shrinking  a piece, if it lies in the source     never
+//     the source moves   loop that runs like the source        loop that runs the other way
+//     outward            the outline, if it holds the source   a closed pocket, if it lies beside the source
+//     inward             a piece, if it lies in the source     never
 //
 // With the default corners a loop must also keep most of the distance from the source. The loop that holds the start of
 // the line is exempt, since dropping it would lose the outline itself. It can be wrong all the same, so the finished
@@ -72,10 +72,11 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
     ok = false;
     mat_cont_holder poly;
     if (loop.size() >= 2) TRY(mat_vec_loop_to_poly(loop, offset.tol.shortest, poly));
-    if (!poly || (!offset.grows() && !is_island(poly))) return 0;
-    const int32_t wanted = !offset.grows()   ? MAT_DIST_INC_2_IN_1
-                           : is_island(poly) ? MAT_DIST_INC_1_IN_2
-                                             : MAT_DIST_INC_NONE;
+    const bool is_like_source = poly && is_island(poly) == offset.source_is_island;
+    if (!poly || (!offset.moves_outward() && !is_like_source)) return 0;
+    const int32_t wanted = !offset.moves_outward() ? MAT_DIST_INC_2_IN_1
+                           : is_like_source        ? MAT_DIST_INC_1_IN_2
+                                                   : MAT_DIST_INC_NONE;
     if (wanted == MAT_DIST_INC_1_IN_2 && !box_holds(box_of(poly), box_of(offset.poly))) return 0;
 
     bool is_clear;
@@ -90,25 +91,6 @@ int32_t mat_vec_loop_check(mat_vec_offset_t &offset, const mat__vec_offset_line_
 }
 
 // ---- The result ----
-
-// The largest of the loops that run like the source. One that moved outward must span the source as well: a scrap that was
-// cut off after it must not take its place.
-int32_t largest_loop_like_source(const mat_vec_offset_t &offset, mat_cont_holder &result) {
-    const mat__limits_t allowed = grown_box(offset.expected, 2 * offset.tol.shortest);
-    double largest_area = 0;
-    for (const mat__vec_offset_line_t &loop : offset.loops) {
-        mat_cont_holder poly;
-        TRY(mat_vec_loop_to_poly(loop, offset.tol.shortest, poly));
-        if (!poly || is_island(poly) != offset.source_is_island || !box_holds(allowed, box_of(poly))) continue;
-        if (offset.moves_outward() && !box_holds(box_of(poly), box_of(offset.poly))) continue;
-        double area;
-        TRY(mat__poly_calc_area(poly, &area));
-        if (std::fabs(area) <= largest_area) continue;
-        largest_area = std::fabs(area);
-        result = std::move(poly);
-    }
-    return 0;
-}
 
 // The polygons of the result so far.
 class collected_polys_t {
@@ -131,6 +113,13 @@ public:
         return mat__dist(&earlier, &later, &relation, DIST_MODE_INT_ONLY);
     }
 
+    // Hands out the polygon when there is only one.
+    bool take_only(mat_cont_holder &poly) {
+        if (polys.size() != 1) return false;
+        poly = std::move(polys[0]);
+        return true;
+    }
+
     int32_t to_cont(mat_cont_holder &cont) const {
         int64_t nrec = 2;
         for (const mat_cont_holder &poly : polys)
@@ -145,6 +134,25 @@ private:
     mat_vector<mat_cont_holder> polys;
     mat_vec_box_stack boxes;
 };
+
+// The loops that run like the source, as they are. One that moved outward must span the source as well: a scrap that was cut
+// off after it must not take its place.
+int32_t loops_like_source(mat_vec_offset_t &offset, mat_cont_holder &result) {
+    const mat__limits_t allowed = grown_box(offset.expected, 2 * offset.tol.shortest);
+    collected_polys_t collected;
+    for (const mat__vec_offset_line_t &loop : offset.loops) {
+        mat_cont_holder poly;
+        TRY(mat_vec_loop_to_poly(loop, offset.tol.shortest, poly));
+        const bool is_like_source = poly && is_island(poly) == offset.source_is_island;
+        if (is_like_source && box_holds(allowed, box_of(poly)) &&
+            (!offset.moves_outward() || box_holds(box_of(poly), box_of(offset.poly)))) {
+            collected.add(std::move(poly));
+        } else {
+            TRY(mat_vec_loop_dropped(offset, loop));
+        }
+    }
+    return collected.take_only(result) ? 0 : collected.to_cont(result);
+}
 
 int32_t all_loops(mat_vec_offset_t &offset, mat_cont_holder &result) {
     const mat__limits_t allowed = grown_box(offset.expected, offset.tol.shortest);
@@ -209,5 +217,21 @@ int32_t mat_vec_loops_add_closed(mat_vec_offset_t &offset, const mat__vec_offset
 int32_t mat_vec_loops_to_cont(mat_vec_offset_t &offset, mat_cont_holder &result) {
     result.reset();
     if (std::ranges::all_of(offset.loops, &mat__vec_offset_line_t::empty)) return 0;
-    return offset.single_loop ? largest_loop_like_source(offset, result) : all_loops(offset, result);
+    return offset.single_loop ? loops_like_source(offset, result) : all_loops(offset, result);
+}
+
+int32_t mat_vec_keep_largest_poly(mat_cont_holder &cont) {
+    if (!IS_CONT(cont)) return 0;
+    const mat__cont_rec_t *largest = nullptr;
+    double largest_area = 0;
+    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        double area = 0;
+        if (mat__poly_calc_area(poly, &area) != 0 || std::fabs(area) <= largest_area) return;
+        largest = poly;
+        largest_area = std::fabs(area);
+    });
+    mat_cont_holder copy;
+    if (largest) TRY(mat__cont_dup_fn(largest, &copy, MAT_MODULE, __LINE__));
+    cont = std::move(copy);
+    return 0;
 }

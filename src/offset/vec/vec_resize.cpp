@@ -90,21 +90,6 @@ double least_inset(const mat__cont_rec_t *poly, double dist) {
     return is_island(poly) ? -(dist + nudge_of(dist)) : dist;
 }
 
-int32_t keep_largest_poly(mat_cont_holder &cont) {
-    const mat__cont_rec_t *largest = nullptr;
-    double largest_area = -1;
-    each_poly(cont.cont, [&](const mat__cont_rec_t *poly, int32_t) {
-        double area = 0;
-        if (mat__poly_calc_area(poly, &area) != 0 || area <= largest_area) return;
-        largest = poly;
-        largest_area = area;
-    });
-    mat_cont_holder copy;
-    if (largest) TRY(mat__cont_dup_fn(largest, &copy, MAT_MODULE, __LINE__));
-    cont = std::move(copy);
-    return 0;
-}
-
 // The polygon with its edges stroked. A hole is reversed for this, and the result reversed back. Pockets that close are
 // filled unless `keeps_pockets` is set.
 int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params, bool keeps_pockets,
@@ -125,7 +110,7 @@ int32_t offset_by_thick_edges(const mat__cont_rec_t *poly, const mat_vec_offset_
 
     uint32_t count;
     TRY(mat__cont_get_main_islands(thick, &count, &outlines));
-    if (outlines && (params.single_loop || !is_island(poly))) TRY(keep_largest_poly(outlines));
+    if (outlines && (params.single_loop || !is_island(poly))) TRY(mat_vec_keep_largest_poly(outlines));
     if (outlines && !is_island(poly)) TRY(mat__poly_change_dir(outlines));
     result = std::move(outlines);
     return 0;
@@ -181,6 +166,7 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
     if (poly->e.poly.nedge < 1 || static_cast<double>(smaller_side(box_of(poly))) < 2 * inset) return 0;
     if (mat_vec_inset_vanishes(poly, inset)) return 0;
 
+    const mat_memory_watch memory;
     attempt.run_quietly(poly, params);
     if (!attempt.is_final()) mat_vec_offset_retry(poly, params, attempt);
     if (!attempt.is_final()) mat_vec_offset_retry_dist(poly, params, attempt);
@@ -189,7 +175,7 @@ int32_t robust_offset(const mat__cont_rec_t *poly, const mat_vec_offset_params_t
         const bool is_rejected = attempt.verdict == mat_vec_verdict_t::REJECTED;
         attempt.status = offset_by_thick_edges(poly, params, is_rejected, attempt.result);
     }
-    if (params.dist < 0 && is_island(poly) && !mat_is_out_of_memory(attempt.status)) {
+    if (params.dist < 0 && is_island(poly) && (attempt.status == 0 || !memory.saw_failure())) {
         mat_vec_shrink_check(poly, params, attempt);
     }
     TRY(attempt.status);
