@@ -88,7 +88,8 @@ MAT_API int32_t mat__dist_pt2circle(const mat__point_t *point, const mat__circle
                                     int32_t *dist, int32_t *inclusion);
 
 /* How far the first contour can move in a direction, in whole degrees clockwise from the x axis, before it touches
- * the second. With a `bound` above 0, edges farther apart than that are not measured. */
+ * the second. With a `bound` above 0, edges farther apart than that are not measured. For directions other than 0 and
+ * 180 the points in the result are those of turned copies, whose move runs along x: use the distance alone. */
 MAT_API int32_t mat__dist_cont2cont_direction(const mat__cont_rec_t *cont1, const mat__cont_rec_t *cont2,
                                               mat__dist_t *mat_dist, int32_t dist_mode, int32_t direction,
                                               int32_t bound);

@@ -46,7 +46,8 @@ typedef struct mat__fill_setup_t {
     /* How far the filled area may deviate from the contour, and a chord from its arc; not negative. Quelm takes at least
      * 500. The own method may deviate by twice as much, and cannot cut arcs into chords unless it is above 0. */
     int32_t accuracy;
-    /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare. */
+    /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare. A single aperture r is
+     * {r - 1, r}; strokes then have one of these two radii. */
     mat__fill_range_t round;
     /* The half widths of square apertures: 0 <= min < max, or a max of 0 for none. Only the own method uses them. */
     mat__fill_range_t square;
@@ -92,8 +93,8 @@ typedef struct mat__fill_poly_list_t {
 } mat__fill_poly_list_t;
 
 /* Writes the default setup: the Quelm method without arcs. The unit codes 1 and 3 give metric sizes (apertures from
- * 5000 to 640000, resolution 1600), all others inch sizes (0.5 to 64 mils, resolution 1 mil). Overlap and accuracy are
- * half the smallest aperture. */
+ * 5000 to 640000, resolution 1600), all others inch sizes (0.5 to 64 mils, resolution 1 mil). `square` is set as well
+ * as `round`; {0, 0} turns it off. Overlap and accuracy are half the smallest aperture. */
 MAT_API int32_t mat__fill_default_setup(mat__fill_setup_t *fill_setup, int32_t units);
 
 /* Initialises a record without strokes, with a capacity of `lines` (0 or more) line strokes and as many arc strokes.
@@ -152,8 +153,8 @@ MAT_API int32_t mat__fill_cover_arc(int32_t cx, int32_t cy, int32_t r, double di
  * stroked with a round aperture whose radius is that step. The step is round.min (at least 1) for three rings, and then
  * doubles up to round.max / 4 (round.max at least 4), if that is more. Before each wider ring there are some of the old
  * aperture, which cover what is too narrow for the wider one. Where mitred corners close a passage that the aperture fits
- * through, rings with round corners fill it. Nothing else of the setup is read, so arcs stay arcs; a null setup stands for
- * the inch defaults.
+ * through, rings with round corners fill it. In corners and narrow places, specks up to about as wide as the smallest
+ * aperture stay bare. Nothing else of the setup is read, so arcs stay arcs; a null setup stands for the inch defaults.
  *
  * The constructed record `fill_lines` is emptied first, and after a failure holds the strokes made so far. */
 MAT_API int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,

@@ -303,7 +303,8 @@ MAT_API int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t fla
 MAT_API int32_t mat__trans_poly_to_cont(const mat__points_t *poly, mat__cont_rec_t **cont);
 
 /* Appends the polygons of a contour to a point list (see mat__trans_poly_add_point), the largest first, each ending on
- * its first point. Mode 0 replaces each arc by its chord; a marker code writes arcs in that form. */
+ * its first point. Mode 0 replaces each arc by its chord, which leaves little or nothing of a disc or round hole; a
+ * marker code writes arcs in that form. */
 MAT_API int32_t mat__trans_cont_to_poly(const mat__cont_rec_t *cont, int32_t mode, mat__points_t *poly_p);
 
 #ifdef __cplusplus

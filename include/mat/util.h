@@ -125,7 +125,7 @@ MAT_API int32_t mat__util_rebuild_cont(mat__cont_rec_t **cont_p);
 MAT_API int32_t mat__util_dash_lines(const int32_t *dash_len, int32_t w, const char *pattern, mat__shape_t **shapes,
                                      int32_t *shapes_num);
 
-/* The distances between hatch lines. */
+/* The distances between hatch lines, measured at right angles to them. */
 typedef struct mat__util_spacings_t {
     int32_t first;  /* after every line, or with MAT_HATCH_ALTERNATE after the first, the third and so on */
     int32_t second; /* with MAT_HATCH_ALTERNATE, after the other lines */
@@ -139,9 +139,10 @@ typedef struct mat__util_spacings_t {
  * an empty one is solid, and dash_len may be null when both are. A spacing of 0 stands for the half width of `line`, or
  * else for the other spacing; when all are 0, `outline` is not written.
  *
- * The step is the spacing as measured along the axis on which the lines are stacked. `snap` 0 truncates the start of
- * each line to multiples of the step, 1 aligns the hatched box to them, and other values align nothing. The lines start
- * and end up to twice the shape's size outside it; MAT_UTIL_ERR_ARGUMENT says that they leave the coordinate range.
+ * The step from line to line along the axis on which they are stacked is more than the spacing when they slant. `snap` 0
+ * truncates the start of each line to multiples of the step, 1 aligns the hatched box to them, and other values align
+ * nothing. The lines start and end up to twice the shape's size outside it; MAT_UTIL_ERR_ARGUMENT says that they leave the
+ * coordinate range.
  *
  * Only `s` and `num` of `outline` are written: LINE shapes with the width and cap of `line`, whose centre lines lie in
  * the shape. The caller frees `s`, which is null without lines, with vez__mem_free. */
