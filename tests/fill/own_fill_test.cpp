@@ -76,6 +76,8 @@ TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
         {"a speck before a plate",
          "-8000,-9000 -5000,0 2000,3000 15000,-5000 1000,-3000 | 100000,0 100000,500000 600000,500000 600000,0", 5080},
         {"disc of two half arcs", "-99925,0>0,0 99925,0>0,0", 50800},
+        {"disc whose arcs meet beside its top and bottom", "137819,480631>0,0 -137819,-480631>0,0", 20000},
+        {"disc of a long and a short arc", "109309,-487905>0,0 -130000,-482804>0,0", 20000},
         {"lens", "-24618,33295>-39545,-45501 14208,14016>-3761,26563", 5080},
         {"crescent", "-257090,-422212>-147320,-127000 -461834,-143761<25400,0", 5080},
         {"bullet pad", "0,-254000>0,0 0,254000 762000,254000 762000,-254000", 5080},
@@ -104,6 +106,15 @@ TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
             EXPECT_EQ(excess(pen_offset(core, setup.round.min), test::result_of(strokes), 200), "");
         }
     }
+}
+
+TEST(own_fill, takes_few_strokes_for_a_disc_whose_arcs_meet_near_its_top) {
+    mat__fill_setup_t setup = own_setup();
+    setup.round = {26496, 26497};
+    setup.square = {};
+    fill_lines lines;
+    ASSERT_EQ(mat__fill_contour(contour("74872,855788>0,0 -74872,-855788>0,0"), &lines, &setup), 0);
+    EXPECT_LE(lines.num, 200);
 }
 
 // Strokes that are thousands of times as long as they are wide, and tens of thousands of short ones.

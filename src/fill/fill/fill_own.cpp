@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "contour/poly/poly_internal.h"
 #include "kernel/base/arc.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
@@ -232,6 +233,47 @@ int32_t append_strokes(const mat__fill_lines_t &from, mat__fill_lines_t &to) {
     return 0;
 }
 
+// The cuts run through the joints of a disc of two arcs. One near the top or bottom leaves a cap that is too low for
+// strokes, so that its ends would stay bare. The same disc has joints elsewhere then.
+//
+//       .-a--._                  .---._
+//     / ------- \             / ------- a
+//    |           |    ->     |           |
+//     \ ------- /             b ------- /
+//       `--b--.'                 `---.'
+constexpr int64_t LOW_CAP = 2, HIGH_CAP = 3;  // times the smallest aperture; half a disc has room in any case
+
+bool has_low_cap(const mat__cont_rec_t *disc, const mat__fill_setup_t &setup) {
+    const mat__limits_t &box = box_of(disc);
+    const int64_t enough = std::min(LOW_CAP * setup.round.min, height_of(box) / 2);
+    const auto edges = edges_of(disc);
+    return std::any_of(edges.begin(), edges.end(), [&](const mat__cont_rec_t &arc) {
+        const mat__point_t &joint = start_of(arc);
+        const int64_t height = std::min(int64_t{box.y_max} - joint.y, int64_t{joint.y} - box.y_min);
+        const bool is_extreme = std::abs(int64_t{joint.x} - arc.e.curve.pc.x) <= MAT_FILL_SLACK;
+        return height < enough && !is_extreme;
+    });
+}
+
+int32_t move_joints_from_low_caps(mat__cont_rec_t *island, const mat__fill_setup_t &setup) {
+    mat__cont_rec_t *poly = IS_CONT(island) ? island + 2 : island;
+    if (poly + 4 != island + rec_count(island) || !mat_fill_is_lens(poly)) return 0;
+    const mat__point_t centre = poly[2].e.curve.pc;
+    if (!same_point(centre, poly[3].e.curve.pc) || !has_low_cap(poly, setup)) return 0;
+
+    // Two half discs, turned until the caps are as high as they should be.
+    const int32_t r = rounded_dist(start_of(poly[2]), centre);
+    const mat__point_t left = mat_fill_point(int64_t{centre.x} - r, centre.y),
+                       right = mat_fill_point(int64_t{centre.x} + r, centre.y);
+    mat__cont_rec_t arcs[] = {curve_rec(left, right, centre, 1), curve_rec(right, left, centre, 1)};
+    mat_cont_holder disc;
+    TRY(mat_poly_from_edges(arcs, 2, &disc));
+    if (rec_count(disc) != rec_count(poly)) return 0;
+    std::copy_n(disc.cont, rec_count(disc), poly);
+    const double cap = static_cast<double>(HIGH_CAP * setup.round.min) / r;
+    return mat__cont_rotate_fi(island, &centre, std::asin(std::max(1 - cap, 0.0)));
+}
+
 int32_t fill_islands(const mat__cont_rec_t *contour, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines) {
     mat_fill_lines_holder lines;
     TRY(mat__fill_construct(&lines, SPARE_STROKES));
@@ -248,6 +290,7 @@ int32_t fill_islands(const mat__cont_rec_t *contour, const mat__fill_setup_t &se
         TRY(mat__cont_get_island(copy, i, &island));
         TRY(progress.step(1, [&] {
             TRY(mat__cont_clean_holes(&island, trunc_i32(SMALL_HOLE * setup.accuracy), 0));
+            TRY(move_joints_from_low_caps(island, setup));
             return mat_fill_main_retry(island, setup, lines);
         }));
         TRY(append_strokes(lines, fill_lines));
