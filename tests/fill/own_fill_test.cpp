@@ -108,6 +108,31 @@ TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
     }
 }
 
+TEST(own_fill, takes_few_rows_where_the_overlap_is_as_wide_as_a_stroke) {
+    const struct {
+        int32_t width, height;
+        mat__fill_range_t apertures;
+        int32_t overlap;
+    } cases[] = {{30000, 20000, {1270, 1271}, 2540},
+                 {214427, 134687, {2929, 8672}, 13995},
+                 {110654, 37926, {6652, 13414}, 29011}};
+    for (const auto &c : cases) {
+        for (const bool has_squares : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "overlap " << c.overlap << (has_squares ? ", squares" : ""));
+            mat__fill_setup_t setup = own_setup();
+            setup.round = c.apertures;
+            setup.square = has_squares ? c.apertures : mat__fill_range_t{};
+            setup.overlap = c.overlap;
+            const mat_cont_holder plate = region({rect({0, 0}, c.width, c.height)});
+            fill_lines lines;
+            ASSERT_EQ(mat__fill_contour(plate, &lines, &setup), 0);
+            ASSERT_LE(lines.num, c.height / c.apertures.max + 10);
+            EXPECT_PRED1(std::mem_fn(&faults_t::none),
+                         stroke_judge(plate, lines).bare_area({setup.round.min, 2 * setup.accuracy}, 5000));
+        }
+    }
+}
+
 TEST(own_fill, takes_few_strokes_for_a_disc_whose_arcs_meet_near_its_top) {
     mat__fill_setup_t setup = own_setup();
     setup.round = {26496, 26497};

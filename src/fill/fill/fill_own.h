@@ -131,9 +131,9 @@ struct mat_filler_t : mat_no_copy {
     void line(mat__point_t from, mat__point_t to, int64_t r, mat__cap_t cap = MAT_CAP_ROUND);
     void limit_strokes() const;
 
-    // The distance between rows of strokes.
+    // The distance between rows of strokes. It is at least half their width, however wide the overlap is.
     int64_t row_step(int64_t r) const {
-        return std::max<int64_t>(2 * r - (2 * r > setup.overlap ? setup.overlap : MAT_FILL_SLACK), 1);
+        return std::max<int64_t>(2 * r - (2 * r > setup.overlap ? setup.overlap : MAT_FILL_SLACK), r);
     }
 };
 

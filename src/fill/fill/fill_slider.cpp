@@ -137,8 +137,9 @@ int64_t mat_fill_band_slider(mat_filler_t &f, const mat_fill_piece_t &piece, int
 
         if (++rows % ROWS_PER_RENEWAL == 0) above = sides;
         previous = row;
-        joint = 2 * r > overlap ? y + f.row_step(r) + overlap / 2 : y + 2 * r;
-        y += f.row_step(r);
+        const int64_t step = f.row_step(r);
+        joint = y + step + (2 * r - step) / 2;
+        y += step;
     }
     if (height == 2 * r) return -r;
     REQUIRE_LOUDLY(gap / 2 <= max_radius, "*next_radius <= max_radius");

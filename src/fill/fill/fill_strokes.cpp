@@ -313,10 +313,11 @@ void mat_fill_rectangle(mat_filler_t &f, const mat_fill_piece_t &piece) {
         stroke(low + r, r);
         stroke(high - second, second);
     } else {
+        const int64_t step = f.row_step(r);
         int64_t at = low + r;
-        for (; at <= high - r; at += f.row_step(r))
+        for (; at <= high - r; at += step)
             stroke(at, r);
-        if (overlap - r + at >= high) return;
+        if (at - step + r >= high) return;
         const int64_t last = f.aperture(MAT_FILL_UP, (high + r - at) / 2, MAT_CAP_SQUARE);
         stroke(high - last, last);
     }
