@@ -135,7 +135,7 @@ MAT_API int32_t mat__fill_contour(const mat__cont_rec_t *contour, mat__fill_line
                                   const mat__fill_setup_t *fill_setup);
 
 /* Covers an ellipse about the origin with round strokes along its longer axis, until the gaps are within `tolerance` or
- * there are about 500 strokes. The tolerance must be below half the shorter axis; one of a few units may fail.
+ * there are about 500 strokes. The tolerance must be below half the shorter axis; gaps may be 2 units deep in any case.
  * `fill_lines` may be null; otherwise it is a record without arrays, which the call constructs and the caller releases
  * with mat__fill_destruct, also after a failure. `cont_p` may be null; otherwise it receives the union of the strokes,
  * which the caller frees with mat__cont_free. */

@@ -52,6 +52,9 @@ TEST(fill_ellipse, covers_long_ellipses_and_those_that_need_too_many_strokes) {
                  {32782, 3000000, 400, 400},
                  {7475205, 1345131, 72, 72},
                  {27764266, 11981611, 6, 20},
+                 {17473, 4391, 10, 10},
+                 {874, 3494, 1, 2},
+                 {9, 5, 1, 2},
                  {9136887, 171347935, 489, 1200}};
     for (const auto &c : cases) {
         SCOPED_TRACE(testing::Message() << c.w << " by " << c.h << " within " << c.tolerance);

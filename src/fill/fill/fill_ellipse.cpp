@@ -20,6 +20,10 @@ struct contact_t {
     mat__line_t stroke;
 };
 
+bool shares_coordinate(const mat__point_t &p, const mat__point_t &q) {
+    return p.x == q.x || p.y == q.y;
+}
+
 // An ellipse whose semi-axis a, along x, is not shorter than b.
 struct ellipse_t {
     double a, b;
@@ -46,12 +50,13 @@ struct ellipse_t {
         return 0;
     }
 
-    // The new stroke touches the ellipse where its tangent is parallel to the chord between the two contacts.
+    // The new stroke touches the ellipse where its tangent is parallel to the chord between the two contacts. Where these are
+    // only units apart, that point can round to the same x or y as one of them. Then there is no chord to go on with.
     int32_t mat_fill_ellipse_gap(const contact_t &first, const contact_t &second) {
         const mat__dpoint_t chord = between(first.p, second.p);
-        CHECK_AS(chord.x != 0 && chord.y != 0, "y2 != y1 && x1 != x2");
         const double k = chord.x / chord.y, q = a / b, y = -b * k / std::sqrt(k * k + q * q);
         contact_t middle = {round_point({-q * q * y / k, y}), {}};
+        if (shares_coordinate(middle.p, first.p) || shares_coordinate(middle.p, second.p)) return 0;
         const int32_t depth = round_i32(cross(chord, between(first.p, middle.p)) / int_len(length(chord)));
         if (std::abs(int64_t{depth}) < tolerance / 8 || fill_lines.num > MAX_STROKES) return 0;
         bool is_closed = false;
@@ -59,7 +64,6 @@ struct ellipse_t {
         if (is_closed) return 0;
 
         const double height = middle.p.y;
-        CHECK_AS(height < b, "r_w > 0 && r_h > 0 && r_w >= r_h && r < r_h");
         const double x = a * std::sqrt(1 - (height / b) * (height / b)), subnormal = x * b * b / (a * a);
         TRY(add_stroke(round_i32(x - subnormal), round_i32(length({subnormal, height})), middle));
         TRY(mat_fill_ellipse_gap(middle, first));
