@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "contour/poly/poly_internal.h"
 #include "kernel/base/arc.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
@@ -234,7 +233,7 @@ int32_t append_strokes(const mat__fill_lines_t &from, mat__fill_lines_t &to) {
 }
 
 // The cuts run through the joints of a disc of two arcs. One near the top or bottom leaves a cap that is too low for
-// strokes, so that its ends would stay bare. The same disc has joints elsewhere then.
+// strokes, so that its ends would stay bare. Then the joints move, and the disc stays the same.
 //
 //       .-a--._                  .---._
 //     / ------- \             / ------- a
@@ -265,11 +264,8 @@ int32_t move_joints_from_low_caps(mat__cont_rec_t *island, const mat__fill_setup
     const int32_t r = rounded_dist(start_of(poly[2]), centre);
     const mat__point_t left = mat_fill_point(int64_t{centre.x} - r, centre.y),
                        right = mat_fill_point(int64_t{centre.x} + r, centre.y);
-    mat__cont_rec_t arcs[] = {curve_rec(left, right, centre, 1), curve_rec(right, left, centre, 1)};
-    mat_cont_holder disc;
-    TRY(mat_poly_from_edges(arcs, 2, &disc));
-    if (rec_count(disc) != rec_count(poly)) return 0;
-    std::copy_n(disc.cont, rec_count(disc), poly);
+    poly[2] = curve_rec(left, right, centre, 1);
+    poly[3] = curve_rec(right, left, centre, 1);
     const double cap = static_cast<double>(HIGH_CAP * setup.round.min) / r;
     return mat__cont_rotate_fi(island, &centre, std::asin(std::max(1 - cap, 0.0)));
 }

@@ -4,8 +4,8 @@
 // copper; of the others, those that run clockwise are added and the rest are cut out, in the order of the list. So
 // clearances may overlap each other and the edge of the copper.
 //
-// A list that begins counter-clockwise may also be a mirrored one, or begin with a hole. It is read in each way, and the
-// region that agrees best with the polygons is taken.
+// A list that begins counter-clockwise may also be a mirrored one, or begin with a hole. It is read as a mirrored one.
+// When that region does not have all the polygons, the other readings are tried, and the one that fits best is taken.
 #define MAT_MODULE "mat/mat_trans"
 #include <numeric>
 #include <tuple>
@@ -144,8 +144,8 @@ struct sums_t {
     }
 };
 
-// The region may be the list read as a mirrored one. It is replaced when another reading comes nearer to the sums. A wrong
-// region can have the right area by chance, but it lacks some of the outlines. These count as strips of the width by which
+// `region` is the list read as a mirrored one, and is replaced when another reading comes nearer to the sums. A wrong region
+// can have the right area by chance, but it lacks some of the outlines. These count as strips of the width by which
 // rounding can move an outline.
 int32_t choose_by_areas(const outlines_t &outlines, const sums_t &sums, mat_cont_holder &region) {
     double whole_length, least_miss, miss;
@@ -178,9 +178,9 @@ int32_t choose_by_areas(const outlines_t &outlines, const sums_t &sums, mat_cont
 int32_t region_of_several(const outlines_t &outlines, mat_cont_holder &region) {
     sums_t sums;
     TRY(sums.add_up(polys_of(outlines.forward)));
-    const bool is_mirrored = sums.first_area < 0;
-    TRY(combine_in_order(outlines, sums.first, is_mirrored, region));
-    if (!is_mirrored) return 0;
+    const bool may_be_mirrored = sums.first_area < 0;
+    TRY(combine_in_order(outlines, sums.first, may_be_mirrored, region));
+    if (!may_be_mirrored) return 0;
 
     double area;
     TRY(mat__cont_calc_area(region, &area));

@@ -141,8 +141,11 @@ int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result, ma
     bool is_lost;
     TRY(mat_vec_find_loss(offset, made, is_lost));
     if (!is_lost && offset.single_loop && made) TRY(mat_vec_choose_loop(offset, made, is_lost));
-    if (is_lost) verdict = mat_vec_verdict_t::REJECTED;
-    if (!is_lost) TRY(mat_vec_find_intrusion(offset, made, verdict));
+    if (is_lost) {
+        verdict = mat_vec_verdict_t::REJECTED;
+        return 0;
+    }
+    TRY(mat_vec_find_intrusion(offset, made, verdict));
     if (verdict != mat_vec_verdict_t::REJECTED) result = std::move(made);
     return 0;
 }
