@@ -98,7 +98,7 @@ MAT_API int32_t mat__cont_enlarge_by_expand_edges(mat__cont_rec_t **cont_p, int3
 MAT_API int32_t mat__cont_offset_poly(const mat__cont_rec_t *in, int32_t d, mat__cont_rec_t **out_p);
 
 /* Searches for the margin that multiplies the area of a contour or bare polygon by `factor`: the contour is to be
- * enlarged by HALF of *margin_p. After 31 trial enlargements the margin is returned as it stands, with status 0. */
+ * enlarged by HALF of *margin_p. After 32 trial enlargements the margin is returned as it stands, with status 0. */
 MAT_API int32_t mat__cont_area_factor_to_margins(const mat__cont_rec_t *cont, double factor, int32_t *margin_p);
 
 /* ---- Scaling and stretching ---- */

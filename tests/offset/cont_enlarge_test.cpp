@@ -244,6 +244,28 @@ TEST(cont_enlarge, margins_for_an_area_factor) {
     EXPECT_EQ(margin, 0);
 }
 
+// The first step of the search is wider than the copper of the frames, and its last step would leave nothing of the bar.
+TEST(cont_enlarge, margins_for_an_area_factor_leave_copper) {
+    const std::string frame = square(0, 0, 1000000) + " | " + hole(100000, 100000, 800000);
+    const std::string thin_frame = "-900000,0 0,900000 900000,0 0,-900000 | -890000,0 0,-890000 890000,0 0,890000";
+    const std::string bar = "-209000,-411000 -952477,386281 3642761,4671409 4386238,3874128";
+    const std::pair<std::string, double> cases[] = {{frame, 0.5},
+                                                    {thin_frame, 0.9},
+                                                    {thin_frame, 1.2},
+                                                    {frame + " | " + square(2000000, 0, 50000), 0.1},
+                                                    {bar, 1e-4}};
+    for (const auto &[text, factor] : cases) {
+        mat_cont_holder cont = test::contour(text);
+        const double area = test::area_of(cont);
+        int32_t margin;
+        uint8_t exists;
+        ASSERT_EQ(mat__cont_area_factor_to_margins(cont, factor, &margin), 0);
+        ASSERT_EQ(mat__cont_enlarge(&cont, margin / 2, &exists), 0);
+        EXPECT_TRUE(exists) << text;
+        EXPECT_NEAR(test::area_of(cont) / area, factor, 0.001) << text;
+    }
+}
+
 TEST(cont_enlarge, the_debug_callback_sees_the_line_grow) {
     static std::vector<int32_t> counts;
     counts.clear();

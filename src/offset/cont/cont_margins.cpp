@@ -7,15 +7,17 @@
 
 namespace {
 
-constexpr int32_t MAX_TRIALS = 31;
+constexpr int32_t MAX_TRIALS = 32;
 constexpr int64_t STRIP_WIDTH = 15;  // units; the area may be off by a strip this wide along a quarter of its box
 constexpr double FIRST_STEP = 0.25;  // of the side of a square that has the missing area
 
-// The area of a contour enlarged by d; `exists` is 0 when nothing is left.
-int32_t enlarged_area(const mat__cont_rec_t *cont, int32_t d, uint8_t &exists, double &area) {
+// The area of a contour enlarged by d. It is 0 when the islands vanish, and when the holes grow over them.
+int32_t enlarged_area(const mat__cont_rec_t *cont, int32_t d, double &area) {
     mat_cont_holder copy;
     TRY(mat__cont_dup_fn(cont, &copy, MAT_MODULE, __LINE__));
+    uint8_t exists;
     TRY(mat__cont_enlarge(&copy, d, &exists));
+    area = 0;
     return exists ? mat__cont_calc_area(copy, &area) : 0;
 }
 
@@ -32,21 +34,18 @@ int32_t search_margin(const mat__cont_rec_t *cont, double factor, int32_t &margi
     do {
         if ((step < 0) != (missing < 0)) step = -step / 2;
         const int32_t before = std::exchange(margin, trunc_i32(margin + step));
-        if (margin / 2 == 0) {
-            if (margin == before) break;
-            continue;
-        }
-        if (++trials > MAX_TRIALS) break;
+        if (margin == before) break;
+        if (margin / 2 == 0) continue;
 
-        uint8_t exists;
-        TRY(enlarged_area(cont, margin / 2, exists, area));
-        if (!exists) {
+        TRY(enlarged_area(cont, margin / 2, area));
+        ++trials;
+        if (area < MAT_SAME) {
             margin = trunc_i32(margin - step);
             step /= 2;
-        } else if (std::fabs(area) >= MAT_SAME) {
+        } else {
             missing = target - area;
         }
-    } while (std::fabs(missing) > tolerance);
+    } while (std::fabs(missing) > tolerance && trials < MAX_TRIALS);
     return 0;
 }
 
