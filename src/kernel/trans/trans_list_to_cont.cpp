@@ -144,34 +144,80 @@ struct sums_t {
     }
 };
 
+int32_t measure(const mat__cont_rec_t *region, double &area, double &length) {
+    TRY(mat__cont_calc_area(region, &area));
+    return mat__cont_calc_circumference(region, &length);
+}
+
+// Whether a list that begins counter-clockwise is copper with clockwise clearances, as in `region`. Clearances may reach
+// far out of the copper, so their areas do not tell. The list may also be an outline that runs like its holes, with
+// clockwise pads. So what the polygons cover is compared:
+//
+//     for clearances   the copper that the clockwise polygons cut, and counter-clockwise ones beside the first polygon
+//     for holes        counter-clockwise ones on the first polygon, but not in a clearance, where they are pads
+int32_t find_clearances(const outlines_t &outlines, const sums_t &sums, const mat__cont_rec_t *region, bool &found) {
+    const mat_vector<mat__cont_rec_t *> polys = polys_of(outlines.forward), reversed = polys_of(outlines.backward);
+    found = false;
+    if (std::ranges::none_of(polys, is_island)) return 0;
+
+    // These operands stand in reverse order, so that where several polygons cover the first one, the earliest decides.
+    const mat__cont_rec_t *first = reversed[sums.first];
+    mat_operands all_copper, first_without_holes;
+    all_copper.add_borrowed(first);
+    first_without_holes.add_borrowed(first);
+    for (size_t i = polys.size() - 1; i > sums.first; --i) {
+        if (!is_island(polys[i])) all_copper.add_borrowed(reversed[i]);
+        first_without_holes.add_borrowed(is_island(polys[i]) ? polys[i] : reversed[i],
+                                         is_island(polys[i]) ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+    }
+    first_without_holes.add_borrowed(first, MAT_COP_OP_INTERSECT);
+
+    mat_cont_holder copper, rest;
+    double whole_length, copper_area, copper_length, area, length;
+    TRY(mat__cont_calc_circumference(outlines.forward, &whole_length));
+    TRY(all_copper.combine(copper));
+    TRY(measure(copper, copper_area, copper_length));
+    TRY(measure(region, area, length));
+    const double cut = copper_area - area, first_area = -sums.first_area;
+    if (cut <= MAX_SHIFT * (whole_length - copper_length)) return 0;  // The clockwise polygons lie beside the copper.
+
+    TRY(first_without_holes.combine(rest));
+    TRY(measure(rest, area, length));
+    found = cut + (copper_area - first_area) >= first_area - area;
+    return 0;
+}
+
 // `region` is the list read as a mirrored one, and is replaced when another reading comes nearer to the sums. A wrong region
 // can have the right area by chance, but it lacks some of the outlines. These count as strips of the width by which
 // rounding can move an outline.
 int32_t choose_by_areas(const outlines_t &outlines, const sums_t &sums, mat_cont_holder &region) {
-    double whole_length, least_miss, miss;
+    double whole_length, mirrored_miss, plain_miss, wound_miss;
     TRY(mat__cont_calc_circumference(outlines.forward, &whole_length));
     const auto miss_of = [&](const mat__cont_rec_t *reading, double expected_area, double &missed) -> int32_t {
         double area, length;
-        TRY(mat__cont_calc_area(reading, &area));
-        TRY(mat__cont_calc_circumference(reading, &length));
+        TRY(measure(reading, area, length));
         missed = std::fabs(area - expected_area) + MAX_SHIFT * (whole_length - length);
         return 0;
     };
-    TRY(miss_of(region, -sums.net_area, least_miss));
-
-    mat_cont_holder other;
-    TRY(combine_in_order(outlines, sums.first, false, other));
-    TRY(miss_of(other, sums.net_area - 2 * sums.first_area, miss));
-    if (miss < least_miss) {
-        least_miss = miss;
-        region = std::move(other);
-    }
-    if (sums.net_area <= 0) return 0;  // The holes of a region are smaller than its islands.
+    mat_cont_holder plain, wound;
+    TRY(combine_in_order(outlines, sums.first, false, plain));
+    TRY(miss_of(region, -sums.net_area, mirrored_miss));
+    TRY(miss_of(plain, sums.net_area - 2 * sums.first_area, plain_miss));
 
     // The list may begin with a hole. That reading is right only where no outlines cross, so its area must fit.
-    TRY(combine_windings(outlines, other));
-    TRY(miss_of(other, sums.net_area, miss));
-    if (miss < std::min(least_miss, MAX_SHIFT * whole_length)) region = std::move(other);
+    if (sums.net_area > 0) {  // The holes of a region are smaller than its islands.
+        TRY(combine_windings(outlines, wound));
+        TRY(miss_of(wound, sums.net_area, wound_miss));
+        if (wound_miss < std::min({mirrored_miss, plain_miss, MAX_SHIFT * whole_length})) {
+            region = std::move(wound);
+            return 0;
+        }
+    }
+    if (mirrored_miss <= plain_miss) return 0;
+
+    bool has_clearances;
+    TRY(find_clearances(outlines, sums, region, has_clearances));
+    if (!has_clearances) region = std::move(plain);
     return 0;
 }
 
