@@ -30,8 +30,9 @@ MAT_API int32_t mat__sip_find_parallel(const mat__cont_rec_t *cont, int32_t tol,
 
 /* ---- Repair of edges ---- */
 
-/* Sets the process-wide `tol` of mat__sip_fix and mat__sip_fix_simple, which is 0 at first. A negative t changes
- * nothing. Returns the tolerance that is now in force; this is no status. */
+/* Sets the process-wide `tol` with which mat__sip_fix and mat__sip_fix_simple try again when a `tol` of 0 gives no
+ * contour. It is 0 at first, for no second attempt; a negative t changes nothing. Returns the tolerance that is now in
+ * force; this is no status. */
 MAT_API int32_t mat__sip_tolerance(int32_t t);
 
 /* Repairs, in place, `num` SEG and CURVE records that form closed loops. Stretches that segments travel both ways are
