@@ -96,8 +96,9 @@ MAT_API int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *c
 /* The same as mat__int_virt_seg2circle for the sides of a rectangle. */
 MAT_API int32_t mat__int_virt_seg2rect(mat__seg_t *seg, const mat__rect_t *rect, mat__ip_t *ip, int32_t append);
 
-/* The point where the infinite lines through two segments cross; none for parallels. *beyond1 and *beyond2, which
- * may be null, are then 1 when it lies outside that segment. */
+/* The point where the infinite lines through two segments cross. Parallels have none, even when the rounding of their
+ * ends has turned them a little, nor have lines that cross outside the coordinate range. *beyond1 and *beyond2, which
+ * may be null, are set with the point: to 1 when it lies outside that segment, else to 0. */
 MAT_API int32_t mat__int_virt_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip_t *ip, int32_t append,
                                       uint8_t *beyond1, uint8_t *beyond2);
 

@@ -63,6 +63,25 @@ TEST(util, SharpensCornersWithinEachPolygon) {
     EXPECT_EQ(mismatch(cont, pen_offset(sharp, 10000), 100), "");
 }
 
+TEST(util, TurnedOvalsHaveNoCornersToSharpen) {
+    for (int32_t degrees = 1; degrees < 90; degrees += 4) {
+        for (const double half : {3000.0, 40000.0, 900000.0}) {
+            const double angle = degrees * MAT_PI / 180;
+            const mat__dpoint_t along = half * unit_dir(std::cos(angle), std::sin(angle)), r = 20000 / half * along;
+            const auto at = [&](const mat__dpoint_t &p) {
+                const auto [x, y] = round_point(mat__dpoint_t{70000000.3, -90000000.4} + p);
+                return std::to_string(x) + "," + std::to_string(y);
+            };
+            const std::string oval = at(-along + left_normal(r)) + " " + at(along + left_normal(r)) + ">" + at(along) +
+                                     " " + at(along - left_normal(r)) + " " + at(-along - left_normal(r)) + ">" +
+                                     at(-along);
+            mat_cont_holder cont = contour(oval);
+            ASSERT_EQ(mat__util_thick_cont_excl_corners(&cont, 50000), 0) << oval;
+            EXPECT_EQ(mismatch(cont, pen_offset(contour(oval), 25000), 100), "") << oval;
+        }
+    }
+}
+
 TEST(util, EditsEdges) {
     mat__shape_t edge = line({100, 100}, {400, 500}, 9);
     ASSERT_EQ(mat__util_enlarge_edge(&edge, 1, 50, 0), 0);

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/base/vec2.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"
@@ -208,6 +209,22 @@ TEST(dist, endless_lines) {
     dist = 77;
     EXPECT_EQ(mat__dist_pt2shape_virt(&below, &LYING, &closest, &dist, &beyond1), 0);
     EXPECT_EQ(dist, 77);
+}
+
+TEST(dist, opposite_sides_of_turned_pads) {
+    for (const auto &[w, h] : {std::pair(5000, 3000), {60000, 30000}, {30000, 900000}, {8000000, 4000000}}) {
+        for (int32_t degrees = 1; degrees < 180; degrees += 2) {
+            const double angle = degrees * MAT_PI / 180;
+            const mat__dpoint_t corner = {-70000000.3, 90000000.4};
+            const mat__dpoint_t across = w * unit_dir(std::cos(angle), std::sin(angle));
+            const mat__dpoint_t up = h * unit_dir(-std::sin(angle), std::cos(angle));
+            const mat__shape_t left = seg(round_point(corner), round_point(corner + up));
+            const mat__shape_t right = seg(round_point(corner + across), round_point(corner + across + up));
+            mat__dist_t d = {};
+            EXPECT_EQ(mat__dist_virt(&left, &right, &d, nullptr, nullptr), 0);
+            EXPECT_NEAR(d.dist, w, 3) << w << " x " << h << " at " << degrees;
+        }
+    }
 }
 
 TEST(dist, a_point_and_the_nearest_edge) {

@@ -4,10 +4,12 @@
 
 #include "kernel/base/check.h"
 #include "kernel/base/rough_box.h"
+#include "kernel/base/vec2.h"
 
 namespace {
 
 constexpr double MIN_LENGTH = 39.0;  // units; a shorter segment does not define a direction well enough
+constexpr double NEARBY = 100;       // lengths of a segment; a crossing this near is no effect of rounding
 
 // Lengthens a segment at both ends by whole multiples of itself until it spans a box on the axis that it runs along.
 int32_t lengthen(mat__seg_t &seg, const mat__limits_t &box) {
@@ -45,6 +47,18 @@ line_t line_through(const mat__seg_t &seg) {
     return {false, 0, m, seg.pe.y - seg.pe.x * m};
 }
 
+// Whether two lines cross only because the ends of their segments were rounded, as the opposite sides of a turned pad do.
+// Rounding changes each vector by up to a unit in x and in y. Small segments with exact ends can differ as little in
+// direction, but they lie close together and so cross nearby.
+bool crosses_by_rounding(const mat__seg_t &seg1, const mat__seg_t &seg2, const mat__dpoint_t &crossing) {
+    const mat__dpoint_t u = between(seg1.ps, seg1.pe), v = between(seg2.ps, seg2.pe);
+    const double turn = std::fabs(cross(u, v));
+    if (turn == 0) return false;  // A segment without length counts as vertical.
+    if (turn > std::fabs(u.x) + std::fabs(u.y) + std::fabs(v.x) + std::fabs(v.y)) return false;
+    return point_dist(crossing, to_dpoint(seg1.ps)) > NEARBY * length(u) ||
+           point_dist(crossing, to_dpoint(seg2.ps)) > NEARBY * length(v);
+}
+
 }  // namespace
 
 int32_t mat__int_virt_seg2circle(mat__seg_t *seg, const mat__circle_t *circle, mat__ip_t *ip, int32_t append) {
@@ -76,6 +90,7 @@ int32_t mat__int_virt_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, ma
     mat__dpoint_t dpt;
     dpt.x = l1.vertical ? l1.at : l2.vertical ? l2.at : (l2.b - l1.b) / (l1.m - l2.m);
     dpt.y = l1.vertical ? l2.m * dpt.x + l2.b : l1.m * dpt.x + l1.b;
+    if (!strictly_fits_i32(dpt) || crosses_by_rounding(*seg1, *seg2, dpt)) return 0;
     TRY(mat_int_add_dpoint(*ip, dpt));
 
     const mat__point_t pt = round_point(dpt);
