@@ -154,6 +154,31 @@ TEST(raster, symbols_draw_and_erase) {
     EXPECT_EQ(session.text(), "0..800 900..1000|0..100 250..350 500..800 900..1000|0..100 500..1000|0..100|");
 }
 
+TEST(raster, symbols_have_the_rows_of_their_shapes) {
+    for (int32_t r = 55; r < 200; r += 10) {
+        for (elements_t elements :
+             {elements_t{draw(test::line({0, 0}, {1000, 0}, r))},
+              {draw(test::line({0, 0}, {700, 900}, r)), erase(test::circle({0, 0}, r))},
+              {draw(test::rect({0, 0}, 500, 2 * r)), draw(test::rect({600, 0}, 300, 2 * r + 30))}}) {
+            mat__limits_t box = MAT_NO_LIMITS;
+            for (const mat__raster_shape_t &element : elements)
+                ASSERT_EQ(mat__trans_expand_limits_s(&box, &element.s.shape), 0);
+            const mat__raster_special_t special = {1, static_cast<uint32_t>(elements.size()), elements.data(), box};
+            const mat__raster_setup_t setup = {{-1000, box.y_min - 500, 2000, 3000}, 100, 10, 0, -1, 1};
+            std::string direct;
+            {
+                const session_t session(setup);
+                session.add(elements);
+                direct = session.text();
+            }
+            const session_t session(setup);
+            ASSERT_EQ(mat__raster_add_special(session.id, &special), 0);
+            session.add({place(1, 0, 0)});
+            EXPECT_EQ(session.text(), direct) << r;
+        }
+    }
+}
+
 TEST(raster, calling_order_and_bad_input) {
     int32_t id = -1;
     for (const mat__raster_setup_t &bad : {mat__raster_setup_t{{}, 0, 1, 0, -1, 1},
