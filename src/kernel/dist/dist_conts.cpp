@@ -44,7 +44,10 @@ struct found_t : mat__dist_t {
     bool is_before(const found_t &other) const {
         if (intersect != other.intersect) return intersect;
         if (!intersect && dist != other.dist) return dist < other.dist;
-        return edge1 != other.edge1 ? edge1 < other.edge1 : edge2 < other.edge2;
+        return is_before_pair(other.edge1, other.edge2);
+    }
+    bool is_before_pair(const mat__cont_rec_t *other1, const mat__cont_rec_t *other2) const {
+        return edge1 != other1 ? edge1 < other1 : edge2 < other2;
     }
 };
 
@@ -113,7 +116,9 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
     });
 
     int32_t status = 0;
+    // Of the pairs that touch, the first in record order counts. Those after it are not measured.
     const auto search = [&](const mat__cont_rec_t &edge) {
+        if (best.intersect && !search_in_1 && best.edge1 < &edge) return;
         const item_t item = mat_box_tree::item_of(edge);
         mat__limits_t near_item = near(item.close);
         if (!boxes_meet(item.rough, reached_from_searched) || !boxes_meet(near_item, searched.limits)) return;
@@ -126,9 +131,11 @@ int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &si
                        !is_beyond(close, item.close);
             },
             [&](const item_t &other) {
+                const mat__cont_rec_t *edge1 = search_in_1 ? other.rec : &edge;
+                const mat__cont_rec_t *edge2 = search_in_1 ? &edge : other.rec;
+                if (status || (best.intersect && (q.meets_only() || best.is_before_pair(edge1, edge2)))) return;
                 found_t d;
-                if (status || (q.meets_only() && best.intersect)) return;
-                status = search_in_1 ? measure_pair(q, *other.rec, edge, d) : measure_pair(q, edge, *other.rec, d);
+                status = measure_pair(q, *edge1, *edge2, d);
                 if (status || (!d.intersect && d.dist == MAT_FAR) || !d.is_before(best)) return;
                 best = d;
                 near_item = near(item.close);
