@@ -199,9 +199,10 @@ typedef enum mat__cont_closest_mode_t {
 MAT_API int32_t mat__cont_get_closest(const mat__cont_rec_t *cont, mat__point_t point, int32_t mode, int32_t *dist_p,
                                       mat__cont_rec_t *edge, mat__cont_corner_t *corner);
 
-/* Moves the vertex between two neighbouring edges, given in either order, to a point. An arc gets the nearest centre that
- * fits its new ends. Of a polygon of two edges, the start of nr1 moves. A move that brings the ends of an arc together
- * gives MAT_CONT_ERR_REFUSED. */
+/* Moves the vertex between two neighbouring edges, given in either order, to a point. An arc gets the nearest centre
+ * that fits its new ends. Of a polygon of two edges, such as a half disc, the start of nr1 moves: of a
+ * mat__cont_corner_t, pass the edge with is_start 1 first. A move that brings the ends of an arc together gives
+ * MAT_CONT_ERR_REFUSED. */
 MAT_API int32_t mat__cont_move_corner(mat__cont_rec_t **cont_p, int32_t nr1, int32_t nr2, mat__point_t point);
 
 /* Makes an edge a MAT_CONT_TYPE_SEG, or a MAT_CONT_TYPE_CURVE about (xc, yc) that runs clockwise when `cw` is 1. Its ends

@@ -42,8 +42,9 @@ typedef struct mat__dist_t {
 MAT_API int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist,
                           int32_t dist_mode);
 
-/* mat__dist for shapes on two layers z_dim_dist units apart, which must not be negative: `dist` includes that
- * height. */
+/* mat__dist for shapes on two layers z_dim_dist units apart, which must not be negative: `dist` includes that height.
+ * Where `inclusion` says that one shape lies within the outline of the other, `dist` is negative and not their
+ * clearance, which is z_dim_dist alone. */
 MAT_API int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t z_dim_dist,
                              mat__dist_t *mat_dist, int32_t dist_mode);
 
