@@ -167,6 +167,18 @@ void rotate_back(mat__fill_lines_t &lines, const mat__point_t &centre, int32_t d
         turn(arc.ps, arc.pe, arc.pc);
 }
 
+// Whether an island has edges that are shorter than the smallest aperture, but not negligible. The outline is stroked with
+// mitred corners, which can leave copper bare beside such an edge.
+bool has_low_steps(const mat__cont_rec_t *island, const mat__fill_setup_t &setup) {
+    for (const mat__cont_rec_t *poly : polys_of(island)) {
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            const double length = point_dist(start_of(edge), end_of(edge));
+            if (length > setup.accuracy && length < setup.round.min) return true;
+        }
+    }
+    return false;
+}
+
 // Replaces the content of `lines` by the strokes of an island. One for which all attempts fail gets those of the default
 // method, which may be none, unless it lies beyond the range of coordinates.
 int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup_t &wanted, mat__fill_lines_t &lines) {
@@ -197,7 +209,8 @@ int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup
         const int32_t made = lines.num + lines.num_arcs;
         TRY(mat_fill_drop_strays(island, wanted, lines));
         // Where no filler had trouble nothing is bare, and this would take most of the time.
-        is_doubtful = is_doubtful || lines.num + lines.num_arcs < made || rec_count(island) <= FEW_RECORDS;
+        is_doubtful = is_doubtful || lines.num + lines.num_arcs < made || rec_count(island) <= FEW_RECORDS ||
+                      has_low_steps(island, wanted);
         if (is_doubtful) TRY(mat_fill_cover_rest(island, wanted, lines));
         return progress.close();
     }

@@ -184,6 +184,8 @@ private:
         heights.clear();
         for (double y = bar.bottom() + step / 2; y < bar.top(); y += step)
             heights.push_back(y);
+        // Where the strokes found end just short of a round one, they leave a low crescent at its top or bottom.
+        if (!bar.is_square) heights.insert(heights.end(), {bar.bottom() + MAX_GAP, bar.top() - MAX_GAP});
         for (const int32_t i : found) {
             const double y = bars[i].top() + MAX_GAP;
             if (bars[i].a.y == bars[i].b.y && y > bar.bottom() && y < bar.top()) heights.push_back(y);

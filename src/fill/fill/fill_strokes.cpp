@@ -87,15 +87,33 @@ bool cover(const mat_vector<capsule_t> &capsules, const mat__limits_t &box, int6
     return cover(capsules, left, width) && cover(capsules, right, width);
 }
 
+// What the straight round ones among some strokes cover, when their half widths are `growth` larger.
+mat_vector<capsule_t> capsules_of(const mat_vector<mat__shape_t> &strokes, double growth) {
+    mat_vector<capsule_t> capsules;
+    for (const mat__shape_t &stroke : strokes) {
+        const mat__line_t &line = stroke.s.line;
+        if (stroke.type == MAT_SHAPE_LINE && line.w.cap == MAT_CAP_ROUND)
+            capsules.push_back({to_dpoint(line.seg.ps), to_dpoint(line.seg.pe), line.w.r + growth});
+    }
+    return capsules;
+}
+
+// The strokes along outline and cuts that reach into a piece.
+mat_vector<mat__shape_t> early_strokes_in(mat_filler_t &f, const mat_fill_piece_t &piece) {
+    mat_ind_list found;
+    MUST(f.early_index.find(cells_of(grown_box(piece.box, 1)), found));
+    mat_vector<mat__shape_t> strokes;
+    for (const int32_t i : found) {
+        // A cell is far higher than a thin piece, so most of its strokes pass the piece by.
+        if (boxes_meet(stroke_box(f.early_strokes[i]), piece.box)) strokes.push_back(f.early_strokes[i]);
+    }
+    return strokes;
+}
+
 // Whether a piece evidently needs no further strokes of the half width r: each part of it is stroked, or is so near to the
 // boundary that none has room there. It saves most of the boolean operations that would tell the same.
-bool is_settled(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_operands &strokes, int64_t r) {
-    mat_vector<capsule_t> capsules;
-    for (const mat__cop_shape_t &stroke : strokes) {
-        const mat__line_t &line = stroke.shape.s.line;
-        if (stroke.shape.type == MAT_SHAPE_LINE && line.w.cap == MAT_CAP_ROUND)
-            capsules.push_back({to_dpoint(line.seg.ps), to_dpoint(line.seg.pe), line.w.r - 1.0});
-    }
+bool is_settled(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_vector<mat__shape_t> &strokes, int64_t r) {
+    mat_vector<capsule_t> capsules = capsules_of(strokes, -1);
     const mat__dlimits_t nearby = to_dbox(grown_box(piece.box, r));
     for (const int32_t id : mat_cop_edges_near(f.graph.g_cont, nearby)) {
         const mat__cop_ledge_t &edge = f.graph.g_cont[id];
@@ -108,16 +126,13 @@ bool is_settled(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_operan
 
 // One stroke through each part of a piece that the strokes along outline and cuts have left bare.
 void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
-    mat_ind_list found;
-    MUST(f.early_index.find(cells_of(grown_box(piece.box, 1)), found));
+    const mat_vector<mat__shape_t> strokes = early_strokes_in(f, piece);
+    const int64_t r = seam_aperture(f);
+    if (is_settled(f, piece, strokes, r)) return;
     mat_operands operands;
     operands.add_borrowed(piece.poly);
-    for (const int32_t i : found) {
-        // A cell is far higher than a thin piece, so most of its strokes pass the piece by.
-        if (boxes_meet(stroke_box(f.early_strokes[i]), piece.box)) operands.add(f.early_strokes[i], MAT_COP_OP_DIFF);
-    }
-    const int64_t r = seam_aperture(f);
-    if (is_settled(f, piece, operands, r)) return;
+    for (const mat__shape_t &stroke : strokes)
+        operands.add(stroke, MAT_COP_OP_DIFF);
     const mat_progress_freeze freeze;
     mat_cont_holder bare;
     MUST(operands.combine(bare));
@@ -126,6 +141,22 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
         const mat_fill_edge_t path = level_path(box_of(part).x_min, box_of(part).x_max, centre_of(box_of(part)).y);
         if (is_island(part) && mat_fill_stroke_clear(f, path, r - MAT_FILL_SLACK)) f.line(path.ps, path.pe, r);
     });
+}
+
+// Whether strokes cover the line halfway up a thin piece, from the middle of one side to that of the other, but for gaps
+// within the accuracy: those along outline and cuts, and the piece's own.
+bool is_stroked_halfway_up(mat_filler_t &f, const mat_fill_piece_t &piece, std::span<const mat__fill_line_t> own) {
+    mat_vector<mat__shape_t> strokes = early_strokes_in(f, piece);
+    for (const mat__fill_line_t &line : own)
+        strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
+
+    const int32_t y = centre_of(piece.box).y;
+    mat__limits_t halfway = MAT_NO_LIMITS;
+    for (const mat__cont_rec_t &edge : edges_of(piece.poly)) {
+        if (start_of(edge).y != end_of(edge).y)
+            widen(halfway, mat__point_t{mid_i32(start_of(edge).x, end_of(edge).x), y});
+    }
+    return cover(capsules_of(strokes, f.setup.accuracy), halfway, f.setup.round.min / MAX_CUTS);
 }
 
 mat_cont_holder without_band(const mat_fill_piece_t &piece, int64_t lo, int64_t hi) {
@@ -237,9 +268,15 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece) {
 }
 
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
-    const int64_t thickness = std::min(width_of(piece.box), piece.height());
-    const bool is_nearly_thick_enough = f.setup.round.min - thickness / 2 <= f.setup.accuracy;
+    const int64_t thickness = std::min(width_of(piece.box), piece.height()), r = f.setup.round.min;
+    const int32_t before = f.out.num;
+    const bool is_nearly_thick_enough = r - thickness / 2 <= f.setup.accuracy;
     is_nearly_thick_enough ? stroke_between_levels(f, piece) : stroke_bare_parts(f, piece);
+    if (f.is_doubtful || thickness <= f.setup.accuracy) return;
+
+    // These strokes are level, and a piece that is too narrow for square apertures alone would need several.
+    f.is_doubtful = piece.height() > std::min(width_of(piece.box), 2 * r) ||
+                    !is_stroked_halfway_up(f, piece, std::span(f.out.lines + before, f.out.lines + f.out.num));
 }
 
 void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t y, int64_t r) {
