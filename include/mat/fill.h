@@ -46,7 +46,8 @@ typedef struct mat__fill_setup_t {
     /* How far the filled area may deviate from the contour, and a chord from its arc; not negative. Quelm takes at least
      * 500. The own method may deviate by twice as much, and cannot cut arcs into chords unless it is above 0. */
     int32_t accuracy;
-    /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare. A single aperture r is
+    /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare; but Quelm and the own method
+     * stroke tracks that are too narrow for it by up to a third of the accuracy on each side. A single aperture r is
      * {r - 1, r}; strokes then have one of these two radii. */
     mat__fill_range_t round;
     /* The half widths of square apertures: 0 <= min < max, or a max of 0 for none. Only the own method uses them. */
@@ -152,9 +153,10 @@ MAT_API int32_t mat__fill_cover_arc(int32_t cx, int32_t cy, int32_t r, double di
 /* The onion method, whatever the setup's `method`: the contour is shrunk again and again, and each time its edges are
  * stroked with a round aperture whose radius is that step. The step is round.min (at least 1) for three rings, and then
  * doubles up to round.max / 4 (round.max at least 4), if that is more. Before each wider ring there are some of the old
- * aperture, which cover what is too narrow for the wider one. Where mitred corners close a passage that the aperture fits
- * through, rings with round corners fill it. In corners and narrow places, specks up to about as wide as the smallest
- * aperture stay bare. Nothing else of the setup is read, so arcs stay arcs; a null setup stands for the inch defaults.
+ * aperture, which cover what is too narrow for the wider one. Rings with round corners fill passages that mitred corners
+ * have closed, and tracks that are exactly as wide as the aperture. In corners and narrow places, specks up to about as
+ * wide as the smallest aperture stay bare. Nothing else of the setup is read, so arcs stay arcs; a null setup stands for
+ * the inch defaults.
  *
  * The constructed record `fill_lines` is emptied first, and after a failure holds the strokes made so far. */
 MAT_API int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_t *fill_lines,

@@ -62,15 +62,20 @@ void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector
 }
 
 // What the core lacks where the contour is too narrow for the aperture by up to a third of the accuracy, such as a track
-// of 0.25 mm for 10 mils. The wider core also reaches further into corners, where it leaves nothing but specks.
+// of 0.25 mm for 10 mils. The wider core also reaches further into corners, where it leaves specks beside the core. Small
+// places far from the core are pads, unless the aperture is as small as a speck itself.
 Region narrow_places(const Region &contour, const Region &core, int32_t radius, double accuracy) {
+    const double speck_length = 2 * accuracy;
     Region narrow = clear_of(shrunk(contour, radius - accuracy / 3), core, accuracy / 2);
-    std::erase_if(narrow, [&](const Loop &loop) {
+    const auto small = std::stable_partition(narrow.begin(), narrow.end(), [&](const Loop &loop) {
         double perimeter = 0;
         for (const Edge &edge : loop.edges)
             perimeter += edge.length();
-        return perimeter < 2 * radius;
+        return perimeter >= 2 * std::min<double>(radius, speck_length);
     });
+    const Region pads = radius > speck_length ? clear_of(Region(small, narrow.end()), core, radius) : Region{};
+    narrow.erase(small, narrow.end());
+    narrow.insert(narrow.end(), pads.begin(), pads.end());
     return narrow;
 }
 
