@@ -206,10 +206,10 @@ struct vez__sort_ind_list_t;
 MAT_API int32_t mat__cont_get_touching_rough(const mat__cont_rec_t *cont, const mat__limits_t *limits,
                                              struct vez__sort_ind_list_t *touch_list);
 
-/* Adds the outline of a shape as a hole of the island that holds it, keeping inherited order and index. Nothing is
- * intersected: the shape must lie clear of all other boundaries. A contour as the shape must have one polygon, which may
- * be an island or a hole. *cont_p may move, and must not be a bare polygon: mat__cont_add_phys_cont and then
- * mat__cont_make_inh make a contour of one. */
+/* Adds the outline of a shape as a hole of the island that holds it, in a contour in inherited order, which stays in it.
+ * Nothing is intersected: the shape must lie clear of all other boundaries. A contour as the shape must have one polygon,
+ * an island or a hole. *cont_p may move. A bare polygon is refused: mat__cont_add_phys_cont and then mat__cont_make_inh
+ * make a contour of it. */
 MAT_API int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape);
 
 /* Marks the polygon at a record index as deleted, in a contour in inherited order. Other record indices stay valid. */

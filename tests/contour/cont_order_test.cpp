@@ -244,16 +244,21 @@ TEST(cont_order, a_hole_for_one_of_several_islands) {
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(text_of(cont), all({square(0, 0, 1000), hole(490, 490, 20), square(2000, 0, 1000)}));
 
-    // A region as the shape runs either way, alone or in a contour, but has one polygon.
-    const std::string a = "2100,200 2150,300 2200,200", b = "2100,500 2200,500 2150,600";
-    const mat_cont_holder island = test::contour(a), other_hole = test::polygon(b), two = test::contour(all({a, b}));
-    for (const auto &[region, status] : {std::pair{&island, 0}, {&other_hole, 0}, {&two, 19001}}) {
+    // A region as the shape runs either way, alone or in a contour, but has one polygon. A copied hole is marked an island.
+    const std::string a = "2100,200 2150,300 2200,200", b = "2100,500 2200,500 2150,600", c = hole(2500, 500, 90);
+    mat__cont_rec_t *copy;
+    int32_t copies;
+    uint8_t too_many, inner_islands, was_island;
+    ASSERT_EQ(mat__cont_poly_dup(test::polygon(c), &copies, &too_many, &inner_islands, &copy, &was_island, 1), 0);
+    const mat_cont_holder island = test::contour(a), other_hole = test::polygon(b), copied_hole(copy),
+                          two = test::contour(all({a, b}));
+    for (const auto &[region, status] : {std::pair{&island, 0}, {&other_hole, 0}, {&copied_hole, 0}, {&two, 19001}}) {
         const mat__shape_t of_region = cont_shape(*region);
         EXPECT_EQ(mat__cont_add_hole(&cont, &of_region), status);
     }
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(text_of(cont),
-              all({square(0, 0, 1000), hole(490, 490, 20), square(2000, 0, 1000), "2100,200 2200,200 2150,300", b}));
+              all({square(0, 0, 1000), hole(490, 490, 20), square(2000, 0, 1000), "2100,200 2200,200 2150,300", b, c}));
 
     const std::string right = square(2000, 0, 1000), left = square(0, 0, 1000);
     mat_cont_holder backwards = test::contour(all({right, left}));
