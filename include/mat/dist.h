@@ -43,8 +43,7 @@ MAT_API int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2
                           int32_t dist_mode);
 
 /* mat__dist for shapes on two layers z_dim_dist units apart, which must not be negative: `dist` includes that height.
- * Where `inclusion` says that one shape lies within the outline of the other, `dist` is negative and not their
- * clearance, which is z_dim_dist alone. */
+ * When `inclusion` is set, `dist` is negative, and the clearance is z_dim_dist alone. */
 MAT_API int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t z_dim_dist,
                              mat__dist_t *mat_dist, int32_t dist_mode);
 
@@ -56,8 +55,9 @@ MAT_API int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *s
 /* The clearance between two shapes: 0 when they touch or overlap. */
 MAT_API int32_t mat__dist_dist(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t *dist_p);
 
-/* The distance between points and the infinite lines through segments. *virt1 and *virt2, which may be null, are 1
- * when the closest point lies outside that segment. */
+/* The distance between points and the infinite lines through segments. Two lines are 0 apart where
+ * mat__int_virt_seg2seg finds their crossing, and else count as parallel. *virt1 and *virt2, which may be null, are 1 when
+ * the closest point lies outside that segment. */
 MAT_API int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist,
                                uint8_t *virt1, uint8_t *virt2);
 

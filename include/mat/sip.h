@@ -30,8 +30,8 @@ MAT_API int32_t mat__sip_find_parallel(const mat__cont_rec_t *cont, int32_t tol,
 
 /* ---- Repair of edges ---- */
 
-/* Sets the process-wide `tol` with which mat__sip_fix and mat__sip_fix_simple try again when a `tol` of 0 gives no
- * contour. It is 0 at first, for no second attempt; a negative t changes nothing. Returns the tolerance that is now in
+/* Sets the process-wide `tol` with which mat__sip_fix and mat__sip_fix_simple try again after a repair with a `tol` of 0
+ * has failed. It is 0 at first, for no second attempt; a negative t changes nothing. Returns the tolerance that is now in
  * force; this is no status. */
 MAT_API int32_t mat__sip_tolerance(int32_t t);
 
