@@ -149,47 +149,48 @@ int32_t measure(const mat__cont_rec_t *region, double &area, double &length) {
     return mat__cont_calc_circumference(region, &length);
 }
 
-// Whether a list that begins counter-clockwise is copper with clockwise clearances, as in `region`. Clearances may reach
-// far out of the copper, so their areas do not tell. The list may also be an outline that runs like its holes, with
-// clockwise pads. So what the polygons cover is compared:
+// Whether a list that begins counter-clockwise is copper with clockwise clearances. These may reach far out of the
+// copper, so areas alone do not tell. The list may also be an outline that runs like its holes, with clockwise pads.
+// Pads may lie in holes, and copper in clearances. So where polygons overlap, only the earliest one counts, the first
+// polygon of the list aside:
 //
-//     for clearances   the copper that the clockwise polygons cut, and counter-clockwise ones beside the first polygon
-//     for holes        counter-clockwise ones on the first polygon, but not in a clearance, where they are pads
-int32_t find_clearances(const outlines_t &outlines, const sums_t &sums, const mat__cont_rec_t *region, bool &found) {
+//     for clearances   clockwise ones on the first polygon, and counter-clockwise ones beside it
+//     for holes        counter-clockwise ones on the first polygon
+int32_t find_clearances(const outlines_t &outlines, size_t first, bool &found) {
     const mat_vector<mat__cont_rec_t *> polys = polys_of(outlines.forward), reversed = polys_of(outlines.backward);
     found = false;
     if (std::ranges::none_of(polys, is_island)) return 0;
 
-    // These operands stand in reverse order, so that where several polygons cover the first one, the earliest decides.
-    const mat__cont_rec_t *first = reversed[sums.first];
-    mat_operands all_copper, first_without_holes;
-    all_copper.add_borrowed(first);
-    first_without_holes.add_borrowed(first);
-    for (size_t i = polys.size() - 1; i > sums.first; --i) {
-        if (!is_island(polys[i])) all_copper.add_borrowed(reversed[i]);
-        first_without_holes.add_borrowed(is_island(polys[i]) ? polys[i] : reversed[i],
-                                         is_island(polys[i]) ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
-    }
-    first_without_holes.add_borrowed(first, MAT_COP_OP_INTERSECT);
-
-    mat_cont_holder copper, rest;
-    double whole_length, copper_area, copper_length, area, length;
-    TRY(mat__cont_calc_circumference(outlines.forward, &whole_length));
-    TRY(all_copper.combine(copper));
-    TRY(measure(copper, copper_area, copper_length));
-    TRY(measure(region, area, length));
-    const double cut = copper_area - area, first_area = -sums.first_area;
-    if (cut <= MAX_SHIFT * (whole_length - copper_length)) return 0;  // The clockwise polygons lie beside the copper.
-
-    TRY(first_without_holes.combine(rest));
-    TRY(measure(rest, area, length));
-    found = cut + (copper_area - first_area) >= first_area - area;
+    // What is cut out of nothing is left out, since the first operand always counts as copper.
+    const auto measure_earliest = [&](bool clockwise, int16_t op_of_first, double &area) -> int32_t {
+        mat_operands operands;
+        for (size_t i = polys.size() - 1; i > first; --i) {
+            const bool is_added = is_island(polys[i]) == clockwise;
+            if (!is_added && operands.empty()) continue;
+            operands.add_borrowed(is_island(polys[i]) ? polys[i] : reversed[i],
+                                  is_added ? MAT_COP_OP_UNION : MAT_COP_OP_DIFF);
+        }
+        area = 0;
+        if (operands.empty()) return 0;
+        operands.add_borrowed(reversed[first], op_of_first);
+        mat_cont_holder covered;
+        double length;
+        TRY(operands.combine(covered));
+        TRY(measure(covered, area, length));
+        area -= MAX_SHIFT * length;  // Polygons that only touch may overlap by rounding.
+        return 0;
+    };
+    double clearances, copper, holes;
+    TRY(measure_earliest(true, MAT_COP_OP_INTERSECT, clearances));
+    TRY(measure_earliest(false, MAT_COP_OP_DIFF, copper));
+    TRY(measure_earliest(false, MAT_COP_OP_INTERSECT, holes));
+    found = clearances + copper > holes;
     return 0;
 }
 
-// `region` is the list read as a mirrored one, and is replaced when another reading comes nearer to the sums. A wrong region
-// can have the right area by chance, but it lacks some of the outlines. These count as strips of the width by which
-// rounding can move an outline.
+// `region` is the list read as a mirrored one. Another reading that comes nearer to the sums replaces it, unless the
+// list is copper with clearances. A wrong region can have the right area by chance, but it lacks some of the outlines.
+// These count as strips of the width by which rounding can move an outline.
 int32_t choose_by_areas(const outlines_t &outlines, const sums_t &sums, mat_cont_holder &region) {
     double whole_length, mirrored_miss, plain_miss, wound_miss;
     TRY(mat__cont_calc_circumference(outlines.forward, &whole_length));
@@ -216,7 +217,7 @@ int32_t choose_by_areas(const outlines_t &outlines, const sums_t &sums, mat_cont
     if (mirrored_miss <= plain_miss) return 0;
 
     bool has_clearances;
-    TRY(find_clearances(outlines, sums, region, has_clearances));
+    TRY(find_clearances(outlines, sums.first, has_clearances));
     if (!has_clearances) region = std::move(plain);
     return 0;
 }
