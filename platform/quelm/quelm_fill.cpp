@@ -27,6 +27,7 @@ namespace {
 
 constexpr int32_t MIN_ACCURACY = 500;   // units; an eighth of it must exceed the errors of two offsets
 constexpr int32_t MIN_RESOLUTION = 16;  // the finest grid of apertures is a sixteenth of the resolution
+constexpr double TIGHTNESS = 0.34;      // of the accuracy; a third and the rounding of coordinates
 constexpr int32_t MAX_RINGS = 1 << 17;  // of one aperture; more are needed only by one far too small for its contour
 
 bool is_valid(const mat__qfill_setup_t &setup) {
@@ -66,7 +67,7 @@ void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector
 // places far from the core are pads, unless the aperture is as small as a speck itself.
 Region narrow_places(const Region &contour, const Region &core, int32_t radius, double accuracy) {
     const double speck_length = 2 * accuracy;
-    Region narrow = clear_of(shrunk(contour, radius - accuracy / 3), core, accuracy / 2);
+    Region narrow = clear_of(shrunk(contour, radius - TIGHTNESS * accuracy), core, accuracy / 2);
     const auto small = std::stable_partition(narrow.begin(), narrow.end(), [&](const Loop &loop) {
         double perimeter = 0;
         for (const Edge &edge : loop.edges)

@@ -1,6 +1,7 @@
 // The strokes along the outline and the cuts of an island, and those for pieces that are thin, pinched or rectangular.
 #define MAT_MODULE "mat/mat_fill"
 #include "fill/fill/fill_own.h"
+#include "kernel/base/arc.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
 #include "mat/cont.h"
@@ -153,8 +154,7 @@ bool is_stroked_halfway_up(mat_filler_t &f, const mat_fill_piece_t &piece, std::
     const int32_t y = centre_of(piece.box).y;
     mat__limits_t halfway = MAT_NO_LIMITS;
     for (const mat__cont_rec_t &edge : edges_of(piece.poly)) {
-        if (start_of(edge).y != end_of(edge).y)
-            widen(halfway, mat__point_t{mid_i32(start_of(edge).x, end_of(edge).x), y});
+        if (start_of(edge).y != end_of(edge).y) widen(halfway, mat__point_t{middle_of(edge).x, y});
     }
     return cover(capsules_of(strokes, f.setup.accuracy), halfway, f.setup.round.min / MAX_CUTS);
 }
