@@ -167,13 +167,13 @@ void rotate_back(mat__fill_lines_t &lines, const mat__point_t &centre, int32_t d
         turn(arc.ps, arc.pe, arc.pc);
 }
 
-// Whether an island has edges that are shorter than the smallest aperture, but not negligible. The outline is stroked with
-// mitred corners, which can leave copper bare beside such an edge.
+// Whether an island has edges that are shorter than the smallest aperture. The outline is stroked with mitred corners, which
+// can leave a strip bare beside such an edge, about as wide as the edge is long. Fills may deviate by twice the accuracy.
 bool has_low_steps(const mat__cont_rec_t *island, const mat__fill_setup_t &setup) {
     for (const mat__cont_rec_t *poly : polys_of(island)) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             const double length = point_dist(start_of(edge), end_of(edge));
-            if (length > setup.accuracy && length < setup.round.min) return true;
+            if (length >= 2.0 * setup.accuracy && length < setup.round.min) return true;
         }
     }
     return false;
