@@ -18,6 +18,7 @@
 #include "quelm_fill.h"
 
 #include <algorithm>
+#include <iterator>
 #include <new>
 
 #include "vez/lowlevel.h"
@@ -62,20 +63,33 @@ void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector
     }
 }
 
+bool is_shorter_than(double length, const Loop &loop) {
+    double perimeter = 0;
+    for (const Edge &edge : loop.edges)
+        perimeter += edge.length();
+    return perimeter < 2 * length;
+}
+
+Region islands_shorter_than(double length, const Region &region) {
+    Region islands;
+    std::ranges::copy_if(region, std::back_inserter(islands),
+                         [&](const Loop &loop) { return loop.is_island && is_shorter_than(length, loop); });
+    return islands;
+}
+
 // What the core lacks where the contour is too narrow for the aperture by up to a third of the accuracy, such as a track
-// of 0.25 mm for 10 mils. The wider core also reaches further into corners, where it leaves specks beside the core. Small
-// places far from the core are pads, unless the aperture is as small as a speck itself.
+// of 0.25 mm for 10 mils. The wider core also reaches further into corners, where it leaves specks beside the core. A small
+// island of the wider core without a core of its own is a pad, unless the aperture is as small as a speck itself.
 Region narrow_places(const Region &contour, const Region &core, int32_t radius, double accuracy) {
     const double speck_length = 2 * accuracy;
-    Region narrow = clear_of(shrunk(contour, radius - TIGHTNESS * accuracy), core, accuracy / 2);
-    const auto small = std::stable_partition(narrow.begin(), narrow.end(), [&](const Loop &loop) {
-        double perimeter = 0;
-        for (const Edge &edge : loop.edges)
-            perimeter += edge.length();
-        return perimeter >= 2 * std::min<double>(radius, speck_length);
-    });
-    const Region pads = radius > speck_length ? clear_of(Region(small, narrow.end()), core, radius) : Region{};
-    narrow.erase(small, narrow.end());
+    const Region wider_core = shrunk(contour, radius - TIGHTNESS * accuracy);
+    Region narrow = clear_of(wider_core, core, accuracy / 2);
+    std::erase_if(narrow,
+                  [&](const Loop &loop) { return is_shorter_than(std::min<double>(radius, speck_length), loop); });
+    if (radius <= speck_length) return narrow;
+
+    const Region pads =
+        clear_of(islands_shorter_than(speck_length, wider_core), islands_shorter_than(speck_length, core), radius);
     narrow.insert(narrow.end(), pads.begin(), pads.end());
     return narrow;
 }
