@@ -63,6 +63,7 @@ void fill_with_rings(Region region, const Pen &pen, int32_t overlap, std::vector
     }
 }
 
+// A thin loop is half as long as its perimeter.
 bool is_shorter_than(double length, const Loop &loop) {
     double perimeter = 0;
     for (const Edge &edge : loop.edges)

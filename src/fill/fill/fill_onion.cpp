@@ -12,7 +12,7 @@ constexpr int32_t MAX_DIVISOR = 4;    // the aperture doubles up to the setup's 
 constexpr double RING_SPACING = 0.7;  // of the half width; a mitred right angle is 1.41 times as far from the next ring
 constexpr double MITRE_REACH = 0.42;  // of the half width, by which a mitred right angle exceeds a round one
 constexpr int32_t ROUNDING = 20;      // units; half the width of slivers that come from rounded coordinates
-constexpr int32_t TIGHTNESS = 100;  // units by which a contour may be too narrow for the smallest aperture on each side
+constexpr int32_t TIGHTNESS = 100;    // units by which each side of a track may lie too near for the aperture
 constexpr int32_t MAX_RINGS = 1 << 17;  // more are needed only by apertures far too small for the contour
 
 int32_t stroke_edges(const mat__cont_rec_t *cont, int32_t half_width, mat__fill_lines_t &fill_lines) {

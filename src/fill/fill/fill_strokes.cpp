@@ -126,8 +126,7 @@ bool is_settled(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_vector
 }
 
 // One stroke through each part of a piece that the strokes along outline and cuts have left bare.
-void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
-    const mat_vector<mat__shape_t> strokes = early_strokes_in(f, piece);
+void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece, const mat_vector<mat__shape_t> &strokes) {
     const int64_t r = seam_aperture(f);
     if (is_settled(f, piece, strokes, r)) return;
     mat_operands operands;
@@ -145,12 +144,9 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece) {
 }
 
 // Whether strokes cover the line halfway up a thin piece, from the middle of one side to that of the other, but for gaps
-// within the accuracy: those along outline and cuts, and the piece's own.
-bool is_stroked_halfway_up(mat_filler_t &f, const mat_fill_piece_t &piece, std::span<const mat__fill_line_t> own) {
-    mat_vector<mat__shape_t> strokes = early_strokes_in(f, piece);
-    for (const mat__fill_line_t &line : own)
-        strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
-
+// within the accuracy.
+bool is_stroked_halfway_up(const mat_filler_t &f, const mat_fill_piece_t &piece,
+                           const mat_vector<mat__shape_t> &strokes) {
     const int32_t y = centre_of(piece.box).y;
     mat__limits_t halfway = MAT_NO_LIMITS;
     for (const mat__cont_rec_t &edge : edges_of(piece.poly)) {
@@ -269,14 +265,16 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece) {
 
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
     const int64_t thickness = std::min(width_of(piece.box), piece.height()), r = f.setup.round.min;
+    mat_vector<mat__shape_t> strokes = early_strokes_in(f, piece);
     const int32_t before = f.out.num;
     const bool is_nearly_thick_enough = r - thickness / 2 <= f.setup.accuracy;
-    is_nearly_thick_enough ? stroke_between_levels(f, piece) : stroke_bare_parts(f, piece);
+    is_nearly_thick_enough ? stroke_between_levels(f, piece) : stroke_bare_parts(f, piece, strokes);
     if (f.is_doubtful || thickness <= f.setup.accuracy) return;
 
-    // These strokes are level, and a piece that is too narrow for square apertures alone would need several.
-    f.is_doubtful = piece.height() > std::min(width_of(piece.box), 2 * r) ||
-                    !is_stroked_halfway_up(f, piece, std::span(f.out.lines + before, f.out.lines + f.out.num));
+    for (const mat__fill_line_t &line : std::span(f.out.lines + before, f.out.lines + f.out.num))
+        strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
+    // Its own strokes are level, and a piece that is too narrow for square apertures alone would need several.
+    f.is_doubtful = piece.height() > std::min(width_of(piece.box), 2 * r) || !is_stroked_halfway_up(f, piece, strokes);
 }
 
 void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t y, int64_t r) {
