@@ -47,7 +47,9 @@ MAT_API int32_t mat__cont_dup_fn(const mat__cont_rec_t *contour, mat__cont_rec_t
  * allowed. */
 MAT_API int32_t mat__cont_free(mat__cont_rec_t *cont);
 
-/* Adds a reference, so that one more mat__cont_free is needed. */
+/* Adds a reference, so that one more mat__cont_free is needed. A function that takes the address of a contour's pointer
+ * changes the contour for that holder alone, and moves the pointer to a copy where others hold it too. A function that
+ * takes the contour itself changes it for all. */
 MAT_API int32_t mat__cont_link(mat__cont_rec_t *contour_p);
 
 /* Appends a copy of a closed polygon as it is, without any boolean operation. The contour loses its inherited order,

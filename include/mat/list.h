@@ -28,8 +28,8 @@ typedef struct mat__list_t {
  * a list, call this once more and then free `buffer` with vez__mem_free. */
 MAT_API int32_t mat__list_create(mat__list_t *list);
 
-/* Appends a copy of a shape. A contour is shared and gets one more reference, so the caller still frees its own; the
- * points of a point polygon stay the caller's. */
+/* Appends a copy of a shape. A contour is shared and gets one more reference, as by mat__cont_link, so the caller still
+ * frees its own; the points of a point polygon stay the caller's. */
 MAT_API int32_t mat__list_add_shape(mat__list_t *list, const mat__shape_t *shape);
 
 /* Iterates over the entries that are not deleted. Start with *serial 0; each call copies the next shape and advances

@@ -83,7 +83,8 @@ int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_
     CHECK(IS_CONT_OR_POLY(cont));
     if (!IS_CONT(cont) || cont->e.hdr.nrec == 2) return 0;
 
-    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return clean_holes(cont, min_size, mode); });
+    TRY(mat_cont_unshare(*cont_p));
+    return mat_no_throw(MAT_CONT_ERR_MEMORY, [&] { return clean_holes(*cont_p, min_size, mode); });
 }
 
 // ---- Polygons of both kinds, one by one ----

@@ -109,6 +109,7 @@ int32_t mat__cont_add_hole(mat__cont_rec_t **cont_p, const mat__shape_t *shape) 
     }
     if (is_island(hole)) TRY(mat__poly_change_dir(hole));
     TRY(mat_cont_check_chain(*cont_p));
+    TRY(mat_cont_unshare(*cont_p));
     int32_t isl = 2;
     if (next_island(*cont_p, isl) != -1) TRY(find_island_of(*cont_p, hole, isl));
     return mat_cont_append_hole(hole, *cont_p, isl);

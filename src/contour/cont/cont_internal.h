@@ -32,6 +32,10 @@ struct mat_cont_holder;
 #define IS_ISLAND(p) ((p)->e.poly.flags.is_island)
 #define NREC(c) ((c)->e.hdr.nrec)
 
+// Call this before changing a contour or polygon in place whose pointer the caller passed by address. Where others hold it
+// too, the pointer is moved to a copy, and theirs stays as it was.
+int32_t mat_cont_unshare(mat__cont_rec_t *&cont);
+
 struct mat_cont_counts_t {
     int32_t islands = 0, holes = 0, edges = 0;
     int32_t polys() const { return islands + holes; }

@@ -93,11 +93,40 @@ int32_t mat__cont_free(mat__cont_rec_t *cont) {
     return 0;
 }
 
+// ---- Sharing ----
+
 int32_t mat__cont_link(mat__cont_rec_t *contour_p) {
     CHECK(IS_PTR(contour_p) && IS_CONT_OR_POLY(contour_p));
 
     TRY(vez__mem_link_add(contour_p));
     return 0;
+}
+
+namespace {
+
+// Records keep their indices and the hole index is copied, so that what the caller knows of the contour still holds.
+int32_t move_to_copy(mat__cont_rec_t *&cont) {
+    const int32_t n = rec_count(cont);
+    mat_cont_holder copy(new_records(n, MAT_MODULE, __LINE__));
+    CHECK_ALLOC(IS_PTR(copy.cont));
+    std::copy_n(cont, n, copy.cont);
+    if (!IS_CONT(cont)) {
+        copy->e.poly.nalloc = n;
+    } else {
+        copy->e.hdr.nalloc = n;
+        copy->e.hdr.h_ind_id = -1;
+        if (cont->e.hdr.h_ind_id != -1) TRY(vez__2d_dup(cont->e.hdr.h_ind_id, &copy->e.hdr.h_ind_id));
+    }
+    std::swap(cont, copy.cont);  // The caller's reference to the old block goes with the holder.
+    return 0;
+}
+
+}  // namespace
+
+int32_t mat_cont_unshare(mat__cont_rec_t *&cont) {
+    int32_t links = 0;
+    TRY(vez__mem_link_get(cont, &links));
+    return links > 1 ? move_to_copy(cont) : 0;
 }
 
 // ---- Appending ----
@@ -158,6 +187,7 @@ int32_t append_cont(const mat__cont_rec_t *source, mat__cont_rec_t *&cont) {
     }));
     if (nrec == cont->e.hdr.nrec) return 0;
 
+    TRY(mat_cont_unshare(cont));
     TRY(give_up_order(cont));
     const int32_t from = IS_CONT(source) ? 2 : 0, to = rec_count(source);  // A contour may be appended to itself.
     if (nalloc > cont->e.hdr.nalloc) TRY(grow_to(cont, nalloc, source));
@@ -176,7 +206,8 @@ int32_t mat__cont_add_phys_poly(const mat__cont_rec_t *poly, mat__cont_rec_t **c
     CHECK(IS_CONT(cont));
     CHECK(IS_CHECKED_POLY(poly));
 
-    TRY(give_up_order(cont));
+    TRY(mat_cont_unshare(*cont_p));
+    TRY(give_up_order(*cont_p));
     return append_poly(poly, *cont_p);
 }
 
@@ -215,6 +246,8 @@ int32_t combine(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p, int16_t op) {
     mat__cont_rec_t *cont = *cont_p;
     CHECK(IS_PTR(cont) && IS_CONT_OR_POLY(cont));
 
+    TRY(mat_cont_unshare(*cont_p));
+    cont = *cont_p;
     if (IS_CONT(cont)) TRY(give_up_order(cont));
     mat__cop_shape_t operands[] = {{cont_shape(cont), MAT_COP_OP_UNION}, {cont_shape(poly), op}};
     TRY(mat__cop_do(operands, 2, cont_p, nullptr));

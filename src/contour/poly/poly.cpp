@@ -5,6 +5,7 @@
 #define MAT_MODULE "mat/mat_poly"
 #include "contour/poly/poly_internal.h"
 
+#include "contour/cont/cont_internal.h"
 #include "kernel/base/check.h"
 #include "kernel/base/dbox.h"
 #include "kernel/base/memory.h"
@@ -193,16 +194,20 @@ int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, bool roun
 int32_t reserve(mat__cont_rec_t *&poly, mat__cont_rec_t *&edges, int32_t n) {
     const int64_t wanted = int64_t{poly->e.poly.nedge} + n;
     const int32_t nalloc = poly->e.poly.nalloc;
-    if (wanted + 2 <= nalloc) return 0;
+    const bool is_open = !poly->e.poly.flags.is_checked;  // Nobody else needs it until it is closed, unless it moves.
+    if (is_open && wanted + 2 <= nalloc) return 0;
 
     const bool inside = edges >= poly && edges < poly + nalloc;
     const ptrdiff_t place = inside ? edges - poly : 0;
-    const size_t size = (wanted + 10) * sizeof(mat__cont_rec_t);
-    const bool can_count = wanted + 10 <= INT32_MAX;
-    void *larger = can_count ? mem_block(vez__mem_realloc(poly, size, 0, MAT_MODULE, __LINE__)) : nullptr;
-    CHECK_ALLOC_AS(larger, "((ullong)(poly) > 1000)");
-    poly = static_cast<mat__cont_rec_t *>(larger);
-    poly->e.poly.nalloc = static_cast<int32_t>(wanted + 10);
+    TRY(mat_cont_unshare(poly));
+    if (wanted + 2 > poly->e.poly.nalloc) {
+        const size_t size = (wanted + 10) * sizeof(mat__cont_rec_t);
+        const bool can_count = wanted + 10 <= INT32_MAX;
+        void *larger = can_count ? mem_block(vez__mem_realloc(poly, size, 0, MAT_MODULE, __LINE__)) : nullptr;
+        CHECK_ALLOC_AS(larger, "((ullong)(poly) > 1000)");
+        poly = static_cast<mat__cont_rec_t *>(larger);
+        poly->e.poly.nalloc = static_cast<int32_t>(wanted + 10);
+    }
     if (inside) edges = poly + place;
     return 0;
 }

@@ -42,7 +42,8 @@ int32_t outer_first(const mat_vector<mat__cont_rec_t *> &polys, mat_vector<const
     return 0;
 }
 
-// The holes are turned only after the operation, which gets turned copies, so that a failure changes nothing.
+// The holes are turned only after the operation, which gets turned copies, so that a failure changes nothing. Where others
+// hold the old contour too, they keep it as it was.
 int32_t rebuild(mat__cont_rec_t *&cont) {
     const mat_vector<mat__cont_rec_t *> polys = polys_of(cont);
     mat_cont_holder result;
@@ -54,8 +55,10 @@ int32_t rebuild(mat__cont_rec_t *&cont) {
             TRY(mat_cont_add_operand(poly, operands));
         TRY(operands.combine(result));
     }
+    int32_t links = 0;
+    TRY(vez__mem_link_get(cont, &links));
     for (mat__cont_rec_t *poly : polys) {
-        if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
+        if (!is_island(poly) && (links < 2 || !result)) TRY(mat__poly_change_dir(poly));
     }
     if (result) cont = result.release();
     return 0;

@@ -73,6 +73,7 @@ int32_t scale(mat__cont_rec_t *&cont, const scaling_t &scaling) {
 
     const double growth = std::max(std::fabs(scaling.sx - 1) * static_cast<double>(width_of(box)),
                                    std::fabs(scaling.sy - 1) * static_cast<double>(height_of(box)));
+    TRY(mat_cont_unshare(cont));
     if (growth < MIN_GROWTH) return move_centre(cont, scaling);
     if (!IS_CONT(cont)) return scaling.apply(cont);
 
