@@ -60,6 +60,7 @@ void expect_edit(const edit_case_t &c, Edit &&edit) {
 }
 
 TEST(cont_edit, move_corner) {
+    const std::string round_hole = "25000,45000<45000,45000", pad = "35000,45000>45000,45000";
     const std::string big_hole = PLATE + " | " + hole(10000, 10000, 70000), inner = square(60000, 60000, 10000);
     const std::string dented_hole = PLATE + " | 10000,10000 80000,10000 40000,40000 10000,80000";
     const edit_case_t cases[] = {
@@ -77,6 +78,22 @@ TEST(cont_edit, move_corner) {
          {90000, 90000},
          {150000, 120000},
          MAT_CONT_ERR_REFUSED},
+        {"rim of a pad past its hole",
+         "10000,45000>45000,45000 | " + round_hole,
+         {10000, 45000},
+         {30000, 45000},
+         MAT_CONT_ERR_REFUSED},
+        {"rim of a pad past the hole around it",
+         PLATE + " | " + round_hole + " | " + pad,
+         {35000, 45000},
+         {20000, 45000},
+         MAT_CONT_ERR_REFUSED},
+        {"rim of an inlay away from the hole that it fills",
+         PLATE + " | " + round_hole + " | 45000,65000>45000,45000",
+         {45000, 65000},
+         {45000, 55000},
+         0,
+         PLATE + " | " + round_hole + " | " + pad},
         {"hole opens its island",
          FRAME,
          {80000, 80000},

@@ -96,6 +96,13 @@ int32_t check_few_polys_near(const mat_cont_edit_t &edit) {
 
 // ---- An island ----
 
+// Whether a polygon runs around a full circle and within a larger one about the same centre. The ring between the two does
+// not hold the polygon, which also covers the smaller circle.
+bool runs_between_circles(const mat__cont_rec_t *poly, const mat__cont_rec_t *larger, const mat__cont_rec_t *smaller) {
+    return larger->e.poly.nedge == 1 && box_holds(box_of(poly), box_of(smaller)) &&
+           box_holds(box_of(larger), box_of(poly)) && !box_holds(box_of(poly), box_of(larger));
+}
+
 // Refuses the edit when another polygon lies wholly in the area that `with` encloses and `without` does not.
 int32_t check_nothing_between(const mat_cont_edit_t &edit, const mat__cont_rec_t *with,
                               const mat__cont_rec_t *without) {
@@ -113,7 +120,8 @@ int32_t check_nothing_between(const mat_cont_edit_t &edit, const mat__cont_rec_t
         const mat__shape_t area = cont_shape(difference), other = cont_shape(poly);
         mat__dist_t dist = {};
         TRY(mat__dist(&area, &other, &dist, DIST_MODE_FULL));
-        if (dist.inclusion == MAT_DIST_INC_2_IN_1) return MAT_CONT_ERR_REFUSED;
+        if (dist.inclusion == MAT_DIST_INC_2_IN_1 || runs_between_circles(poly, with, without))
+            return MAT_CONT_ERR_REFUSED;
     }
     return 0;
 }
