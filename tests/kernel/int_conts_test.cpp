@@ -132,6 +132,14 @@ TEST(int_conts, named) {
     EXPECT_EQ(mat_int_outline2cont(unknown, square, ip), 16003);
     EXPECT_EQ(mat_int_seg2cont_pts(through, square + 1, ip, 0), MAT_CONT_ERR_ARGUMENT);
 
+    // Far from the origin, a circle crosses a round pad where its arcs join.
+    const mat_cont_holder pad =
+        test::contour("508189000,1126871000>508889000,1126871000 508889000,1127571000>508889000,1126871000 "
+                      "509589000,1126871000>508889000,1126871000 508889000,1126171000>508889000,1126871000");
+    const mat__circle_t circle = {{509589000, 1126171000}, 700000};
+    ASSERT_EQ(mat__int_circle2cont(&circle, pad, &ip, 0), 0);
+    EXPECT_EQ(ip.all(), (std::vector<mat__point_t>{{509589000, 1126871000}, {508889000, 1126171000}}));
+
     const mat_cont_holder moved = test::contour("50,50 50,150 150,150 150,50");
     test::expect_survives_failing_allocations([&] { return mat_int_cont2cont(square, moved, ip, 0); });
 }
