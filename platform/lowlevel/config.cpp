@@ -20,9 +20,14 @@ struct config_t {
     values_t in_file;
 };
 
+// The values are never destroyed, since a host may still call while the process exits.
 config_t &config() {
-    static config_t all;
-    return all;
+    static union kept_t {
+        config_t all;
+        kept_t() : all() {}
+        ~kept_t() {}
+    } kept;
+    return kept.all;
 }
 
 std::string_view trim(std::string_view text) {

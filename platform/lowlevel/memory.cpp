@@ -49,7 +49,6 @@ public:
     block_cache_t() = default;
     block_cache_t(const block_cache_t &) = delete;
     block_cache_t &operator=(const block_cache_t &) = delete;
-    ~block_cache_t() { clear(); }
 
     // Returns the cached blocks to the runtime; false when there were none.
     bool clear() {
@@ -100,7 +99,11 @@ private:
     }
 };
 
+// It is emptied when the library is unloaded, and stays usable for what a host calls while the process exits.
 block_cache_t block_cache;
+struct at_unload_t {
+    ~at_unload_t() { block_cache.clear(); }
+} at_unload;
 
 header_t held_list = {&held_list, &held_list, nullptr, 0, 0, 0, 0};
 int64_t held_count;

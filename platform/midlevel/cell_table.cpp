@@ -28,7 +28,13 @@ struct slot_t {
     int32_t next_free;
 };
 
-pool_t<slot_t> slots;
+// The slots are never destroyed, since a host may still call while the process exits.
+union kept_t {
+    pool_t<slot_t> slots;
+    kept_t() : slots() {}
+    ~kept_t() {}
+} kept;
+pool_t<slot_t> &slots = kept.slots;
 int32_t first_free = -1;
 
 bool table_t::learn_places() {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <bit>
 #include <cassert>
+#include <utility>
 
 #include "quelm_stages.h"
 
@@ -11,8 +12,12 @@ namespace quelm {
 
 namespace {
 
-// The arrays of the last operation. An operation takes them while it runs, so one inside a call-back gets its own.
-std::unique_ptr<Work> kept_work;
+// The arrays of the last operation. An operation takes them while it runs, so one inside a call-back gets its own. They
+// are freed when the library is unloaded, and operations while the process exits may leave others.
+Work *kept_work = nullptr;
+struct AtUnload {
+    ~AtUnload() { delete std::exchange(kept_work, nullptr); }
+} at_unload;
 constexpr uint64_t MAX_KEPT_BYTES = 64 << 20;
 
 constexpr int32_t SPECK_SIZE = 10;  // in units; a result has no polygon up to this width or height
@@ -141,14 +146,15 @@ int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t
     *result = nullptr;
 
     try {
-        std::unique_ptr<Work> work = kept_work ? std::move(kept_work) : std::make_unique<Work>();
+        std::unique_ptr<Work> work(std::exchange(kept_work, nullptr));
+        if (!work) work = std::make_unique<Work>();
         Work &w = *work;
         if (int32_t status = take_in(operands, count, *setup, w.operands)) return status;
         Contour contour;
         int32_t status = combine_in_groups(w, w.operands, {std::max(setup->prec_b, 1), SPECK_SIZE}, contour);
         *result = contour.release();
         release_excess(w.edges, w.trace, w.map, w.snap, w);
-        kept_work = std::move(work);
+        delete std::exchange(kept_work, work.release());
         return status;
     } catch (const std::bad_alloc &) {
         return no_memory;

@@ -17,7 +17,8 @@ constexpr int32_t MAX_WIRE_TRIALS = 1 << 20;  // They cover 100 inches in steps 
 
 constexpr int64_t LONG_SEARCH = 10000;  // pins times pads from which a search shows its progress
 
-std::optional<mat__plcm_data_t> state;
+mat_kept<std::optional<mat__plcm_data_t>> kept;
+std::optional<mat__plcm_data_t> &state = kept.value;
 
 #define CHECK_STATE() CHECK_AS(state.has_value(), "(((ullong)(data) > 1000) && (data)->init)")
 

@@ -269,7 +269,8 @@ int32_t mat__sliver_list(const mat__shape_t *shape1, const mat__shape_t *shape2,
     *dist_list_p = nullptr;
     *n_list_p = 0;
     return mat_no_throw(MAT_SLIVER_ERR_MEMORY, [&] {
-        static mat_sliver_gaps_t minima;  // The host reads them until the next call.
+        static mat_kept<mat_sliver_gaps_t> kept;
+        mat_sliver_gaps_t &minima = kept.value;  // The host reads them until the next call.
         minima.clear();
         mat__dist_t whole = {};
         whole.dist = dist;

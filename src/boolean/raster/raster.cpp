@@ -7,7 +7,8 @@ namespace {
 constexpr int32_t FIRST_HANDLE = 141090;
 
 // A free slot is null. Sessions keep their addresses, because hosts hold pointers to their rows.
-mat_vector<std::shared_ptr<mat_raster_session_t>> sessions;
+mat_kept<mat_vector<std::shared_ptr<mat_raster_session_t>>> kept;
+auto &sessions = kept.value;
 
 bool is_open(int32_t rsd) {
     return rsd >= FIRST_HANDLE && rsd - FIRST_HANDLE < std::ssize(sessions) && sessions[rsd - FIRST_HANDLE];

@@ -6,8 +6,9 @@
 
 namespace {
 
-mat_file file;         // It belongs to the session that was opened last.
-uint8_t polarity = 1;  // The polarity that the file has announced last.
+mat_kept<mat_file> kept;
+mat_file &file = kept.value;  // It belongs to the session that was opened last.
+uint8_t polarity = 1;         // The polarity that the file has announced last.
 
 void dump_shape(const mat__shape_t &shape, std::FILE *out) {
     const auto &s = shape.s;

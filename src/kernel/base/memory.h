@@ -62,6 +62,18 @@ struct mat_allocator {
 template <class T>
 using mat_vector = std::vector<T, mat_allocator<T>>;
 
+// A container or owner that is kept from call to call. It is never destroyed, since a host may still call while the process
+// exits:
+//
+//     static mat_kept<mat_vector<int32_t>> kept;
+//     mat_vector<int32_t> &near = kept.value;
+template <class T>
+union mat_kept {
+    T value;
+    mat_kept() : value() {}
+    ~mat_kept() {}
+};
+
 // Grows an array that hosts see by at least `min_growth` entries when it is full. The result is false when there is no
 // memory, and the array is then as it was.
 template <class T>

@@ -45,12 +45,11 @@ inline mat__dist_t mat_dist_exchanged(const mat__dist_t &d) {
 constexpr int32_t MAT_DIST_RING_RECS = 16;
 
 // The memory that the kernels share: a point set, two outlines and a contour for stroked rings. Any kernel may
-// overwrite all of it.
+// overwrite all of it. It is never freed, since a host may still call while the process exits.
 struct mat_dist_scratch_t {
     mat__ip_t ip;
     mat__outline_t outline1, outline2;
     mat__cont_rec_t ring[MAT_DIST_RING_RECS];
-    ~mat_dist_scratch_t();
 };
 extern mat_dist_scratch_t mat_dist_scratch;
 

@@ -5,12 +5,6 @@
 
 mat_dist_scratch_t mat_dist_scratch = {};
 
-mat_dist_scratch_t::~mat_dist_scratch_t() {
-    if (ip.magic == MAT_INT_MAGIC) mat__int_destruct(&ip);
-    mat__trans_destruct(&outline1);
-    mat__trans_destruct(&outline2);
-}
-
 int32_t mat_dist_init_statics() {
     static bool is_ready = false;
     if (is_ready) return 0;
