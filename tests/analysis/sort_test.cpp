@@ -151,4 +151,28 @@ TEST(families, survives_failing_allocations) {
     test::expect_survives_failing_allocations([&] { return family_search_t(shapes).process(1, 1); });
 }
 
+// The progress function of a host that looks for other families, and gives up the search under way at last.
+TEST(families, searches_may_be_opened_and_freed_while_one_runs) {
+    shapes_t shapes;
+    for (uint32_t i = 0; i < 50; ++i)
+        plant(shapes, {int32_t(i) * 5000, 0}, i == 0 ? 7 : FREE, 10 * i, 0);
+    static std::vector<std::unique_ptr<family_search_t>> others;
+    static uint32_t running;
+    family_search_t search(shapes);
+    running = search.handle;
+    vez__com_set_display(
+        [](void *given, const char *, double) -> int32_t {
+            if (others.size() == 8) return 0;
+            others.push_back(std::make_unique<family_search_t>(*static_cast<shapes_t *>(given)));
+            if (others.size() == 8) mat__sort_free(running);
+            return others.back()->status;
+        },
+        &shapes);
+    EXPECT_EQ(search.process(), 0);
+    vez__com_set_display(nullptr, nullptr);
+    EXPECT_EQ(search.families[0].num_groups, 49);
+    EXPECT_EQ(others.size(), 8);
+    others.clear();
+}
+
 }  // namespace

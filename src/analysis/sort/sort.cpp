@@ -16,13 +16,16 @@ constexpr char FAMILIES_TEXT[] = "@$@#mat_sort@$@#GENERAL@$@#1033@$@#Sort/Famili
 constexpr uint32_t FIRST_HANDLE = 20000;
 constexpr uint8_t FLAG_SET = 255;
 
-mat_vector<mat__sort_table_t> contexts;
+// A free slot is null. While a context is processed, the host's progress function may open others, and even free this one.
+using context_t = std::shared_ptr<mat__sort_table_t>;
+mat_kept<mat_vector<context_t>> kept;
+mat_vector<context_t> &contexts = kept.value;
 
-int32_t find_context(uint32_t sortd, mat__sort_table_t *&context) {
+int32_t find_context(uint32_t sortd, context_t &context) {
     CHECK_AS(sortd >= FIRST_HANDLE && sortd - FIRST_HANDLE < contexts.size(),
              "((sortd) >= 20000 && (sortd) < 20000 + sort_table_num)");
-    context = &contexts[sortd - FIRST_HANDLE];
-    CHECK_AS(context->is_open, "stable->busy");
+    context = contexts[sortd - FIRST_HANDLE];
+    CHECK_AS(context, "stable->busy");
     return 0;
 }
 
@@ -117,25 +120,25 @@ int32_t mat__sort_init(uint32_t *sortd_p) {
     CHECK(IS_PTR(sortd_p));
 
     return mat_no_throw(MAT_SORT_ERR_MEMORY, [&] {
-        const size_t slot =
-            static_cast<size_t>(std::ranges::find(contexts, false, &mat__sort_table_t::is_open) - contexts.begin());
-        if (slot == contexts.size()) contexts.emplace_back();
-        contexts[slot].is_open = true;
+        context_t context = std::allocate_shared<mat__sort_table_t>(mat_allocator<mat__sort_table_t>());
+        const auto slot = std::ranges::find(contexts, nullptr) - contexts.begin();
+        if (slot == std::ssize(contexts)) contexts.emplace_back();
+        contexts[slot] = std::move(context);
         *sortd_p = FIRST_HANDLE + static_cast<uint32_t>(slot);
         return 0;
     });
 }
 
 int32_t mat__sort_free(uint32_t sortd) {
-    mat__sort_table_t *context = nullptr;
+    context_t context;
     TRY(find_context(sortd, context));
 
-    *context = mat__sort_table_t();
+    contexts[sortd - FIRST_HANDLE] = nullptr;
     return 0;
 }
 
 int32_t mat__sort_shape(uint32_t sortd, int32_t tol, const mat__sort_shape_t *sort_shape) {
-    mat__sort_table_t *context = nullptr;
+    context_t context;
     TRY(find_context(sortd, context));
     CHECK(IS_PTR(sort_shape));
 
@@ -143,13 +146,13 @@ int32_t mat__sort_shape(uint32_t sortd, int32_t tol, const mat__sort_shape_t *so
         mat_sort_add_shape(*context, *sort_shape, std::max(tol, 0));
         return 0;
     });
-    if (status != 0) *context = mat__sort_table_t();
+    if (status != 0) contexts[sortd - FIRST_HANDLE] = nullptr;
     return status;
 }
 
 int32_t mat__sort_process(uint32_t sortd, int32_t tol, int32_t pos_tol, uint32_t, mat__sort_family_t **families_p,
                           int32_t *num_families_p, uint32_t mode) {
-    mat__sort_table_t *context = nullptr;
+    context_t context;
     TRY(find_context(sortd, context));
     CHECK(IS_PTR(families_p));
     CHECK(IS_PTR(num_families_p));

@@ -23,7 +23,6 @@ struct mat__sort_prim_t {
 };
 
 struct mat__sort_table_t {
-    bool is_open = false;
     mat_vector<mat__sort_norm_t> norms;
     mat_vector<int32_t> norm_order;  // The numbers of the norms, in the order of mat_sort_compare_norms.
     mat_vector<mat__sort_prim_t> prims;
