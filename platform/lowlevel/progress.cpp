@@ -44,7 +44,11 @@ void show(const char *text, double done) {
     if (!host_display || !display_is_on || times_frozen > 0) return;
 
     shown = std::clamp(std::max(shown, done), 0.0, 1.0);
-    if (host_display(host_context, text ? catalogue_text(text) : "", shown) != 0) stop_asked = true;
+    try {
+        if (host_display(host_context, text ? catalogue_text(text) : "", shown) != 0) stop_asked = true;
+    } catch (...) {  // The frames that are open must still be closed, perhaps while another exception passes them.
+        stop_asked = true;
+    }
 }
 
 void answer(uint8_t *stop) {

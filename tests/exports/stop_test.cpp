@@ -20,7 +20,7 @@ namespace {
 
 using test::MM;
 
-// Counts the reports, and answers one of them with a request to stop.
+// Counts the reports, and answers one of them with a request to stop. Every second such request is an exception.
 class display_t : mat_no_copy {
 public:
     static constexpr int32_t NEVER = -1;
@@ -34,8 +34,10 @@ private:
     static int32_t show(void *context, const char *, double part) {
         display_t &display = *static_cast<display_t *>(context);
         display.done = part;
-        if (display.reports == display.stop_at) display.done_at_stop = part;
-        return display.reports++ == display.stop_at;
+        if (display.reports++ != display.stop_at) return 0;
+        display.done_at_stop = part;
+        if (display.stop_at % 2) throw display.stop_at;
+        return 1;
     }
     int32_t stop_at;
 };
