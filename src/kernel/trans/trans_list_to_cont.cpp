@@ -104,12 +104,16 @@ int32_t combine_in_order(const outlines_t &outlines, size_t first, bool is_mirro
     return operands.combine(region);
 }
 
-// All that the polygons wind around. A contour is what its polygons wind around clockwise, so it takes both.
+// All that the polygons wind around. A contour is what its polygons wind around clockwise, so it takes both. Only the
+// default engine counts windings: to the sweep engine the two contours cancel each other out. `region` starts empty.
 int32_t combine_windings(const outlines_t &outlines, mat_cont_holder &region) {
     mat_operands operands;
     operands.add_borrowed(outlines.forward);
     operands.add_borrowed(outlines.backward);
-    return operands.combine(region);
+    mat__cop_setup_t setup;
+    TRY(mat__cop_default_setup(&setup));
+    setup.method = MAT_COP_METHOD_NEW_CONTOURIZE;
+    return mat__cop_do(operands.data(), operands.size(), &region, &setup);
 }
 
 // A single polygon keeps all its vertices, unless it touches itself or has no area.
