@@ -146,14 +146,16 @@ int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result, ma
         return 0;
     }
     TRY(mat_vec_find_intrusion(offset, made, verdict));
-    if (verdict != mat_vec_verdict_t::REJECTED) result = std::move(made);
+    if (verdict == mat_vec_verdict_t::REJECTED) return 0;
+    TRY(mat_vec_restore_pieces(offset, made));
+    result = std::move(made);
     return 0;
 }
 
 }  // namespace
 
 int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result, mat_vec_verdict_t &verdict) {
+                            mat__vec_loops_t &doubtful, mat_cont_holder &result, mat_vec_verdict_t &verdict) {
     assert(IS_CHECKED_POLY(in_poly));
     result.reset();
     verdict = mat_vec_verdict_t::GOOD;
@@ -161,6 +163,7 @@ int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset
 
     mat_vec_offset_t offset = {params, is_island(in_poly)};
     offset.source = in_poly;
+    offset.doubtful = &doubtful;
     bool vanishes;
     TRY(mat_vec_offset_bounds(offset, in_poly, vanishes));
     if (vanishes) return 0;

@@ -74,6 +74,9 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
     mat_vector<mat_vec_sample_t> required = {};  // what the result should hold
     mat_vector<mat_vec_sample_t> open = {};      // what it should neither hold nor cover
 
+    // Loops that may have taken a piece from a shrink, in earlier attempts as well.
+    mat__vec_loops_t *doubtful = nullptr;
+
     // Cut loops are measured against the working copy through these, which are made at their first use.
     mat_box_tree source_edges = {};
     std::optional<mat_poly_bands_t> source_bands = {};
@@ -87,9 +90,9 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
 };
 
 // The result is null when nothing is left, a bare polygon, or a contour whose polygons may overlap or be none. It
-// is also null when it is rejected.
+// is also null when it is rejected. `doubtful` passes from one attempt to the next, and is empty at first.
 int32_t mat_vec_offset_poly(const mat__cont_rec_t *in_poly, const mat_vec_offset_params_t &params,
-                            mat_cont_holder &result, mat_vec_verdict_t &verdict);
+                            mat__vec_loops_t &doubtful, mat_cont_holder &result, mat_vec_verdict_t &verdict);
 
 // ---- The stages, in running order ----
 
@@ -126,6 +129,9 @@ int32_t mat_vec_choose_loop(const mat_vec_offset_t &offset, mat_cont_holder &res
 // The verdict tells whether the result, which may be null, comes too near to the source or lies on its wrong side
 // (vec_offset_clearance.cpp).
 int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const mat__cont_rec_t *result, mat_vec_verdict_t &verdict);
+
+// Puts back the pieces that a shrink has lost with doubtful loops (vec_offset_pieces.cpp).
+int32_t mat_vec_restore_pieces(mat_vec_offset_t &offset, mat_cont_holder &result);
 
 // ---- Crossings of two edges (vec_offset_cross.cpp) ----
 
@@ -170,7 +176,7 @@ struct mat_vec_fold_rule_t {
 int32_t mat_vec_fold_three_edges(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, mat__cont_rec_t &e3,
                                  const mat_vec_fold_rule_t &rule, bool &cut);
 
-// ---- Loops (vec_offset_walk.cpp, vec_offset_loops.cpp, vec_offset_loss.cpp) ----
+// ---- Loops (vec_offset_walk.cpp, vec_offset_loops.cpp, vec_offset_loss.cpp, vec_offset_pieces.cpp) ----
 
 // Appends a record to the line, after cutting off each loop that it closes.
 int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, mat__cont_rec_t new_edge, bool is_last);
@@ -183,6 +189,16 @@ int32_t mat_vec_loops_add_closed(mat_vec_offset_t &offset, const mat__vec_offset
 
 // Notes that a loop is not part of the result, so that mat_vec_find_loss can tell whether it should have been.
 int32_t mat_vec_loop_dropped(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop);
+
+// Notes a loop that may take a piece from a shrink: one that is dropped, if it runs like the source, or one that is kept
+// and subtracted, if it runs the other way.
+void mat_vec_note_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop, bool like_source);
+
+// Removes the samples that the islands of a result hold, or those that its holes do.
+int32_t mat_vec_remove_held(const mat__cont_rec_t *result, bool by_islands, mat_vector<mat_vec_sample_t> &samples);
+
+// Whether a shrink takes a point away together with a corner that bends inward.
+bool mat_vec_is_under_mitre(const mat_vec_offset_t &offset, const mat__point_t &p);
 
 // Whether a point lies in the working copy.
 int32_t mat_vec_source_holds(mat_vec_offset_t &offset, const mat__point_t &point, int32_t &holds);
@@ -202,6 +218,13 @@ int32_t mat_vec_loop_clearance(const mat_vec_offset_t &offset);
 int32_t mat_vec_keeps_clear(mat_vec_offset_t &offset, const mat__cont_rec_t &edge, int32_t clearance, bool &is_clear);
 int32_t mat_vec_poly_keeps_clear(mat_vec_offset_t &offset, const mat__cont_rec_t *poly, int32_t clearance,
                                  bool &is_clear);
+
+// An edge of the working copy that is nearer to a point than the clearance; null when there is none.
+const mat__cont_rec_t *mat_vec_edge_near(mat_vec_offset_t &offset, const mat__dpoint_t &point, double clearance);
+
+// Adds the round strokes of some edges to a region, or subtracts them, and drops the slivers that are left.
+int32_t mat_vec_apply_strokes(const mat_vector<const mat__cont_rec_t *> &edges, int32_t half_width, mat__cop_op_t op,
+                              mat_cont_holder &region);
 
 // Adds the strokes of those edges of the source that a grown result comes too near to, or subtracts them from a shrunk
 // one. The result is legal before and after this; it is null when nothing is left.

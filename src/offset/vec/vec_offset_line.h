@@ -34,6 +34,21 @@ inline double mat_vec_edge_length(const mat__cont_rec_t &edge) {
     return sweep_of(arc) * radius_of(arc);
 }
 
+// How far a point is from an edge. An arc counts as if both its ends lay on the circle through its start.
+inline double dist_from_arc(const mat__dpoint_t &p, const mat__dcurve_t &arc) {
+    const mat__dpoint_t v = p - arc.pc, start = arc.ps - arc.pc, end = arc.pe - arc.pc;
+    const double side = arc.flags.cw ? -1 : 1, turn = side * cross(start, end);
+    const bool is_behind_start = side * cross(start, v) >= 0, is_before_end = side * cross(v, end) >= 0;
+    const bool is_up_to_half_turn = turn > 0 || (turn == 0 && dot(start, end) < 0);
+    const bool is_beside = is_up_to_half_turn ? is_behind_start && is_before_end : is_behind_start || is_before_end;
+    return is_beside ? std::fabs(length(v) - length(start)) : std::min(point_dist(p, arc.ps), point_dist(p, arc.pe));
+}
+
+inline double dist_from(const mat__dpoint_t &p, const mat__cont_rec_t &edge) {
+    if (is_arc(edge)) return dist_from_arc(p, to_dcurve(edge.e.curve));
+    return dist_from_seg(p, to_dpoint(start_of(edge)), to_dpoint(end_of(edge)));
+}
+
 // These move one end of an edge to a point. An arc gets a fitting centre, or becomes a segment when it is too short.
 inline int32_t trim_start(mat__cont_rec_t &edge, const mat__point_t &to, int32_t shortest) {
     return mat_vec_trim_edge_impl(edge, to, true, shortest, edge);
@@ -54,6 +69,13 @@ int32_t mat_vec_edge_box(const mat__cont_rec_t &edge, mat__limits_t &box);
 // Each record ends where the next one starts. Growing a line throws when there is no memory.
 using mat__vec_offset_line_t = mat_vector<mat__cont_rec_t>;
 using mat__vec_loops_t = mat_vector<mat__vec_offset_line_t>;
+
+inline mat__limits_t box_of_line(const mat__vec_offset_line_t &line) {
+    mat__limits_t box = MAT_NO_LIMITS;
+    for (const mat__cont_rec_t &edge : line)
+        widen(box, close_box(edge));
+    return box;
+}
 
 // Appends a record. One smaller than MAT_VEC_JOINT_TOL is not stored: it only moves the end of the line.
 int32_t mat_vec_offset_line_append(mat__vec_offset_line_t &line, const mat__cont_rec_t &edge, int32_t shortest);

@@ -166,6 +166,7 @@ int32_t all_loops(mat_vec_offset_t &offset, mat_cont_holder &result) {
         // A spike can also make an outline pass for a hole.
         if (is_stray || !is_like_source) TRY(mat_vec_loop_dropped(offset, loop));
         if (!poly || is_stray) continue;
+        if (!is_like_source) mat_vec_note_loop(offset, loop, false);
 
         mat__dist_t relation = {};
         if (offset.source_is_island && is_island(poly)) TRY(collected.relate(poly, relation));

@@ -46,11 +46,12 @@ struct attempt_t {
     int32_t status = 0;
     mat_cont_holder result;
     mat_vec_verdict_t verdict = mat_vec_verdict_t::GOOD;
-    double dist = 0;  // which it was made for
+    double dist = 0;            // which it was made for
+    mat__vec_loops_t doubtful;  // loops that may have taken a piece away, in this and earlier attempts
 
     void run(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
         dist = params.dist;
-        status = mat_vec_offset_poly(poly, params, result, verdict);
+        status = mat_vec_offset_poly(poly, params, doubtful, result, verdict);
     }
     // The same without a trace of a failure in the log, for an attempt that others follow.
     void run_quietly(const mat__cont_rec_t *poly, const mat_vec_offset_params_t &params) {
