@@ -70,6 +70,9 @@ struct mat_vec_offset_t : mat_vec_offset_params_t {
     mat_vec_indexed_line line = {};
     mat__vec_loops_t loops = {};  // the loops that were cut off the line and kept
 
+    // The whole offset edge of which the latest corner has left no more than its direction, if there is one.
+    mat__cont_rec_t swallowed = {};
+
     // Noted when a large loop is dropped.
     mat_vector<mat_vec_sample_t> required = {};  // what the result should hold
     mat_vector<mat_vec_sample_t> open = {};      // what it should neither hold nor cover
@@ -155,8 +158,9 @@ int32_t mat_vec_ip_keep_farthest(const mat__cont_rec_t &first, const mat__cont_r
 // The records that lead from the end of a line into the next offset edge.
 struct mat_vec_join_t {
     mat__cont_rec_t first = {}, second = {}, third = {};
-    bool connected = false;      // There are records; an edge without length gives none.
-    bool tri_connect = false;    // `third` is one of them.
+    mat__cont_rec_t swallowed = {};  // the new edge, if `second` keeps its direction alone
+    bool connected = false;          // There are records; an edge without length gives none.
+    bool tri_connect = false;        // `third` is one of them.
     bool replaces_last = false;  // `first` stands for the last record of the line; otherwise it follows that record.
 };
 

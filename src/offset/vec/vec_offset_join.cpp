@@ -70,6 +70,7 @@ int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner
     const mat__dpoint_t beyond = unit_dir(chord.x, chord.y) * (0.5 * MIN_EXTENSION + 1);
     join.first = seg_rec(start_of(last), corner);
     join.second = seg_rec(corner, round_point(to_dpoint(end_of(next)) + beyond));
+    join.swallowed = next;
     return 0;
 }
 
@@ -149,6 +150,24 @@ int32_t join_parallel_segs(const mat_vec_offset_t &offset, const edge_t &last, c
     return 0;
 }
 
+// The corner between two segments, if it is within reach. Equidistant corners reach little farther than the distance, so
+// there a slight error counts: an edge that the last corner has swallowed is prolonged as a whole, and a crossing may lie
+// just behind the end of the next edge, as in a notch that is as wide as the distance.
+int32_t find_corner(const mat_vec_offset_t &offset, const edge_t &last, const edge_t &next,
+                    mat_vec_crossing_t &corner) {
+    const double reach = offset.reach + MITRE_SLACK;
+    if (offset.has_long_mitres()) return prolonged_crossing(last, next, reach, *offset.points, corner);
+
+    const edge_t &whole = is_seg(offset.swallowed) ? offset.swallowed : last;
+    TRY(prolonged_crossing(whole, next, reach, *offset.points, corner));
+    if (corner || size_of_edge(next) < MIN_EXTENSION) return 0;
+    edge_t longer;
+    TRY(prolong_end(next, MAT_VEC_JOINT_TOL, longer));
+    TRY(prolonged_crossing(whole, longer, 0, *offset.points, corner));
+    if (corner && !is_shorter_than_joint(end_of(next), *corner)) corner.reset();
+    return 0;
+}
+
 int32_t mat_vec_join_segs(const mat_vec_offset_t &offset, std::span<const edge_t> line, edge_t next,
                           mat_vec_join_t &join) {
     const edge_t &last = line.back(), &line_start = line.front();
@@ -156,7 +175,7 @@ int32_t mat_vec_join_segs(const mat_vec_offset_t &offset, std::span<const edge_t
     if (is_same_joint(end_of(last), start_of(next))) {
         corner = next.e.seg.ps = end_of(last);
     } else {
-        TRY(prolonged_crossing(last, next, offset.reach + MITRE_SLACK, *offset.points, corner));
+        TRY(find_corner(offset, last, next, corner));
     }
 
     // A line of two records that is joined to its own start meets itself at its inner joint, which is no corner.

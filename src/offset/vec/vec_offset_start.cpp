@@ -230,5 +230,6 @@ int32_t mat_vec_offset_line_start(mat_vec_offset_t &offset, int32_t start) {
         TRY(offset.line.append(join.first, offset.tol.shortest));
     }
     TRY(offset.line.append(join.second, offset.tol.shortest));
+    offset.swallowed = join.swallowed;
     return join.tri_connect ? offset.line.append(join.third, offset.tol.shortest) : 0;
 }
