@@ -284,6 +284,17 @@ TEST(default_fill, replaces_the_strokes_only_on_success) {
     EXPECT_EQ(lines.num, 0);
 }
 
+// Offsets by whole units keep a circle whole; others split it into two arcs.
+TEST(default_fill, strokes_whole_circles_as_arcs) {
+    const mat_cont_holder pad = contour("70400000,-9000000>70000000,-9000000 | 70200000,-9000000<70000000,-9000000");
+    mat__fill_setup_t setup = default_setup(1);
+    setup.allow_arcs = 1;
+    for (setup.accuracy = 4000; setup.accuracy < 4008; ++setup.accuracy) {
+        SCOPED_TRACE(setup.accuracy);
+        EXPECT_LE(expect_sound_fill(pad, setup, 1000), 4);
+    }
+}
+
 TEST(default_fill, survives_failing_allocations) {
     const mat_cont_holder plate = plane(1, 50000, 20000);
     mat__fill_setup_t setup = default_setup();
