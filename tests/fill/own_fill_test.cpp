@@ -115,6 +115,19 @@ TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
     }
 }
 
+// The default method is slow, and would add short strokes along the hole.
+TEST(own_fill, does_not_ask_the_default_method_about_thin_pieces_under_arc_strokes) {
+    mat__fill_setup_t setup = own_setup();
+    setup.round.min = 20320;
+    setup.square = {};
+    setup.overlap = 0;
+    setup.accuracy = 1270;
+    setup.allow_arcs = 1;
+    fill_lines lines;
+    ASSERT_EQ(mat__fill_contour(contour("-100000,0>0,0 100000,0>0,0 | -30000,0<0,0 30000,0<0,0"), &lines, &setup), 0);
+    EXPECT_LE(lines.num + lines.num_arcs, 40);
+}
+
 TEST(own_fill, takes_few_rows_where_the_overlap_is_as_wide_as_a_stroke) {
     const struct {
         int32_t width, height;

@@ -7,7 +7,6 @@
 
 #include "fill/clip/clip_internal.h"
 #include "fill/fill/fill_own.h"
-#include "kernel/base/arc.h"
 
 namespace {
 
@@ -86,15 +85,9 @@ void add_bars(const mat__fill_lines_t &lines, mat_vector<bar_t> &bars) {
     for (const mat__fill_line_t &line : std::span(lines.lines, static_cast<size_t>(lines.num)))
         bars.push_back({to_dpoint(line.ps), to_dpoint(line.pe), static_cast<double>(line.w.r), line.w.cap != 0});
     for (const mat__fill_arc_t &stroke : std::span(lines.arcs, static_cast<size_t>(lines.num_arcs))) {
-        const mat__dcurve_t arc = to_dcurve({stroke.ps, stroke.pe, stroke.pc, stroke.flags});
-        const double sweep = sweep_of(arc), radius = std::max(radius_of(arc), MAX_SAGITTA);
-        const int32_t chords = trunc_i32(sweep / (2 * std::acos(1 - MAX_SAGITTA / radius))) + 1;
-        mat__dpoint_t from = arc.ps;
-        for (int32_t i = 1; i <= chords; ++i) {
-            const mat__dpoint_t to = point_after(arc, sweep * i / chords);
+        mat_fill_each_chord(stroke, MAX_SAGITTA, [&](const mat__dpoint_t &from, const mat__dpoint_t &to) {
             bars.push_back({from, to, static_cast<double>(stroke.w.r), false});
-            from = to;
-        }
+        });
     }
 }
 
