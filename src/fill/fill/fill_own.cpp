@@ -121,17 +121,17 @@ bool is_round_to_square_on() {
 }
 
 int32_t mat_fill_contour_core(const mat__cont_rec_t *island, bool round_to_square, const mat__fill_setup_t &setup,
-                              mat__fill_lines_t &lines, bool &is_doubtful) {
+                              mat__fill_lines_t &lines, mat_fill_doubts_t &doubts) {
     if (std::min(width_of(box_of(island)), height_of(box_of(island))) < setup.round.min) return 0;
-    if (!round_to_square) return fill_stages(island, setup, lines, is_doubtful);
+    if (!round_to_square) return fill_stages(island, setup, lines, doubts.anywhere);
 
     mat_cont_holder copy;
     TRY(mat_fill_indexed_copy(island, copy));
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#1213@$@#Fill-INH", MAT_FILL_ERR_STOPPED);
     TRY(progress.open(100));
-    const int32_t status = progress.step(10, [&] { return mat_fopt_round_holes(copy, setup, lines); });
+    const int32_t status = progress.step(10, [&] { return mat_fopt_round_holes(copy, setup, lines, &doubts.notches); });
     TRY(status == MAT_FOPT_ERR_STOPPED ? MAT_FILL_ERR_STOPPED : status);
-    TRY(progress.step(90, [&] { return mat_fill_contour_core(copy, false, setup, lines, is_doubtful); }));
+    TRY(progress.step(90, [&] { return mat_fill_contour_core(copy, false, setup, lines, doubts); }));
     return progress.close();
 }
 
@@ -152,7 +152,7 @@ int32_t prepare_attempt(const mat__cont_rec_t *island, int32_t k, mat_cont_holde
 }
 
 // Undoes a clockwise rotation by completing it to a full turn. Quarter turns are exact.
-void rotate_back(mat__fill_lines_t &lines, const mat__point_t &centre, int32_t degrees) {
+void rotate_back(mat__fill_lines_t &lines, mat_fill_points_t &notches, const mat__point_t &centre, int32_t degrees) {
     auto exact = [&](double v) { return degrees % 90 == 0 ? std::round(v) : v; };
     const double angle = (360 - degrees) * MAT_PI / 180, cosine = exact(std::cos(angle)), sine = exact(std::sin(angle));
     auto turn = [&](auto &...points) {
@@ -165,6 +165,8 @@ void rotate_back(mat__fill_lines_t &lines, const mat__point_t &centre, int32_t d
         turn(line.ps, line.pe);
     for (mat__fill_arc_t &arc : std::span(lines.arcs, static_cast<size_t>(lines.num_arcs)))
         turn(arc.ps, arc.pe, arc.pc);
+    for (mat__point_t &notch : notches)
+        turn(notch);
 }
 
 // Whether an island has edges that are shorter than the smallest aperture. The outline is stroked with mitred corners, which
@@ -196,22 +198,23 @@ int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup
         if (status != 0) break;
 
         const mat__cont_rec_t *cont = k > 0 ? copy.cont : island;
-        bool is_doubtful = k > 0;
+        mat_fill_doubts_t doubts = {k > 0};
         status = progress.step(
-            1, [&] { return mat_fill_contour_core(cont, is_round_to_square_on(), setup, lines, is_doubtful); });
+            1, [&] { return mat_fill_contour_core(cont, is_round_to_square_on(), setup, lines, doubts); });
         if (mat_fill_is_final(status)) break;
         if (status != 0) continue;
 
         double area = 0;
         if (lines.num + lines.num_arcs == 0) TRY(mat__cont_calc_area(cont, &area));
         if (area > MAT_PI * setup.round.min * setup.round.min) continue;
-        if (ATTEMPT_ANGLES[k] != 0) rotate_back(lines, centre_of(box_of(island)), ATTEMPT_ANGLES[k]);
+        if (ATTEMPT_ANGLES[k] != 0) rotate_back(lines, doubts.notches, centre_of(box_of(island)), ATTEMPT_ANGLES[k]);
         const int32_t made = lines.num + lines.num_arcs;
         TRY(mat_fill_drop_strays(island, wanted, lines));
         // Where no filler had trouble nothing is bare, and this would take most of the time.
-        is_doubtful = is_doubtful || lines.num + lines.num_arcs < made || rec_count(island) <= FEW_RECORDS ||
-                      has_low_steps(island, wanted);
-        if (is_doubtful) TRY(mat_fill_cover_rest(island, wanted, lines));
+        doubts.anywhere = doubts.anywhere || lines.num + lines.num_arcs < made || rec_count(island) <= FEW_RECORDS ||
+                          has_low_steps(island, wanted);
+        if (doubts.anywhere) TRY(mat_fill_cover_rest(island, wanted, lines));
+        if (!doubts.notches.empty()) TRY(mat_fill_cover_notches(island, wanted, doubts.notches, lines));
         return progress.close();
     }
     if (!mat_fill_is_final(status)) mat_fill_dump(island, setup);

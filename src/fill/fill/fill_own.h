@@ -7,6 +7,7 @@
 //   4. mat_fill_piece         The body of each piece has horizontal strokes, and its corners have ever smaller ones.
 //   5. mat_fill_drop_strays   No stroke leaves the island.
 //   6. mat_fill_cover_rest    What the stages before have left bare has strokes of the default method.
+//   7. mat_fill_cover_notches So has what the rectangles of stage 1 kept the smallest aperture from.
 //
 // Rounding can defeat nearly any construction in stages 2 to 4, and the answer is always to try again with a changed
 // copy of the island. So these stages return their results and throw mat_fill_failure_t, which mat_fill_attempt turns
@@ -144,6 +145,12 @@ struct mat_fill_span_t {
 };
 
 using mat_fill_points_t = mat_vector<mat__point_t>;
+
+// Where an attempt may have left copper bare.
+struct mat_fill_doubts_t {
+    bool anywhere = false;
+    mat_fill_points_t notches = {};  // places at the boundary that the rectangles of round holes come near to
+};
 
 // ---- Tests and constructions (fill_fit.cpp) ----
 
@@ -288,7 +295,7 @@ int32_t mat_fill_indexed_copy(const mat__cont_rec_t *cont, mat_cont_holder &copy
 int32_t mat_fill_clean_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
 int32_t mat_fill_resize_cont(const mat__cont_rec_t *island, mat_cont_holder &result);
 
-// ---- Stages 5 and 6 (fill_rest.cpp) ----
+// ---- Stages 5 to 7 (fill_rest.cpp) ----
 
 // A record of strokes that owns its arrays.
 struct mat_fill_lines_holder : mat__fill_lines_t, mat_no_copy {
@@ -302,5 +309,11 @@ int32_t mat_fill_drop_strays(const mat__cont_rec_t *island, const mat__fill_setu
 // Adds those strokes of the default method that the strokes so far do not cover.
 int32_t mat_fill_cover_rest(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines);
 
-// Stage 1, on a contour in inherited order, in which it leaves deleted records. A bare polygon stays as it is.
-int32_t mat_fopt_round_holes(mat_cont_holder &cont, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines);
+// The same around those of some places that lie bare.
+int32_t mat_fill_cover_notches(const mat__cont_rec_t *island, const mat__fill_setup_t &setup,
+                               const mat_fill_points_t &notches, mat__fill_lines_t &lines);
+
+// Stage 1, on a contour in inherited order, in which it leaves deleted records. A bare polygon stays as it is. Places for
+// stage 7 are appended to `notches`.
+int32_t mat_fopt_round_holes(mat_cont_holder &cont, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines,
+                             mat_fill_points_t *notches = nullptr);
