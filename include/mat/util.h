@@ -105,8 +105,8 @@ MAT_API int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found);
 
 /* Stores in *cont_p a new contour made by adding the islands and subtracting the holes in record order, except that a
  * polygon inside a later one follows it, so that islands in a hole stay. The old contour is NOT freed, and its holes
- * are left reversed; the caller frees both. With fewer than two polygons the pointer stays, and a single hole becomes
- * an island. A failure changes nothing. */
+ * are left reversed unless it is shared; the caller frees both. With fewer than two polygons the pointer stays, unless the
+ * contour is shared, and a single hole becomes an island. A failure changes nothing. */
 MAT_API int32_t mat__util_rebuild_cont(mat__cont_rec_t **cont_p);
 
 /* ---- Dashes and hatches ----

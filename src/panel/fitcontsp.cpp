@@ -115,7 +115,7 @@ struct sampler_t {
             const mat__point_t before = q;
             TRY(mat__trans_rotate_point(&before, &arc.pc, sine, cosine, &q));
         }
-        return finish(arc.pe, std::fabs(len - t) < 1, len - t > step / 10);
+        return finish(arc.pe, t - len <= step / 10, len - t > step / 10);
     }
 
     int32_t sample(const mat__cont_rec_t &edge) {

@@ -154,6 +154,14 @@ TEST(cont_shift_to_0, moves_a_copy) {
     EXPECT_EQ(test::text_of(source), square(0, 0, 100));
 }
 
+TEST(cont_scale, a_polygon_inside_a_contour_is_scaled_there) {
+    const mat_cont_holder cont = test::contour("0,0 0,90000 90000,90000 90000,0 | 30000,30000 60000,30000 60000,60000");
+    mat__cont_rec_t *island = cont + 2;
+    ASSERT_EQ(mat__cont_scale(&island, 2, 2, 0, 0), 0);
+    EXPECT_EQ(island, cont + 2);
+    EXPECT_EQ(test::text_of(cont), "0,0 0,180000 180000,180000 180000,0 | 30000,30000 60000,30000 60000,60000");
+}
+
 TEST(cont_repare, closes_gaps_and_widens_holes) {
     const mat_cont_holder frame = test::contour(FRAME);
     const mat__shape_t shapes[] = {cont_shape(frame), test::rect({315000, 0}, 85000, 300000)};

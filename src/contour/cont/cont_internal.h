@@ -32,8 +32,14 @@ struct mat_cont_holder;
 #define IS_ISLAND(p) ((p)->e.poly.flags.is_island)
 #define NREC(c) ((c)->e.hdr.nrec)
 
+// A copy with spare capacity and without the hole index. Unlike mat__cont_dup_fn it keeps every record index.
+int32_t mat_cont_copy_records(const mat__cont_rec_t *cont, int32_t spare, mat_cont_holder &copy);
+
+// Whether a contour or polygon has several holders. A polygon inside a contour counts as having one.
+bool mat_cont_is_shared(const mat__cont_rec_t *cont);
+
 // Call this before changing a contour or polygon in place whose pointer the caller passed by address. Where others hold it
-// too, the pointer is moved to a copy, and theirs stays as it was.
+// too, the pointer is moved to a copy with the same record indices and a hole index of its own, and theirs stays as it was.
 int32_t mat_cont_unshare(mat__cont_rec_t *&cont);
 
 struct mat_cont_counts_t {

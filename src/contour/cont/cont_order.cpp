@@ -237,6 +237,10 @@ int32_t mat__cont_make_inh(mat__cont_rec_t **cont_p) {
 
     const mat_cont_counts_t counts = mat_cont_counts(cont);
     CHECK_AS(counts.polys() > 0, "poly_num > 0 && n_isl > 0");
+    if (counts.islands == 0 || is_deleted_rec(cont[2])) {  // Records go or move. Otherwise all holders gain the order.
+        TRY(mat_cont_unshare(*cont_p));
+        cont = *cont_p;
+    }
     if (counts.islands == 0) {
         cont->e.hdr.nrec = 2;
         cont->e.hdr.ndel = 0;

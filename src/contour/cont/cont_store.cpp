@@ -67,6 +67,19 @@ int32_t mat__cont_dup_fn(const mat__cont_rec_t *contour, mat__cont_rec_t **dup_c
     return 0;
 }
 
+int32_t mat_cont_copy_records(const mat__cont_rec_t *cont, int32_t spare, mat_cont_holder &copy) {
+    const int32_t n = rec_count(cont), capacity = n + spare;
+    TRY((IS_CONT(cont) ? mat__cont_create_fn : mat__poly_create_fn)(capacity, &copy, MAT_MODULE, __LINE__));
+    std::copy_n(cont, n, copy.cont);
+    if (IS_CONT(cont)) {
+        copy->e.hdr.nalloc = capacity;
+        copy->e.hdr.h_ind_id = -1;
+    } else {
+        copy->e.poly.nalloc = capacity;
+    }
+    return 0;
+}
+
 int32_t mat_cont_copy_as_island(const mat__cont_rec_t *poly, mat_cont_holder &island) {
     TRY(mat__cont_dup_fn(poly, &island, MAT_MODULE, __LINE__));
     return is_island(poly) ? 0 : mat__poly_change_dir(island);
@@ -102,31 +115,19 @@ int32_t mat__cont_link(mat__cont_rec_t *contour_p) {
     return 0;
 }
 
-namespace {
-
-// Records keep their indices and the hole index is copied, so that what the caller knows of the contour still holds.
-int32_t move_to_copy(mat__cont_rec_t *&cont) {
-    const int32_t n = rec_count(cont);
-    mat_cont_holder copy(new_records(n, MAT_MODULE, __LINE__));
-    CHECK_ALLOC(IS_PTR(copy.cont));
-    std::copy_n(cont, n, copy.cont);
-    if (!IS_CONT(cont)) {
-        copy->e.poly.nalloc = n;
-    } else {
-        copy->e.hdr.nalloc = n;
-        copy->e.hdr.h_ind_id = -1;
-        if (cont->e.hdr.h_ind_id != -1) TRY(vez__2d_dup(cont->e.hdr.h_ind_id, &copy->e.hdr.h_ind_id));
-    }
-    std::swap(cont, copy.cont);  // The caller's reference to the old block goes with the holder.
-    return 0;
+bool mat_cont_is_shared(const mat__cont_rec_t *cont) {
+    int32_t links = 0;
+    return vez__mem_link_get(cont, &links) == 0 && links > 1;
 }
 
-}  // namespace
-
 int32_t mat_cont_unshare(mat__cont_rec_t *&cont) {
-    int32_t links = 0;
-    TRY(vez__mem_link_get(cont, &links));
-    return links > 1 ? move_to_copy(cont) : 0;
+    if (!mat_cont_is_shared(cont)) return 0;
+
+    mat_cont_holder copy;
+    TRY(mat_cont_copy_records(cont, 0, copy));
+    if (IS_CONT(cont) && cont->e.hdr.h_ind_id != -1) TRY(vez__2d_dup(cont->e.hdr.h_ind_id, &copy->e.hdr.h_ind_id));
+    std::swap(cont, copy.cont);  // The caller's reference to the old block goes with the holder.
+    return 0;
 }
 
 // ---- Appending ----

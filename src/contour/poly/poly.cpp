@@ -194,7 +194,7 @@ int32_t finish_last_edge(mat__cont_rec_t *poly, mat__cont_rec_t *next, bool roun
 int32_t reserve(mat__cont_rec_t *&poly, mat__cont_rec_t *&edges, int32_t n) {
     const int64_t wanted = int64_t{poly->e.poly.nedge} + n;
     const int32_t nalloc = poly->e.poly.nalloc;
-    const bool is_open = !poly->e.poly.flags.is_checked;  // Nobody else needs it until it is closed, unless it moves.
+    const bool is_open = !poly->e.poly.flags.is_checked;  // It is no region yet that others could have to keep.
     if (is_open && wanted + 2 <= nalloc) return 0;
 
     const bool inside = edges >= poly && edges < poly + nalloc;

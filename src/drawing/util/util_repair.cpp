@@ -42,8 +42,7 @@ int32_t outer_first(const mat_vector<mat__cont_rec_t *> &polys, mat_vector<const
     return 0;
 }
 
-// The holes are turned only after the operation, which gets turned copies, so that a failure changes nothing. Where others
-// hold the old contour too, they keep it as it was.
+// The holes are turned only after the operation, which gets turned copies, so that a failure changes nothing.
 int32_t rebuild(mat__cont_rec_t *&cont) {
     const mat_vector<mat__cont_rec_t *> polys = polys_of(cont);
     mat_cont_holder result;
@@ -55,12 +54,21 @@ int32_t rebuild(mat__cont_rec_t *&cont) {
             TRY(mat_cont_add_operand(poly, operands));
         TRY(operands.combine(result));
     }
-    int32_t links = 0;
-    TRY(vez__mem_link_get(cont, &links));
     for (mat__cont_rec_t *poly : polys) {
-        if (!is_island(poly) && (links < 2 || !result)) TRY(mat__poly_change_dir(poly));
+        if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
     }
     if (result) cont = result.release();
+    return 0;
+}
+
+// Of a shared contour a copy is rebuilt, so that the others keep their holes.
+int32_t rebuild_copy(mat__cont_rec_t *&cont) {
+    mat_cont_holder copy;
+    TRY(mat_cont_copy_records(cont, 0, copy));
+    mat__cont_rec_t *rebuilt = copy;
+    TRY(rebuild(rebuilt));
+    if (rebuilt == copy) copy.release();
+    cont = rebuilt;
     return 0;
 }
 
@@ -87,5 +95,6 @@ int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found) {
 int32_t mat__util_rebuild_cont(mat__cont_rec_t **cont_p) {
     CHECK(IS_PTR(cont_p) && IS_PTR(*cont_p) && IS_CONT_OR_POLY(*cont_p));
 
-    return mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] { return rebuild(*cont_p); });
+    return mat_no_throw(MAT_UTIL_ERR_MEMORY,
+                        [&] { return mat_cont_is_shared(*cont_p) ? rebuild_copy(*cont_p) : rebuild(*cont_p); });
 }

@@ -9,20 +9,6 @@
 
 namespace {
 
-// A copy with spare capacity and without the hole index. Unlike mat__cont_dup_fn it keeps every record index.
-int32_t copy_records(const mat__cont_rec_t *cont, int32_t spare, mat_cont_holder &copy) {
-    const int32_t n = rec_count(cont), capacity = n + spare;
-    TRY((IS_CONT(cont) ? mat__cont_create_fn : mat__poly_create_fn)(capacity, &copy, MAT_MODULE, __LINE__));
-    std::copy_n(cont, n, copy.cont);
-    if (IS_CONT(cont)) {
-        copy->e.hdr.nalloc = capacity;
-        copy->e.hdr.h_ind_id = -1;
-    } else {
-        copy->e.poly.nalloc = capacity;
-    }
-    return 0;
-}
-
 // Changes the counts after a polygon has gained or lost an edge record.
 void count_edges(mat__cont_rec_t *cont, mat__cont_rec_t *poly, int32_t more) {
     poly->e.poly.nedge += more;
@@ -38,7 +24,7 @@ int32_t edit_poly(mat__cont_rec_t **cont_p, int32_t nr, Change &&change) {
 
     return mat_no_throw(MAT_CONT_ERR_MEMORY, [&] {
         mat_cont_edit_t edit;
-        TRY(copy_records(*cont_p, 0, edit.copy));
+        TRY(mat_cont_copy_records(*cont_p, 0, edit.copy));
         edit.old_poly = *cont_p + poly_ind;
         edit.poly = edit.copy.cont + poly_ind;
         const int32_t status = change(edit);
@@ -215,7 +201,7 @@ int32_t mat__cont_split_edge(const mat__cont_rec_t *cont, int32_t nr, int32_t x,
     TRY(mat_cont_poly_of_edge(cont, nr, poly_ind));
 
     mat_cont_holder copy;
-    CHECK_ALLOC(copy_records(cont, 1, copy) == 0);
+    CHECK_ALLOC(mat_cont_copy_records(cont, 1, copy) == 0);
     mat__cont_rec_t *records = copy, *poly = records + poly_ind;
     std::copy(cont + nr, cont + rec_count(cont), records + nr + 1);
     cut_edge(records[nr], records[nr + 1], {x, y});
