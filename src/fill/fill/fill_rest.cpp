@@ -18,7 +18,7 @@ constexpr int32_t ROWS_PER_WIDTH = 8;        // horizontal lines at which a stro
 constexpr double MAX_GAP = 10;               // units, between strokes that count as meeting
 constexpr double BARE_RIM = 0.75;            // of the accuracy: the rim of a stroke that need not be covered
 constexpr int32_t ROWS_AT_NOTCH = 16;        // such lines for the smallest half width, around a notch
-constexpr double NOTCH_REACH = 2.5;          // smallest half widths around a notch; a disc in it takes 1 + sqrt(2)
+constexpr double NOTCH_REACH = 2.5;          // smallest half widths around a bare point; a disc over it takes 2
 constexpr int32_t METRIC_RESOLUTION = 3200;  // Its finest step is the metric grid of 200 units.
 
 // A straight stroke.
@@ -120,14 +120,21 @@ public:
         return each_part(bar, length(bar.b - bar.a), [&](const bar_t &part) { return holds_part(part); });
     }
 
-    // Whether a single stroke covers a point.
+    // Whether a single stroke covers a point. That is often the one that covered the point before.
     bool holds(const mat__point_t &point) {
-        MUST(table.find(cells_of(mat__limits_t{point.x, point.y, point.x, point.y}), found));
-        return std::any_of(found.begin(), found.end(), [&](int32_t i) {
-            if (point.y < bars[i].bottom() || point.y > bars[i].top()) return false;
-            const span_t span = span_at(bars[i], point.y);
+        auto is_under = [&](int32_t i) {
+            const bar_t &bar = bars[i];
+            if (point.y < bar.bottom() || point.y > bar.top() || point.x < bar.left() || point.x > bar.right())
+                return false;
+            const span_t span = span_at(bar, point.y);
             return point.x >= span.left && point.x <= span.right;
-        });
+        };
+        if (last < std::ssize(bars) && is_under(last)) return true;
+        MUST(table.find(cells_of(mat__limits_t{point.x, point.y, point.x, point.y}), found));
+        const auto under = std::ranges::find_if(found, is_under);
+        if (under == found.end()) return false;
+        last = *under;
+        return true;
     }
 
 private:
@@ -135,6 +142,7 @@ private:
     mat_vector<bar_t> bars;
     mat_cell_table table;
     mat_ind_list found;
+    int32_t last = 0;            // the stroke that was found to cover a point
     mat_vector<double> heights;  // of the lines, in ascending order
     mat_vector<mat_vector<span_t>> rows;
 

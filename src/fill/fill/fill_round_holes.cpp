@@ -7,6 +7,7 @@
 //     | |
 #define MAT_MODULE "mat/mat_fopt"
 #include "fill/fill/fill_own.h"
+#include "kernel/base/box_tree.h"
 #include "kernel/base/hole_index.h"
 #include "kernel/base/progress.h"
 #include "mat/cont.h"
@@ -290,33 +291,44 @@ mat__shape_t rect_around(const mat__limits_t &box, int64_t more) {
                                 sat_i32(width_of(box) + more), sat_i32(height_of(box) + more)});
 }
 
-// The smallest aperture may fit between a round hole and the boundary, but not past a corner c of the rectangle that takes
-// the hole's place. Discs that touch c from both sides then leave a notch between them, which the ring around the hole may
-// cover in part. It is bare if one of the points p, just inside the boundary, is.
+// The smallest aperture may fit between a round hole and the boundary, but not between that and the rectangle which takes the
+// hole's place. What the discs d would cover there then lies bare, unless other strokes cover it. That shows at the points p
+// just inside the boundary. They are near enough to each other for notches that are deeper than the tolerance of the fill.
 //
-//        __p..p..p__       boundary
-//      .-'    |    '-.
-//             c--------
-//             |           rectangle
-void find_notches(pass_t &pass, const mat__cont_rec_t *cont, const mat__circle_t &hole, const mat__rect_t &rect) {
-    const double r = pass.setup.round.min, depth = std::min(double{MAT_FILL_SLACK} + pass.setup.accuracy, r);
-    auto gap_at = [&](const mat__point_t &p) { return mat_fill_dist(shape_of(p), cont_shape(cont)); };
-    for (const int64_t x : {int64_t{rect.pll.x}, int64_t{rect.pll.x} + rect.w}) {
-        for (const int64_t y : {int64_t{rect.pll.y}, int64_t{rect.pll.y} + rect.h}) {
-            const mat__dist_t gap = gap_at(mat_fill_point(x, y));
-            const double width = point_dist(gap.pe, gap.ps);
-            if (width == 0 || width >= 2 * r) continue;
-            const mat__dpoint_t inward = between(gap.pe, gap.ps) / width, centre = to_dpoint(gap.pe) + inward * r;
-            if (point_dist(centre, to_dpoint(hole.pc)) < hole.r + r) continue;  // There was no room before.
-
-            const double half_length = std::sqrt(r * r - (width - r) * (width - r));
-            for (const double along : {-half_length / 2, 0.0, half_length / 2}) {
-                const mat__dist_t d = gap_at(round_point(centre - inward * (r / 2) + left_normal(inward) * along));
-                const double part = depth / std::max(point_dist(d.pe, d.ps), 1.0);
-                pass.notches->push_back(round_point(to_dpoint(d.pe) + between(d.pe, d.ps) * part));
+//     --p---p---p--   boundary
+//     .' '.
+//     | d +---------
+//     '._.|           rectangle
+void find_notches(pass_t &pass, const mat__cont_rec_t *cont, const mat__circle_t &hole, const mat__limits_t &rect) {
+    const double r = pass.setup.round.min, accuracy = pass.setup.accuracy;
+    const double depth = std::min(MAT_FILL_SLACK + accuracy, r), step = std::max(std::sqrt(r * accuracy), r / 16);
+    const mat__limits_t nearby = grown_box(rect, int64_t{2} * pass.setup.round.min);
+    const mat__dpoint_t middle = to_dpoint(centre_of(nearby));
+    const double reach = point_dist(middle, to_dpoint({nearby.x_min, nearby.y_min}));
+    auto look_along = [&](const mat__dpoint_t &a, const mat__dpoint_t &b) {
+        const double len = std::max(point_dist(a, b), 1.0);
+        const mat__dpoint_t along = (b - a) / len, inward = -left_normal(along);
+        const double nearest = dot(middle - a, along), end = std::min(len, nearest + reach);
+        for (double at = std::max(std::min(step, len) / 2, nearest - reach); at < end; at += step) {
+            const mat__dpoint_t p = a + along * at, d = p + inward * r;
+            const double dx = std::max({rect.x_min - d.x, d.x - rect.x_max, 0.0});
+            const double dy = std::max({rect.y_min - d.y, d.y - rect.y_max, 0.0});
+            if (length({dx, dy}) < r && point_dist(d, to_dpoint(hole.pc)) >= hole.r + r)
+                pass.notches->push_back(round_point(p + inward * depth));
+        }
+    };
+    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
+        if (!boxes_meet(box_of(poly), nearby)) return;
+        for (const mat__cont_rec_t &edge : edges_of(poly)) {
+            if (!boxes_meet(close_box(edge), nearby)) continue;
+            if (is_arc(edge)) {
+                const mat__curve_t &arc = edge.e.curve;
+                mat_fill_each_chord({arc.ps, arc.pe, arc.pc, arc.flags, {}}, std::max(accuracy / 8, 1.0), look_along);
+            } else {
+                look_along(to_dpoint(edge.e.seg.ps), to_dpoint(edge.e.seg.pe));
             }
         }
-    }
+    });
 }
 
 // The shadow is the contour with all its holes still round, under the same record indices. The result is true when the
@@ -341,7 +353,7 @@ bool treat_hole(pass_t &pass, mat_cont_holder &cont, mat__cont_rec_t *shadow, in
         const int64_t gap = std::abs(mat_fill_dist(rectangle, cont_shape(cont)).dist);
         has_room = gap > 0 || !pass.has_rectangles;
         if (has_room && pass.notches && gap < int64_t{2} * pass.setup.round.min)
-            find_notches(pass, cont, circle, rectangle.s.rect);
+            find_notches(pass, shadow, circle, grown_box(box, ring / 2));
     }
     if (has_room) {
         pass.has_rectangles = true;
