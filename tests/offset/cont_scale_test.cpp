@@ -194,6 +194,19 @@ TEST(cont_repare, keeps_an_angle_whose_notch_is_as_wide_as_the_distance) {
     }
 }
 
+TEST(cont_repare, loses_no_copper_beside_a_notch_of_twice_the_distance) {
+    const mat_cont_holder source =
+        test::contour("0,0 0,18001 16200,18001 16200,6000 40200,6000 40200,17999 42200,17999 42200,0");
+    const mat__shape_t shape = cont_shape(source);
+    for (const double factor : {0.8, 0.9, 1.0}) {
+        ASSERT_EQ(mat__cont_setcorner_control(factor), 0);
+        mat_cont_holder result;
+        EXPECT_EQ(mat__cont_repare(&shape, 1, 12000, &result), 0);
+        EXPECT_EQ(test::excess(source, result, 20), "") << factor;
+    }
+    ASSERT_EQ(mat__cont_setcorner_control_default(), 0);
+}
+
 TEST(cont_hole_op, changes_one_hole_with_or_without_an_index) {
     std::string more_holes;
     for (int32_t i = 0; i < 12; ++i)

@@ -94,8 +94,9 @@ void connect_first_to_third(mat_vec_join_t &join) {
     join.tri_connect = true;
 }
 
-int32_t bevel(const edge_t &last, const edge_t &next, double reach, mat_vec_join_t &join) {
-    TRY(prolong_end(last, reach, join.first));
+// The last record is prolonged as the edge `whole`, which it is or stands for.
+int32_t bevel(const edge_t &last, const edge_t &whole, const edge_t &next, double reach, mat_vec_join_t &join) {
+    TRY(prolong_end(whole, reach, join.first));
     TRY(prolong_start(next, reach, join.third));
     const mat__point_t a = end_of(join.first), b = start_of(join.third);
 
@@ -109,6 +110,7 @@ int32_t bevel(const edge_t &last, const edge_t &next, double reach, mat_vec_join
         TRY(projects_inside(start_of(join.first), seg_rec(a, b), overshoots));
         TRY(projects_inside(end_of(join.third), seg_rec(a, b), overshoots));
     }
+    join.first.e.seg.ps = start_of(last);
     if (overshoots) {
         join.first = last;
         join.third = next;
@@ -150,20 +152,15 @@ int32_t join_parallel_segs(const mat_vec_offset_t &offset, const edge_t &last, c
     return 0;
 }
 
-// The corner between two segments, if it is within reach. Equidistant corners reach little farther than the distance, so
-// there a slight error counts: an edge that the last corner has swallowed is prolonged as a whole, and a crossing may lie
-// just behind the end of the next edge, as in a notch that is as wide as the distance.
+// The corner between two segments, if it is within reach. Of equidistant corners it may lie just behind the end of the next
+// edge, as in a notch that is as wide as the distance.
 int32_t find_corner(const mat_vec_offset_t &offset, const edge_t &last, const edge_t &next,
                     mat_vec_crossing_t &corner) {
-    const double reach = offset.reach + MITRE_SLACK;
-    if (offset.has_long_mitres()) return prolonged_crossing(last, next, reach, *offset.points, corner);
-
-    const edge_t &whole = is_seg(offset.swallowed) ? offset.swallowed : last;
-    TRY(prolonged_crossing(whole, next, reach, *offset.points, corner));
-    if (corner || size_of_edge(next) < MIN_EXTENSION) return 0;
+    TRY(prolonged_crossing(last, next, offset.reach + MITRE_SLACK, *offset.points, corner));
+    if (corner || offset.has_long_mitres() || size_of_edge(next) < MIN_EXTENSION) return 0;
     edge_t longer;
     TRY(prolong_end(next, MAT_VEC_JOINT_TOL, longer));
-    TRY(prolonged_crossing(whole, longer, 0, *offset.points, corner));
+    TRY(prolonged_crossing(last, longer, 0, *offset.points, corner));
     if (corner && !is_shorter_than_joint(end_of(next), *corner)) corner.reset();
     return 0;
 }
@@ -171,11 +168,13 @@ int32_t find_corner(const mat_vec_offset_t &offset, const edge_t &last, const ed
 int32_t mat_vec_join_segs(const mat_vec_offset_t &offset, std::span<const edge_t> line, edge_t next,
                           mat_vec_join_t &join) {
     const edge_t &last = line.back(), &line_start = line.front();
+    // Equidistant corners reach little farther than the distance, so there the rounding of a short piece counts.
+    const edge_t &whole = !offset.has_long_mitres() && is_seg(offset.swallowed) ? offset.swallowed : last;
     mat_vec_crossing_t corner;
     if (is_same_joint(end_of(last), start_of(next))) {
         corner = next.e.seg.ps = end_of(last);
     } else {
-        TRY(find_corner(offset, last, next, corner));
+        TRY(find_corner(offset, whole, next, corner));
     }
 
     // A line of two records that is joined to its own start meets itself at its inner joint, which is no corner.
@@ -184,8 +183,9 @@ int32_t mat_vec_join_segs(const mat_vec_offset_t &offset, std::span<const edge_t
     if (corner && closes_line && line.size() == 2 && is_same_joint(*corner, end_of(line_start))) corner.reset();
     if (corner) return mitre(last, next, *corner, offset.tol, join);
 
-    TRY(prolonged_crossing(last, next, BEVEL_REACH * offset.reach, *offset.points, corner));
-    return corner ? bevel(last, next, offset.reach, join) : join_parallel_segs(offset, last, next, closes_line, join);
+    TRY(prolonged_crossing(whole, next, BEVEL_REACH * offset.reach, *offset.points, corner));
+    return corner ? bevel(last, whole, next, offset.reach, join)
+                  : join_parallel_segs(offset, last, next, closes_line, join);
 }
 
 // ---- Corners with an arc ----
