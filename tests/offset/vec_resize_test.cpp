@@ -302,6 +302,30 @@ TEST(vec_resize, a_shrink_keeps_narrow_rests) {
     }
 }
 
+// Mitres differ from the pen by thinner pieces.
+TEST(vec_resize, no_piece_of_half_a_distance_is_lost_or_made_up) {
+    const struct {
+        const char *name;
+        int32_t d;
+        const char *source;
+    } cases[] = {
+        {"island of which one small piece is left", -12000,
+         "8971,-47926>2836,-37613 -3298,-27300 7015,-21165>13149,-31479 12994,-19480>23463,-25344 "
+         "35093,-28299 30914,-44747>19284,-41792"},
+    };
+    for (const auto &c : cases) {
+        for (const uint8_t round : {1, 0}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", round " << int{round});
+            const mat_cont_holder source = test::contour(c.source), pen = test::pen_offset(source, c.d);
+            mat_cont_holder result = test::copy_of(source);
+            uint8_t ok = 0;
+            ASSERT_EQ(mat__cont_enlarge_2(&result, c.d, c.d, nullptr, round, &ok), 0);
+            ASSERT_EQ(ok, 1);
+            EXPECT_EQ(test::mismatch(result, pen, std::abs(c.d) * 2 / 5), "") << test::picture_of({pen, result});
+        }
+    }
+}
+
 // The sides meet at 2 degrees, too far away for a bevel. The tip gets a square end, without resort to the round pen.
 TEST(vec_resize, a_sharp_tip_is_covered) {
     mat_cont_holder grown;

@@ -146,9 +146,8 @@ int32_t offset_by_raw_line(mat_vec_offset_t &offset, mat_cont_holder &result, ma
         return 0;
     }
     TRY(mat_vec_find_intrusion(offset, made, verdict));
-    if (verdict == mat_vec_verdict_t::REJECTED) return 0;
-    TRY(mat_vec_restore_pieces(offset, made));
-    result = std::move(made);
+    if (verdict != mat_vec_verdict_t::REJECTED) TRY(mat_vec_restore_pieces(offset, made, verdict));
+    if (verdict != mat_vec_verdict_t::REJECTED) result = std::move(made);
     return 0;
 }
 

@@ -133,8 +133,9 @@ int32_t mat_vec_choose_loop(const mat_vec_offset_t &offset, mat_cont_holder &res
 // (vec_offset_clearance.cpp).
 int32_t mat_vec_find_intrusion(mat_vec_offset_t &offset, const mat__cont_rec_t *result, mat_vec_verdict_t &verdict);
 
-// Puts back the pieces that a shrink has lost with doubtful loops (vec_offset_pieces.cpp).
-int32_t mat_vec_restore_pieces(mat_vec_offset_t &offset, mat_cont_holder &result);
+// Puts back the pieces that a shrink has lost with doubtful loops. Where they are all that should be left, the result is
+// rejected (vec_offset_pieces.cpp).
+int32_t mat_vec_restore_pieces(mat_vec_offset_t &offset, mat_cont_holder &result, mat_vec_verdict_t &verdict);
 
 // ---- Crossings of two edges (vec_offset_cross.cpp) ----
 

@@ -136,27 +136,25 @@ void mat_vec_note_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &l
     if ((runs_clockwise(loop) == offset.source_is_island) == like_source) offset.doubtful->push_back(loop);
 }
 
-int32_t mat_vec_restore_pieces(mat_vec_offset_t &offset, mat_cont_holder &result) {
-    const auto has_islands = [&] {
-        bool has = false;
-        each_poly(result.cont, [&](const edge_t *poly, int32_t) { has = has || is_island(poly); });
-        return has;
-    };
-    if (!offset.source_is_island || !result || !has_islands()) return 0;  // Other attempts follow when nothing is left.
+int32_t mat_vec_restore_pieces(mat_vec_offset_t &offset, mat_cont_holder &result, mat_vec_verdict_t &verdict) {
+    if (!offset.source_is_island) return 0;
+    const auto is_lost = [&](const mat_vec_sample_t &sample) { return !mat_vec_is_under_mitre(offset, sample.point); };
 
     mat_operands pieces;
     for (const mat__vec_offset_line_t &loop : *offset.doubtful) {
         mat_vector<mat_vec_sample_t> missing;
         TRY(find_material(offset, loop, missing));
         if (missing.empty()) continue;
-        TRY(mat_vec_normalize_offset(result, false, offset.has_long_mitres()));
+        if (result) TRY(mat_vec_normalize_offset(result, false, offset.has_long_mitres()));
         TRY(mat_vec_remove_held(result, true, missing));
-        const auto is_lost = [&](const mat_vec_sample_t &sample) {
-            return !mat_vec_is_under_mitre(offset, sample.point);
-        };
-        if (std::ranges::any_of(missing, is_lost)) TRY(add_piece(offset, loop, pieces));
+        if (!std::ranges::any_of(missing, is_lost)) continue;
+        if (is_void(result)) {  // There is nothing to add to: other attempts follow.
+            verdict = mat_vec_verdict_t::REJECTED;
+            return 0;
+        }
+        TRY(add_piece(offset, loop, pieces));
     }
     if (pieces.empty()) return 0;
-    if (result) pieces.add_owned(std::move(result));
+    pieces.add_owned(std::move(result));
     return pieces.combine(result);
 }
