@@ -115,6 +115,9 @@ int32_t mat_vec_offset_line_start(mat_vec_offset_t &offset, int32_t start);
 // The offset of one more edge is joined to the line, which still does not cross itself (vec_offset_walk.cpp).
 int32_t mat_vec_offset_line_add_edge(mat_vec_offset_t &offset, const mat__cont_rec_t &edge, bool is_last);
 
+// Whether the line ends where it started, so that no corner is missing (vec_offset_close.cpp).
+bool mat_vec_ends_meet(const mat_vec_offset_t &offset);
+
 // What is left of the line is the last loop, if it belongs to the result (vec_offset_close.cpp).
 int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset);
 
@@ -170,6 +173,9 @@ struct mat_vec_join_t {
 int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const mat__cont_rec_t> line,
                            const mat__cont_rec_t &new_edge, bool forward, mat_vec_join_t &join);
 
+// A short piece behind the end of an edge of which nothing is left. It keeps the direction for the next corner.
+mat__cont_rec_t mat_vec_piece_behind(const mat__point_t &end, const mat__dpoint_t &direction);
+
 struct mat_vec_fold_rule_t {
     int32_t fold_size;        // A fold is cut when it is narrower than this many units.
     int32_t shortest;         // An arc that this leaves shorter becomes a segment.
@@ -183,8 +189,8 @@ int32_t mat_vec_fold_three_edges(const mat__cont_rec_t &e1, const mat__cont_rec_
 
 // ---- Loops (vec_offset_walk.cpp, vec_offset_loops.cpp, vec_offset_loss.cpp, vec_offset_pieces.cpp) ----
 
-// Appends a record to the line, after cutting off each loop that it closes.
-int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, mat__cont_rec_t new_edge, bool is_last);
+// Appends a record to the line, after cutting off each loop that it closes. What is then left of it stays in `record`.
+int32_t mat_vec_offset_line_push(mat_vec_offset_t &offset, mat__cont_rec_t &record, bool is_last);
 
 // Closes a cut loop exactly, and keeps a copy when it belongs to the result or `force` is set.
 int32_t mat_vec_loops_add(mat_vec_offset_t &offset, mat__vec_offset_line_t &loop, bool force);

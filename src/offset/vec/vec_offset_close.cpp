@@ -62,7 +62,7 @@ int32_t drop_last_loop(mat_vec_offset_t &offset) {
     return 0;
 }
 
-int32_t push_closing_seg(mat_vec_offset_t &offset, const edge_t &seg, double &side) {
+int32_t push_closing_seg(mat_vec_offset_t &offset, edge_t seg, double &side) {
     TRY(mat_vec_offset_line_push(offset, seg, false));
     if (!offset.line.empty()) side = side_of_vertex(offset, chord_of(offset.line.back()));
     return 0;
@@ -145,13 +145,16 @@ int32_t close_gap(mat_vec_offset_t &offset, bool &accepts) {
 
 }  // namespace
 
+bool mat_vec_ends_meet(const mat_vec_offset_t &offset) {
+    return chebyshev_dist(start_of(offset.line.front()), end_of(offset.line.back())) < 2 * offset.tol.shortest - 1;
+}
+
 int32_t mat_vec_offset_line_close(mat_vec_offset_t &offset) {
     const mat_vec_indexed_line &line = offset.line;
     if (line.size() < 2) return 0;
 
-    const bool ends_meet = chebyshev_dist(start_of(line.front()), end_of(line.back())) < 2 * offset.tol.shortest - 1;
     bool accepts = false;
-    TRY(ends_meet ? accepts_closed_line(offset, accepts) : close_gap(offset, accepts));
+    TRY(mat_vec_ends_meet(offset) ? accepts_closed_line(offset, accepts) : close_gap(offset, accepts));
     return accepts ? mat_vec_loops_add_closed(offset, line.records(), true)
                    : mat_vec_loop_dropped(offset, line.records());
 }

@@ -67,9 +67,8 @@ int32_t mitre(const edge_t &last, const edge_t &next, const mat__point_t &corner
     const bool is_short = is_shorter_than_joint(start_of(next), end_of(next));
     CHECK_AS(!is_short || !tol.skips_short_edges, "dist >= 10 || !allow_side_skip");
     const mat__dpoint_t chord = chord_of(next);
-    const mat__dpoint_t beyond = unit_dir(chord.x, chord.y) * (0.5 * MIN_EXTENSION + 1);
     join.first = seg_rec(start_of(last), corner);
-    join.second = seg_rec(corner, round_point(to_dpoint(end_of(next)) + beyond));
+    join.second = seg_rec(corner, end_of(mat_vec_piece_behind(end_of(next), unit_dir(chord.x, chord.y))));
     join.swallowed = next;
     return 0;
 }
@@ -210,6 +209,9 @@ int32_t join_at_crossing(const mat_vec_offset_t &offset, const edge_t &last, con
     mat_vec_crossing_t crossing;
     TRY(forward ? mat_vec_ip_keep_nearest(next, last, *offset.points, crossing)
                 : mat_vec_ip_keep_farthest(last, next, *offset.points, crossing));
+    // Two arcs that make up nearly all of a polygon also meet at their other ends, which is not this corner.
+    if (crossing && is_same_joint(*crossing, end_of(next)) && is_same_joint(*crossing, start_of(last)))
+        crossing.reset();
     join.connected = crossing.has_value();
     return crossing ? meet_at(last, next, *crossing, offset.tol.shortest, join) : 0;
 }
@@ -260,6 +262,10 @@ int32_t join_at_touch(const edge_t &last, const edge_t &next, int32_t shortest, 
 }
 
 }  // namespace
+
+edge_t mat_vec_piece_behind(const mat__point_t &end, const mat__dpoint_t &direction) {
+    return seg_rec(end, round_point(to_dpoint(end) + direction * (0.5 * MIN_EXTENSION + 1)));
+}
 
 int32_t mat_vec_join_edges(const mat_vec_offset_t &offset, std::span<const edge_t> line, const edge_t &new_edge,
                            bool forward, mat_vec_join_t &join) {
