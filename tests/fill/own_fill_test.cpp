@@ -183,6 +183,19 @@ TEST(own_fill, takes_few_strokes_for_a_disc_whose_arcs_meet_near_its_top) {
     EXPECT_LE(lines.num, 200);
 }
 
+TEST(own_fill, takes_apertures_of_a_few_units) {
+    const mat_cont_holder plate = contour("0,0 0,89 89,89 89,0 | 11,6<6,6");
+    mat__fill_setup_t setup;
+    ASSERT_EQ(mat__fill_default_setup(&setup, 0), 0);
+    setup.method = MAT_FILL_METHOD_OWN;
+    setup.round = {1, 13};
+    setup.square = {0, 0};
+    setup.resolution = 16;
+    setup.accuracy = setup.overlap = 0;
+    fill_lines lines;
+    EXPECT_EQ(mat__fill_contour(plate, &lines, &setup), 0);
+}
+
 // Strokes that are thousands of times as long as they are wide, and tens of thousands of short ones.
 TEST(own_fill, covers_inches_with_a_pen_of_two_mils) {
     mat__fill_setup_t setup = own_setup();

@@ -79,10 +79,11 @@ struct capsule_t {
     }
 };
 
-// Whether a box can be cut at some x into parts that each lie in one of the capsules. Parts up to a width are not cut.
+// Whether a box can be cut at some x into parts that each lie in one of the capsules. Parts up to a width are not cut, nor
+// those of one unit.
 bool cover(const mat_vector<capsule_t> &capsules, const mat__limits_t &box, int64_t width) {
     if (std::ranges::any_of(capsules, [&](const capsule_t &capsule) { return capsule.holds(box); })) return true;
-    if (width_of(box) <= width) return false;
+    if (width_of(box) <= std::max<int64_t>(width, 1)) return false;
     mat__limits_t left = box, right = box;
     left.x_max = right.x_min = centre_of(box).x;
     return cover(capsules, left, width) && cover(capsules, right, width);
