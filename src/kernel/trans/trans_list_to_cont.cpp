@@ -172,8 +172,7 @@ int32_t find_inside(const mat__cont_rec_t *outline, const mat__point_t &p, bool 
     TRY(mat__query_point_in_cont_poly(outline, &p, &is_inside));
     found = is_inside;
     if (!found) return 0;
-    mat__shape_t point = {MAT_SHAPE_POINT, {}};
-    point.s.point = p;
+    const mat__shape_t point = shape_of(p);
     const mat__limits_t near = box_around(p, ROUNDING);
     return each_edge_near(outline, near, [&](const mat__cont_rec_t &edge) {
         if (!boxes_meet(rough_box(edge), near)) return 0;

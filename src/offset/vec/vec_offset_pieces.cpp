@@ -141,11 +141,13 @@ int32_t mat_vec_restore_pieces(mat_vec_offset_t &offset, mat_cont_holder &result
     const auto is_lost = [&](const mat_vec_sample_t &sample) { return !mat_vec_is_under_mitre(offset, sample.point); };
 
     mat_operands pieces;
+    bool is_normalized = false;
     for (const mat__vec_offset_line_t &loop : *offset.doubtful) {
         mat_vector<mat_vec_sample_t> missing;
         TRY(find_material(offset, loop, missing));
         if (missing.empty()) continue;
-        if (result) TRY(mat_vec_normalize_offset(result, false, offset.has_long_mitres()));
+        if (result && !std::exchange(is_normalized, true))
+            TRY(mat_vec_normalize_offset(result, false, offset.has_long_mitres()));
         TRY(mat_vec_remove_held(result, true, missing));
         if (!std::ranges::any_of(missing, is_lost)) continue;
         if (is_void(result)) {  // There is nothing to add to: other attempts follow.
