@@ -158,7 +158,7 @@ TEST(cont_loose, one_chain) {
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}, {900, 900}, {0, 900}, {0, 0}})), square) << "turned";
     EXPECT_EQ(from_edges({curve_rec({900, 0}, {900, 0}, {0, 0}, false)}), "900,0>0,0") << "one edge";
     EXPECT_EQ(from_edges(chained({{0, 0}, {0, 50}, {0, 900}, {900, 900}, {900, 0}, {0, 0}})),
-              "0,50 0,900 900,900 900,0")
+              "0,0 0,50 0,900 900,900 900,0")
         << "a first edge that is as short as the gap";
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}})), "0,0") << "an edge alone";
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}, {0, 0}})), "0,0 900,0") << "there and back";
@@ -166,6 +166,15 @@ TEST(cont_loose, one_chain) {
     lim.flags.type = MAT_CONT_TYPE_LIM;
     mat__cont_rec_t *none = nullptr;
     EXPECT_EQ(mat__cont_create_from_edges(&lim, 1, &none), 19001);
+}
+
+TEST(cont_loose, several_chains) {
+    // Both begin with edges shorter than the gap. The first one misses its start, and its edges miss each other.
+    std::vector<mat__cont_rec_t> edges = chained({{0, 0}, {0, 60}, {0, 95}, {0, 900}, {900, 900}, {900, 0}, {40, -30}});
+    edges[2].e.seg.ps.x += 3;
+    const std::vector<mat__cont_rec_t> other = chained({{2000, 0}, {2030, 80}, {2300, 800}, {2900, 0}, {2000, 0}});
+    edges.insert(edges.end(), other.begin(), other.end());
+    EXPECT_EQ(from_edges(edges), "0,0 0,60 3,95 0,900 900,900 900,0 | 2000,0 2030,80 2300,800 2900,0");
 }
 
 std::string from_points(const std::vector<mat__point_t> &points) {

@@ -87,6 +87,9 @@ TEST(trans_list_to_cont, regions) {
         {"the last one open", "0,0 0,900 900,900 900,0 0,0 2000,500 2000,900 2900,900 2900,500",
          "0,0 0,900 900,900 900,0 | 2000,500 2000,900 2900,900 2900,500"},
         {"nothing enclosed", "0,0 900,0 0,0", ""},
+        {"a speck whose first point rounding has doubled, and an island at its corner",
+         "5000,5000 5000,5000 5000,5100 5000,5000 0,0 0,900 900,900 900,0 0,0 5000,5100 5000,5200 5100,5200 5000,5100",
+         "0,0 0,900 900,900 900,0 | 5000,5100 5000,5200 5100,5200"},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
