@@ -149,7 +149,8 @@ int32_t mat_vec_seg_between_arcs(const edge_t &seg, const edge_t &arc, const edg
         TRY(mat_vec_offset_edge_impl(arc, d, shortest, moved));
         if (mat_vec_edge_length(moved) < shortest) return 0;
     }
-    is_between = true;
+    // Its middle may still cut across the inner circle.
+    is_between = dist_from(to_dpoint(arc.e.curve.pc), seg) > std::min(radius, moved_radius) - shortest;
     return 0;
 }
 
