@@ -146,6 +146,10 @@ int32_t mat_vec_poly_keeps_clear(mat_vec_offset_t &offset, const edge_t *poly, i
     return poly_keeps_clear(offset.poly, offset.source_edges, poly, clearance, is_clear);
 }
 
+int32_t mat_vec_is_apart(const edge_t *region, mat_box_tree &outline, const edge_t &edge, bool &is_apart) {
+    return keeps_clear(region, outline, edge, 1, is_apart);
+}
+
 const edge_t *mat_vec_edge_near(mat_vec_offset_t &offset, const mat__dpoint_t &point, double clearance) {
     build_once(offset.poly, offset.source_edges);
     const edge_t *found = nullptr;
