@@ -67,29 +67,16 @@ int32_t sample_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop
     return 0;
 }
 
-// Removes the samples that a polygon holds.
-int32_t remove_held_by(const mat__cont_rec_t *poly, mat_vector<mat_vec_sample_t> &samples) {
-    std::optional<mat_poly_bands_t> bands;
+// Removes the samples that the islands of a result hold, or those that its holes do.
+int32_t remove_held(mat_vec_polys_t &result, bool by_islands, mat_vector<mat_vec_sample_t> &samples) {
     size_t missed = 0;
     for (const mat_vec_sample_t &sample : samples) {
-        const mat__point_t &p = sample.point;
-        int32_t is_held = 0;
-        if (box_holds(box_of(poly), box_around(p))) {
-            if (!bands) bands.emplace(poly);
-            TRY(bands->holds(p, &is_held));
-        }
+        bool is_held;
+        TRY(result.hold(sample.point, by_islands, is_held));
         if (!is_held) samples[missed++] = sample;
     }
     samples.resize(missed);
     return 0;
-}
-
-// Removes the samples that the islands of a result hold, or those that its holes do.
-int32_t remove_held(const mat__cont_rec_t *result, bool by_islands, mat_vector<mat_vec_sample_t> &samples) {
-    if (!result || samples.empty()) return 0;
-    return try_each_poly(result, [&](const mat__cont_rec_t *poly, int32_t) {
-        return is_island(poly) == by_islands ? remove_held_by(poly, samples) : 0;
-    });
 }
 
 double length_of(const mat_vector<mat_vec_sample_t> &samples) {
@@ -153,12 +140,13 @@ int32_t mat_vec_loop_dropped(mat_vec_offset_t &offset, const mat__vec_offset_lin
 
 int32_t mat_vec_find_loss(mat_vec_offset_t &offset, const mat__cont_rec_t *result, bool &is_lost) {
     is_lost = offset.moves_outward() && !(result && box_holds(box_of(result), box_of(offset.poly)));
-    if (is_lost) return 0;
+    if (is_lost || (offset.required.empty() && offset.open.empty())) return 0;
 
-    TRY(remove_held(result, offset.source_is_island, offset.required));
-    TRY(remove_held(result, false, offset.open));
+    mat_vec_polys_t polys(result);
+    TRY(remove_held(polys, offset.source_is_island, offset.required));
+    TRY(remove_held(polys, false, offset.open));
     const double missed = length_of(offset.required), outside_holes = length_of(offset.open);
-    TRY(remove_held(result, true, offset.open));
+    TRY(remove_held(polys, true, offset.open));
     const double uncovered = length_of(offset.open);
     const double under_mitre = MAX_UNDER_MITRE * std::fabs(offset.dist);
     const auto is_remainder = [&](const mat_vec_sample_t &sample) {
