@@ -220,6 +220,29 @@ TEST(clip, pieces_make_up_the_whole_and_lie_on_their_side) {
     }
 }
 
+// Points are looked up in the index of holes where a plane has one.
+TEST(clip, a_plane_cuts_segments_with_and_without_index) {
+    int32_t size;
+    const mat_cont_holder loose = plane(400, 100000, 30000, &size);
+    mat_cont_holder indexed = copy_of(loose);
+    ASSERT_EQ(mat__cont_make_inh(&indexed), 0);
+    ASSERT_TRUE(IS_IND_INH(indexed.cont));
+    for (int32_t i = 0; i < 200; ++i) {
+        const mat__seg_t seg = {{-5000 + 700 * i, size / 200 * i}, {size - 31 * i, size - 9000 * i}};
+        std::vector<mat__seg_t> pieces[2];
+        for (const bool has_index : {false, true}) {
+            mat__seg_t *segs = nullptr;
+            int32_t count = 0;
+            ASSERT_EQ(mat__clip_seg(&seg, has_index ? indexed : loose, MAT_CLIP_REL_INSIDE, -1, &segs, &count), 0);
+            pieces[has_index].assign(segs, segs + count);
+            FREE_ARRAY(segs);
+        }
+        EXPECT_TRUE(std::ranges::equal(
+            pieces[0], pieces[1], [](auto &a, auto &b) { return same_point(a.ps, b.ps) && same_point(a.pe, b.pe); }))
+            << "segment " << i;
+    }
+}
+
 // The shapes are cut as areas in modes 17 and 18.
 void expect_intersection_and_difference(const std::vector<mat__shape_t> &shapes, const mat__cont_rec_t *copper,
                                         bool keep_whole) {

@@ -19,26 +19,30 @@ bool mat_region::is_clear_of(const mat__limits_t &other) {
     return is_clear;
 }
 
+// The few polygons whose boxes may hold the point come from the hole index of a plane, or else from a tree. Each gets its
+// bands when it is first asked, so a few questions about a plane never walk over all of its holes.
 int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
-    if (bands.empty()) {
-        each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { bands.emplace_back(poly); });
-        if (bands.size() > 1) polys.build_of_polys({cont});
+    int32_t polys_around = 0;
+    const auto ask = [&](const mat__cont_rec_t *poly) {
+        if (IS_CHECKED_POLY(poly) && !box_holds(box_of(poly), point)) return 0;
+        int32_t is_inside;
+        TRY(bands.try_emplace(poly, poly).first->second.holds(point, &is_inside));
+        polys_around += is_inside;
+        return 0;
+    };
+    int32_t status = 0;
+    if (is_indexed_plane(cont)) {
+        static mat_near_holes_t near_holes;
+        TRY(near_holes.find(cont, box_around(point)));
+        status = mat_polys_t{cont, &near_holes}.each(ask);
+    } else if (rec_count(cont) <= FEW_RECORDS) {
+        status = mat_polys_t{cont}.each(ask);
+    } else {
+        if (polys.empty()) polys.build_of_polys({cont});
+        polys.search([&](const mat__limits_t &close, const mat__limits_t &) { return box_holds(close, point); },
+                     [&](const mat_box_tree::item_t &item) { status = status ? status : ask(item.rec); });
     }
-    *inside = 0;
-    if (bands.size() < 2) return bands.empty() ? 0 : bands[0].holds(point, inside);
-
-    int32_t status = 0, around = 0;
-    const mat__limits_t at = box_around(point);
-    polys.search([&](const mat__limits_t &close, const mat__limits_t &) { return boxes_meet(close, at); },
-                 [&](const mat_box_tree::item_t &item) {
-                     const auto poly = std::lower_bound(
-                         bands.begin(), bands.end(), item.rec,
-                         [](const mat_poly_bands_t &one, const mat__cont_rec_t *rec) { return one.poly < rec; });
-                     int32_t is_inside = 0;
-                     if (status == 0) status = poly->holds(point, &is_inside);
-                     around += is_inside;
-                 });
-    *inside = around & 1;
+    *inside = polys_around & 1;
     return status;
 }
 

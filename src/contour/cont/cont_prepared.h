@@ -2,6 +2,8 @@
 // all edges then needs only one point test.
 #pragma once
 
+#include <map>
+
 #include "contour/cont/cont_point_index.h"
 #include "kernel/base/box_tree.h"
 #include "kernel/base/records.h"
@@ -24,7 +26,9 @@ public:
 private:
     int32_t asked = 0;
     mat_box_tree edges, polys;
-    mat_vector<mat_poly_bands_t> bands;  // of each polygon, in record order
+    std::map<const mat__cont_rec_t *, mat_poly_bands_t, std::less<>,
+             mat_allocator<std::pair<const mat__cont_rec_t *const, mat_poly_bands_t>>>
+        bands;  // of the polygons that were asked for
 
     bool is_clear_of(const mat__limits_t &other);
     int32_t measure_clear(mat_region &other, int32_t inclusion, mat__dist_t *d);

@@ -23,6 +23,11 @@ inline bool has_hole_index(const mat__cont_rec_t *cont) {
     return IS_IND_INH(cont) && has_poly_at(cont, 2);
 }
 
+// Whether the index covers all holes: it knows only those of the first island, and here there is no other.
+inline bool is_indexed_plane(const mat__cont_rec_t *cont) {
+    return has_hole_index(cont) && cont[2].e.poly.next_isl == -1;
+}
+
 // Where the polygons begin that the hole index doesn't cover: further islands, and what was added behind them.
 inline int32_t behind_first_island(const mat__cont_rec_t *cont) {
     const int32_t next = cont[2].e.poly.next_isl;
