@@ -4,6 +4,7 @@
 #include <random>
 #include <sstream>
 
+#include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "support/alloc_failure.h"
 
@@ -193,6 +194,34 @@ TEST(int, segment_and_arc) {
         points p;
         EXPECT_EQ(mat__int_seg2curve(&c.seg, &c.curve, &p.ip, 0), 0);
         EXPECT_EQ(p.text(), c.points);
+    }
+}
+
+// A line near the centre of a round hole crosses its rim on either side, wherever the two arcs of the hole join and
+// however their centre was rounded.
+TEST(int, lines_near_the_centre_of_a_hole) {
+    std::mt19937 random(1);
+    const auto up_to = [&](int32_t n) { return static_cast<int32_t>(random() % (2 * n + 1)) - n; };
+    for (int32_t i = 0; i < 50000; ++i) {
+        const int32_t r = 3000 + static_cast<int32_t>(random() % 400000), reach = i % 2 ? 1000 : 6;
+        const double angle = i % 3 ? up_to(2) * MAT_PI / 2 : up_to(1000) * MAT_PI / 1000;
+        const mat__dpoint_t u = {std::cos(angle), std::sin(angle)}, middle = {up_to(1) * 3e6, up_to(1) * 5e6};
+        const auto at = [&](double along, double across) {
+            return round_point(middle + along * u + across * left_normal(u));
+        };
+        const mat__point_t a = at(-r, 0), b = at(r + up_to(1), 0), centre = at(up_to(1), i % 5 ? 0 : up_to(1));
+        const mat__curve_t halves[] = {{a, b, centre, {i % 4 < 2, 0, 0}}, {b, a, centre, {i % 4 < 2, 0, 0}}};
+        const mat__seg_t line = {at(-2 * r, up_to(reach)), at(2 * r, up_to(reach))};
+        points p;
+        for (const mat__curve_t &half : halves)
+            ASSERT_EQ(mat__int_seg2curve(&line, &half, &p.ip, 1), 0);
+        bool is_crossed[2] = {};
+        for (int32_t k = 0; k < p.ip.num; ++k)
+            is_crossed[dot(p.ip.dpt[k] - middle, u) > 0] = true;
+        EXPECT_TRUE(is_crossed[0] && is_crossed[1])
+            << "arcs from " << a.x << ',' << a.y << " to " << b.x << ',' << b.y << " and back about " << centre.x << ','
+            << centre.y << ", line " << line.ps.x << ',' << line.ps.y << ' ' << line.pe.x << ',' << line.pe.y << ": "
+            << p.text();
     }
 }
 

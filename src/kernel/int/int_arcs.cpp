@@ -32,13 +32,17 @@ mat__dcircle_t circle_of(const mat__dcurve_t &arc) {
 
 // Takes out the new points that lie neither on the arc nor within a unit of an end of it. An arc below a unit keeps
 // what is within a unit of its centre.
+//
+// The halves of a round hole share their ends, but rounding leaves these at different distances from the centre. A line
+// that passes a few units beside a common end must still cross one of the halves, so the direction counts there too.
 int32_t keep_on_arc(mat__ip_t &ip, int32_t from, const mat__dcurve_t &arc, double rs) {
     auto is_near = [](const mat__dpoint_t &p, const mat__dpoint_t &end) { return dot(p - end, p - end) < 1; };
     for (int32_t i = ip.num - 1; i >= from; --i) {
         const mat__dpoint_t p = ip.dpt[i];
         CHECK_AS(rs < 1.0 || !is_centre(p, arc), "dp1.y != dcurve->pc.y || dp1.x != dcurve->pc.x");
         const bool on = rs < 1.0 ? closer_than(p, arc.pc, 1)
-                                 : is_near(p, arc.ps) || is_near(p, arc.pe) || mat_query_on_dcurve(p, arc);
+                                 : is_near(p, arc.ps) || is_near(p, arc.pe) || mat_query_on_dcurve(p, arc) ||
+                                       mat_query_in_dcurve_sector(p, arc);
         if (!on) remove_point(ip, i);
     }
     return 0;

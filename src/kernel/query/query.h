@@ -49,6 +49,9 @@ int32_t mat_query_dpoint_in_dshapes(const mat__dpoint_t &point, std::span<mat__d
 bool mat_query_on_curve(const mat__point_t &point, const mat__curve_t &curve);
 bool mat_query_on_dcurve(const mat__dpoint_t &point, const mat__dcurve_t &curve);
 
+// The same by the direction from the centre alone, however near an end the point lies.
+bool mat_query_in_dcurve_sector(const mat__dpoint_t &point, const mat__dcurve_t &curve);
+
 bool mat_query_dpoint_on_dseg(const mat__dpoint_t &point, const mat__dseg_t &seg);
 
 // ---- Kinds and directions of edges ----

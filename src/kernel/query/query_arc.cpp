@@ -97,7 +97,8 @@ bool on_clockwise_arc(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat_
 // Whether the direction p lies on the clockwise arc from a to b. Ends in the same direction give false.
 bool is_direction_on_arc(const mat__dpoint_t &a, const mat__dpoint_t &b, const mat__dpoint_t &p) {
     const double ab = cross(a, b);
-    if (ab < 0) return cross(a, p) <= 0 && cross(p, b) <= 0;
+    const bool is_half_turn = ab == 0 && dot(a, b) < 0;
+    if (ab < 0 || is_half_turn) return cross(a, p) <= 0 && cross(p, b) <= 0;
     return ab > 0 && (cross(b, p) >= 0 || cross(p, a) >= 0);
 }
 
@@ -171,6 +172,10 @@ bool mat_query_on_curve(const mat__point_t &point, const mat__curve_t &curve) {
 bool mat_query_on_dcurve(const mat__dpoint_t &point, const mat__dcurve_t &curve) {
     if (sector_of(point, curve) != OFF_ARC) return true;
     if (std::min(point_dist(point, curve.ps), point_dist(point, curve.pe)) < BESIDE_END) return false;
+    return mat_query_in_dcurve_sector(point, curve);
+}
+
+bool mat_query_in_dcurve_sector(const mat__dpoint_t &point, const mat__dcurve_t &curve) {
     const auto [a, b] = clockwise_ends(curve);
     return is_direction_on_arc(a, b, point - curve.pc);
 }
