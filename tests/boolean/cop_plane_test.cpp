@@ -135,6 +135,21 @@ TEST(cop_plane, series_of_cuts_equal_the_general_result) {
     }
 }
 
+// The plane may not be moved or freed while one of its own polygons is subtracted from it.
+TEST(cop_plane, polygons_of_its_own_are_cut_as_their_copies_are) {
+    for (const uint32_t method : METHODS) {
+        for (const int32_t at : {2, 8}) {
+            SCOPED_TRACE(testing::Message() << "record " << at << ", method " << method);
+            mat_cont_holder plane = indexed_plane(), expected = indexed_plane();
+            const mat_cont_holder copy = test::copy_of(plane + at);
+            cut(expected, cont_shape(copy), setup_of(method, false));
+            const mat__shape_t own = cont_shape(plane + at);
+            cut(plane, own, setup_of(method, true));
+            EXPECT_EQ(test::text_of(plane), test::text_of(expected));
+        }
+    }
+}
+
 TEST(cop_plane, two_contours_stay_the_callers) {
     const mat_cont_holder plane = indexed_plane(), bar = test::polygon(test::square(90000, 90000, 120000));
     const std::string before = test::text_of(plane);

@@ -20,9 +20,8 @@ namespace {
 constexpr int32_t OUTLINE = 2;     // The record at which the plane's island begins.
 constexpr int32_t CLEARANCE = 10;  // A new hole stays this many units away from the others, so that none touch.
 
-// The hole index knows only the first island.
 bool is_plane(const mat__cont_rec_t *cont) {
-    return IS_PTR(cont) && has_hole_index(cont) && cont[OUTLINE].e.poly.next_isl == -1;
+    return IS_PTR(cont) && is_indexed_plane(cont);
 }
 
 bool is_cut_into_plane(std::span<const mat__cop_shape_t> operands, const mat__cop_setup_t &setup) {
@@ -269,6 +268,8 @@ int32_t mat_cop_indinh_fast(mat__cont_rec_t *&plane, const mat__shape_t &shape, 
     uint32_t kind = MAT_CONT_KIND_POLY;
     if (shape.type == MAT_SHAPE_CONT) TRY(mat__cont_get_type(shape.s.cont, &kind));
     if (kind > MAT_CONT_KIND_INH_ONE) return 0;
+    // The edits move or free the plane, and a polygon of its own would go with it.
+    if (shape.type == MAT_SHAPE_CONT && mat_cont_is_part_of(shape.s.cont, plane)) return 0;
 
     TRY(mat_cont_unshare(plane));
     mat_cont_holder saved;

@@ -42,6 +42,9 @@ bool mat_cont_is_shared(const mat__cont_rec_t *cont);
 // too, the pointer is moved to a copy with the same record indices and a hole index of its own, and theirs stays as it was.
 int32_t mat_cont_unshare(mat__cont_rec_t *&cont);
 
+// Whether a record is one of a contour's, or of a polygon's alone.
+bool mat_cont_is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont);
+
 struct mat_cont_counts_t {
     int32_t islands = 0, holes = 0, edges = 0;
     int32_t polys() const { return islands + holes; }

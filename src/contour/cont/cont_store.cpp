@@ -130,19 +130,19 @@ int32_t mat_cont_unshare(mat__cont_rec_t *&cont) {
     return 0;
 }
 
-// ---- Appending ----
-
-namespace {
-
-bool is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont) {
+bool mat_cont_is_part_of(const mat__cont_rec_t *rec, const mat__cont_rec_t *cont) {
     const std::less<> before;
     return !before(rec, cont) && before(rec, cont + rec_count(cont));
 }
 
+// ---- Appending ----
+
+namespace {
+
 // Reserves that many records in all, and moves the contour. `source`, which is to be appended, may be a part of it and
 // moves along then.
 int32_t grow_to(mat__cont_rec_t *&cont, int64_t nalloc, const mat__cont_rec_t *&source) {
-    const ptrdiff_t at = is_part_of(source, cont) ? source - cont : -1;
+    const ptrdiff_t at = mat_cont_is_part_of(source, cont) ? source - cont : -1;
     mat_cont_forget_island(cont);
     void *block = nullptr;
     if (nalloc <= INT32_MAX)
@@ -270,7 +270,7 @@ int32_t mat__cont_subtract_poly(mat__cont_rec_t *poly, mat__cont_rec_t **cont_p)
 int32_t mat_cont_recalc_limits(mat__cont_rec_t *cont, mat__cont_rec_t **polys, int32_t n) {
     // The listed polygons come first, so that nobody looks for each polygon in the list.
     for (int32_t i = 0; polys && i < n; ++i) {
-        if (is_part_of(polys[i], cont) && is_poly_rec(*polys[i])) TRY(mat__poly_recalc_limits(polys[i]));
+        if (mat_cont_is_part_of(polys[i], cont) && is_poly_rec(*polys[i])) TRY(mat__poly_recalc_limits(polys[i]));
     }
     mat__limits_t box = MAT_NO_LIMITS;
     TRY(try_each_poly(cont, [&](mat__cont_rec_t *poly, int32_t) {
