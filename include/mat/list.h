@@ -33,7 +33,9 @@ MAT_API int32_t mat__list_create(mat__list_t *list);
 MAT_API int32_t mat__list_add_shape(mat__list_t *list, const mat__shape_t *shape);
 
 /* Iterates over the entries that are not deleted. Start with *serial 0; each call copies the next shape and advances
- * it. When it comes back as -1 the list has ended and no shape was written. */
+ * it. When it comes back as -1 the list has ended and no shape was written. A contour in the shape still belongs to the
+ * list. Before the address of its pointer goes to a function that changes contours, add a reference by mat__cont_link.
+ * The pointer then needs a mat__cont_free of its own. */
 MAT_API int32_t mat__list_get_shape(const mat__list_t *list, int32_t *serial, mat__shape_t *shape);
 
 /* Appends the entries of list2 that are not deleted to list1; contours are shared. */
