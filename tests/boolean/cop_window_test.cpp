@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "boolean/cop/cop_internal.h"
+#include "boolean/cop/cop_region_windows.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
 #include "support/invariants.h"
+#include "support/picture.h"
+#include "support/planes.h"
 #include "support/regions.h"
 #include "support/shapes.h"
 
@@ -104,6 +107,71 @@ TEST(cop_window, the_same_call_gives_the_same_records_whatever_ran_before) {
             for (int32_t i = 0; i < 200; ++i)
                 run({{test::circle({i, 0}, 5000), UNION}, {test::rect({0, i}, 9000, 900), DIFF}});
             EXPECT_TRUE(test::records_of(run({{cont_shape(copper), UNION}, {trace, op}})) == first);
+        }
+    }
+}
+
+// ---- Windows of one region ----
+
+// A band that winds three times around the origin, and back along its inner side.
+mat_cont_holder spiral() {
+    constexpr int32_t STEPS = 300, TURNS = 3;
+    test::edges_t edges;
+    for (int32_t i = 0; i < 2 * STEPS; ++i) {
+        const bool is_outer = i < STEPS;
+        const int32_t step = is_outer ? i : 2 * STEPS - 1 - i;
+        const double angle = -2 * MAT_PI * TURNS * step / STEPS, r = (is_outer ? 260000 : 200000) + 1000.0 * step;
+        edges.push_back(seg_rec({round_i32(r * std::cos(angle)), round_i32(r * std::sin(angle))}, {}));
+    }
+    mat_cont_holder cont;
+    test::append(cont, edges);
+    return cont;
+}
+
+// Long teeth at an angle of 45 degrees, with many edges each.
+mat_cont_holder slanted_comb() {
+    constexpr int32_t TEETH = 60, STEPS = 20, LENGTH = 20000;
+    test::edges_t edges;
+    const auto go_to = [&](int32_t x, int32_t y) { edges.push_back(seg_rec({x - y, x + y}, {})); };
+    for (int32_t x = 0; x < 2 * TEETH; ++x) {
+        for (int32_t step = 0; step <= STEPS; ++step)
+            go_to(x * LENGTH / 6, (x % 2 ? STEPS - step : step) * LENGTH);
+    }
+    go_to(2 * TEETH * LENGTH / 6, -LENGTH);
+    go_to(0, -LENGTH);
+    mat_cont_holder cont;
+    test::append(cont, edges);
+    return cont;
+}
+
+TEST(cop_region_windows, equal_the_region_within_and_have_few_edges) {
+    std::mt19937 random(1);
+    mat_cont_holder star;
+    test::append(star, test::star({-70000, 90000}, 250000, 600, true, random));
+    const std::pair<const char *, mat_cont_holder> regions[] = {
+        {"band around the window", spiral()},
+        {"boundary to and fro past the window", slanted_comb()},
+        {"arcs", std::move(star)},
+        {"holes and islands", plane()},
+        {"holes on slits", test::contour("0,0 0,300000 100000,300000 100000,400000<150000,400000 100000,300000 "
+                                         "200000,300000 250000,200000<200000,200000 200000,300000 400000,300000 "
+                                         "400000,500000 500000,500000 500000,0")},
+    };
+    for (const auto &[name, region] : regions) {
+        SCOPED_TRACE(name);
+        const mat_cop_region_windows windows(region);
+        const mat__limits_t &box = box_of(region.cont);
+        const auto side = static_cast<int32_t>(larger_side(box) / 25);
+        for (int32_t i = 0; i < 60; ++i) {
+            const int32_t x = box.x_min + static_cast<int32_t>(random() % static_cast<uint64_t>(width_of(box)));
+            const int32_t y = box.y_min + static_cast<int32_t>(random() % static_cast<uint64_t>(height_of(box)));
+            const mat__shape_t window = test::rect({x, y}, side, side);
+            mat_cont_holder part;
+            ASSERT_EQ(windows.copy(box_of(window.s.rect), part), 0);
+            EXPECT_LT(rec_count(part.cont), 100);
+            const mat_cont_holder found = run({{cont_shape(part), UNION}, {window, INTERSECT}});
+            const mat_cont_holder expected = run({{cont_shape(region), UNION}, {window, INTERSECT}});
+            EXPECT_EQ(test::mismatch(found, expected, 4), "") << test::picture_of({region, part, found});
         }
     }
 }

@@ -3,6 +3,7 @@
 // Pieces cannot simply alternate between inside and outside, because a cut may be a mere touch or the end of a stretch
 // along the boundary. Each piece is classified by its own midpoint, or by another point where that is on the boundary.
 #define MAT_MODULE "mat/mat_clip"
+#include "boolean/cop/cop_internal.h"
 #include "fill/clip/clip_internal.h"
 #include "kernel/base/shapes.h"
 
@@ -13,6 +14,8 @@ constexpr int32_t REACH =
     MAT_REGION_NEAR + ARC_SLACK;  // units; beyond it the kernel sees no contact with an edge's box
 constexpr double CLEARANCE = 2;   // units; rounding can put a point that is nearer to the boundary on its other side
 constexpr uint32_t KEEP_TOUCHES = 1;  // a flag of mat__int_seg2cont
+
+constexpr int32_t MIN_RECORDS = 64;  // A smaller region is read faster than a part of it is copied.
 
 bool is_short(const mat__seg_t &chord) {
     const mat__limits_t box = rough_box(chord);
@@ -159,9 +162,11 @@ int32_t mat_clipper::touches_boundary(const mat__shape_t &shape, bool *touches) 
 int32_t mat_clipper::meets(const mat__shape_t &shape, bool *does_meet) {
     const bool is_cont = shape.type == MAT_SHAPE_CONT;
     if (shape.type == MAT_SHAPE_POLY || (is_cont && has_edge_near(box_of(shape.s.cont)))) {
-        const mat__shape_t whole = cont_shape(contour());
+        const mat__cont_rec_t *part;
+        TRY(part_near(shape, &part));
+        const mat__shape_t part_shape = cont_shape(part);
         mat__dist_t dist = {};
-        TRY(mat__dist(&shape, &whole, &dist, DIST_MODE_INT_ONLY));
+        TRY(mat__dist(&shape, &part_shape, &dist, DIST_MODE_INT_ONLY));
         *does_meet = dist.intersect;
         return 0;
     }
@@ -174,6 +179,16 @@ int32_t mat_clipper::meets(const mat__shape_t &shape, bool *does_meet) {
     mat__clip_rel_t relation;
     TRY(relation_of(is_cont ? centre_of(box_of(shape.s.cont)) : mat_clip_test_point(shape), &relation));
     *does_meet = relation == MAT_CLIP_REL_INSIDE;
+    return 0;
+}
+
+int32_t mat_clipper::part_near(const mat__shape_t &shape, const mat__cont_rec_t **part) {
+    *part = contour();
+    if (rec_count(contour()) < MIN_RECORDS) return 0;
+    if (!windows) windows.emplace(contour());
+    last_part.reset();
+    TRY(windows->copy(mat_cop_reach_of(shape), last_part));
+    *part = last_part;
     return 0;
 }
 

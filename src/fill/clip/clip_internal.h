@@ -8,6 +8,9 @@
 // All of it throws when there is no memory.
 #pragma once
 
+#include <optional>
+
+#include "boolean/cop/cop_region_windows.h"
 #include "contour/cont/cont_prepared.h"
 #include "kernel/base/holders.h"
 #include "kernel/int/int.h"
@@ -36,12 +39,17 @@ public:
     // Whether the shape has a point in common with the region: `intersect` of mat__dist in DIST_MODE_INT_ONLY.
     int32_t meets(const mat__shape_t &shape, bool *does_meet);
 
+    // The region, or a contour that stands for it where only the surroundings of the shape matter: until the next call.
+    int32_t part_near(const mat__shape_t &shape, const mat__cont_rec_t **part);
+
     // Replaces `pieces` by those of a segment or an arc, in order. It is cut where it crosses or touches the boundary.
     int32_t cut(const mat__cont_rec_t &edge, mat_clip_pieces &pieces);
 
 private:
     mat_region region;
     mat_box_tree edges;
+    std::optional<mat_cop_region_windows> windows;  // made when the first one is asked for
+    mat_cont_holder last_part;
     mat_vector<const mat__cont_rec_t *> polys;  // in record order
     mat_vector<mat_poly_edge_t> near_edges;
     mat_ip_holder crossings;
@@ -94,4 +102,4 @@ mat__point_t mat_clip_test_point(const mat__shape_t &shape);
 int32_t mat_clip_shape(const mat__shape_t &shape, int32_t ind, bool keep_whole, int32_t mode, mat_clipper &clipper,
                        mat_clip_records &records);
 
-int32_t mat_clip_resolve_whole(mat_clip_records &records, int32_t mode, const mat__cont_rec_t *clipper);
+int32_t mat_clip_resolve_whole(mat_clip_records &records, int32_t mode, mat_clipper &clipper);

@@ -80,7 +80,7 @@ int32_t mat_clip_tile(const corners_t &corners, mat_cont_holder &tile) {
 // Collects the cells that the boundary passes through and, with `takes_inner`, of those inside it.
 struct selection_t {
     const grid_t &grid;
-    mat_clipper clipper;
+    mat_clipper &clipper;
     bool takes_inner;
     mat_vector<block_t> cells = {};
     int32_t tests = 0;
@@ -114,10 +114,11 @@ struct selection_t {
     }
 };
 
-int32_t select_tiles(const grid_t &grid, const mat__cont_rec_t *region, bool takes_inner, mat_operands &tiles) {
-    if (is_empty(box_of(region))) return 0;
-    selection_t selection = {grid, mat_clipper(region), takes_inner};
-    TRY(selection.visit(block_over(grid, box_of(region))));
+int32_t select_tiles(const grid_t &grid, mat_clipper &clipper, bool takes_inner, mat_operands &tiles) {
+    const mat__limits_t &box = box_of(clipper.contour());
+    if (is_empty(box)) return 0;
+    selection_t selection = {grid, clipper, takes_inner};
+    TRY(selection.visit(block_over(grid, box)));
 
     // The tiles are made last, so that a grid that is refused has taken little memory.
     for (const block_t &cell : selection.cells) {
@@ -143,14 +144,15 @@ int32_t mat__clip_partial_hatch(int32_t org_x, int32_t org_y, int32_t step_x, in
         mat_cont_holder region;
         mat_operands tiles;
         TRY(mat_clip_shape_to_cont(*poly, region));
-        TRY(select_tiles(grid, region, false, tiles));
+        mat_clipper clipper(region);
+        TRY(select_tiles(grid, clipper, false, tiles));
 
         mat_clip_records records;
         if (!tiles.empty()) {
             mat_cont_holder band;
             TRY(tiles.combine(band));
             records.add(0, MAT_CLIP_REL_UNDECIDED, std::move(band));
-            TRY(mat_clip_resolve_whole(records, MAT_CLIP_REL_INSIDE, region));
+            TRY(mat_clip_resolve_whole(records, MAT_CLIP_REL_INSIDE, clipper));
         }
         records.hand_over(clipped_p, num_clipped_p);
         return 0;
@@ -174,7 +176,8 @@ int32_t mat__clip_around_pad(int32_t org_x, int32_t org_y, int32_t step_x, int32
         mat_cont_holder region, result;
         mat_operands tiles;
         TRY(mat_clip_shape_to_cont(outline, region));
-        TRY(select_tiles(grid, region, true, tiles));
+        mat_clipper clipper(region);
+        TRY(select_tiles(grid, clipper, true, tiles));
         if (!tiles.empty()) {
             tiles.add(*area, MAT_COP_OP_INTERSECT);
             TRY(tiles.combine(result));
