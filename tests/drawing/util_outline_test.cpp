@@ -128,6 +128,20 @@ TEST(util_outline, JoinsManyStrokes) {
     }
 }
 
+// A ring with an island in its hole, a figure across the ring, one that touches it, and two apart.
+TEST(util_outline, ManyFiguresAreUnited) {
+    const std::string ring = square(0, 0, 900000) + " | " + hole(200000, 200000, 500000);
+    const std::vector<std::string> others = {square(400000, 400000, 90000), "850000,30000>700000,30000",
+                                             square(900000, 500000, 90000),
+                                             "2000000,50000 2300000,90000 2100000,-70000", square(-900000, 0, 300000)};
+    mat_operands figures;
+    figures.add_owned(contour(ring));
+    for (const std::string &other : others)
+        figures.add_owned(contour(other));
+    const shapes_t drawing = strokes_of(contour(ring + " | " + all(others)), 0);
+    EXPECT_EQ(mismatch(outline_of(drawing, 100, 1, 0), result_of(figures), 4), "");
+}
+
 TEST(util_outline, DrawingsWithoutAnOutline) {
     outline_of(loose_edges("0,0 900000,900000 | 0,900000 900000,0"), 100, 3, 0, MAT_SHAPE_RECT);
     const shapes_t rivals = strokes_of(contour(SQUARE + " | " + square(2100000, 0, 1800000)), 0);

@@ -87,16 +87,20 @@ int32_t chained_polygons(const drawing_t &drawing, mat_cont_array &polys) {
     return polygons_of(chains, polys);
 }
 
+// Each half is united by itself first. Added one by one, the regions would all be read again for each of them.
+int32_t unite(std::span<mat__cont_rec_t *const> regions, mat_cont_holder &united) {
+    if (regions.size() == 1) return mat__cont_dup_fn(regions[0], &united, MAT_MODULE, __LINE__);
+    const size_t half = regions.size() / 2;
+    mat_cont_holder first, second;
+    TRY(unite(regions.first(half), first));
+    TRY(unite(regions.subspan(half), second));
+    return mat__cop_union(first, second, &united, nullptr);
+}
+
 int32_t nest_and_unite(const mat_cont_array &polys, mat_cont_holder &united) {
     mat_cont_array regions;
     TRY(mat__pline_sort_polys(polys.items, polys.num, 0, &regions.items, &regions.num, nullptr));
-    for (mat__cont_rec_t *region : regions) {
-        mat_cont_holder sum;
-        TRY(united ? mat__cop_union(united, region, &sum, nullptr)
-                   : mat__cont_dup_fn(region, &sum, MAT_MODULE, __LINE__));
-        united = std::move(sum);
-    }
-    return 0;
+    return regions.num > 0 ? unite({regions.begin(), regions.end()}, united) : 0;
 }
 
 // `is_final` says that no further method is to be tried, even without an outline.
