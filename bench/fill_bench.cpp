@@ -1,4 +1,5 @@
-// Fills and clipping on plates with 400 and 1600 round holes: the time should grow about four times.
+// Fills and clipping on plates with 400 and 1600 round holes: the time should grow about four times. So should that of
+// boards whose rounded corners are divided into 2000 and 8000 chords.
 // Hatch lines are clipped by real copper.
 #include <benchmark/benchmark.h>
 
@@ -21,21 +22,33 @@ mat_cont_holder plate_for(const benchmark::State &state) {
     return test::plane(static_cast<int32_t>(state.range(0)), STEP, RADIUS);
 }
 
-void fill_plate(benchmark::State &state, mat__fill_method_t method) {
-    const mat_cont_holder plate = plate_for(state);
+void measure_fill(benchmark::State &state, const mat__cont_rec_t *region, mat__fill_method_t method) {
     mat__fill_setup_t setup;
     mat__fill_default_setup(&setup, 0);
     setup.method = method;
     mat__fill_lines_t lines;
     mat__fill_construct(&lines, 1000);
     for (auto _ : state) {
-        if (mat__fill_contour(plate, &lines, &setup)) state.SkipWithError("the fill failed");
+        if (mat__fill_contour(region, &lines, &setup)) state.SkipWithError("the fill failed");
     }
     state.counters["strokes"] = lines.num + lines.num_arcs;
     mat__fill_destruct(&lines);
 }
+
+void fill_plate(benchmark::State &state, mat__fill_method_t method) {
+    measure_fill(state, plate_for(state), method);
+}
 BENCHMARK_CAPTURE(fill_plate, default, MAT_FILL_METHOD_QUELM)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(fill_plate, own, MAT_FILL_METHOD_OWN)->Arg(400)->Arg(1600)->Unit(benchmark::kMillisecond);
+
+void fill_board(benchmark::State &state, mat__fill_method_t method) {
+    const int32_t side = 100 * test::MM, radius = test::MM;
+    mat_cont_holder board;
+    test::append(board, test::rounded_box({0, 0}, side, side, radius, static_cast<int32_t>(state.range(0)), 0, true));
+    measure_fill(state, board, method);
+}
+BENCHMARK_CAPTURE(fill_board, default, MAT_FILL_METHOD_QUELM)->Arg(2000)->Arg(8000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(fill_board, own, MAT_FILL_METHOD_OWN)->Arg(2000)->Arg(8000)->Unit(benchmark::kMillisecond);
 
 void decompose_plate(benchmark::State &state) {
     const mat_cont_holder plate = plate_for(state);

@@ -255,6 +255,43 @@ TEST(all_fills, cover_what_is_about_as_wide_as_the_aperture) {
     }
 }
 
+// Fine curves are thinned where they are tight for an aperture.
+TEST(all_fills, cover_fine_curves_and_stay_inside) {
+    const struct {
+        const char *name;
+        double width, height, radius, hole_radius;  // mm
+        int32_t chords;
+        double turned;
+        int32_t aperture;
+    } cases[] = {{"board", 40, 25, 2, 0, 3000, 0, 5080},
+                 {"turned board with a hole", 12, 9, 1, 3, 1000, 0.3, 5080},
+                 {"slot", 9, 2, 1, 0, 2000, 1, 5080},
+                 {"pad little larger than the aperture", 0.3, 0.3, 0.15, 0, 200, 0, 50800},
+                 {"annular pad", 4, 4, 2, 1.5, 2000, 0, 30480}};
+    for (const auto &c : cases) {
+        const mat__point_t pc = {70000000, -9000000};
+        mat_cont_holder region;
+        append(region, rounded_box(pc, c.width * MM, c.height * MM, c.radius * MM, c.chords, c.turned, true));
+        if (c.hole_radius > 0) {
+            const double r = c.hole_radius * MM;
+            append(region, rounded_box(pc, 2 * r, 2 * r, r, c.chords, c.turned, false));
+        }
+        for (const int32_t method : {MAT_FILL_METHOD_QUELM, MAT_FILL_METHOD_OWN}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", method " << method);
+            mat__fill_setup_t setup = default_setup();
+            setup.method = method;
+            setup.round.min = c.aperture;
+            const int32_t tolerance = method == MAT_FILL_METHOD_OWN ? 2 * setup.accuracy - 100 : setup.accuracy;
+            fill_lines lines;
+            ASSERT_EQ(mat__fill_contour(region, &lines, &setup), 0);
+            stroke_judge judge(region, lines);
+            EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.strays(tolerance));
+            EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.bare_area({setup.round.min, tolerance}, 10000));
+            EXPECT_PRED1(std::mem_fn(&faults_t::none), judge.bare_corners({setup.round.min, tolerance}, 10));
+        }
+    }
+}
+
 TEST(default_fill, is_sound_on_layers) {
     for (const std::string &layer : layers()) {
         const mat_cont_holder copper = copper_of(layer);

@@ -1,4 +1,5 @@
-// Contours in numbers: stars with straight and curved edges, planes with a grid of holes and an index of them.
+// Contours in numbers: stars with straight and curved edges, rectangles whose round corners are divided into chords, planes
+// with a grid of holes and an index of them.
 #pragma once
 
 #include <random>
@@ -54,6 +55,20 @@ inline edges_t star(mat__point_t pc, double r, int32_t n, bool island, std::mt19
 inline edges_t box(const mat__limits_t &b) {
     return {seg_rec({b.x_min, b.y_min}, {}), seg_rec({b.x_min, b.y_max}, {}), seg_rec({b.x_max, b.y_max}, {}),
             seg_rec({b.x_max, b.y_min}, {})};
+}
+
+// A rectangle with rounded corners of `chords` chords altogether, turned about its centre pc by an angle in radians. With
+// w and h of 2 r it is a disc, with one of them a slot.
+inline edges_t rounded_box(mat__point_t pc, double w, double h, double r, int32_t chords, double turned, bool island) {
+    edges_t edges;
+    for (int32_t i = 0; i < chords; ++i) {
+        const double angle = (island ? -2 : 2) * MAT_PI * (i + 0.5) / chords, c = std::cos(angle), s = std::sin(angle);
+        const double x = r * c + std::copysign(w / 2 - r, c), y = r * s + std::copysign(h / 2 - r, s);
+        edges.push_back(seg_rec({round_i32(pc.x + x * std::cos(turned) - y * std::sin(turned)),
+                                 round_i32(pc.y + x * std::sin(turned) + y * std::cos(turned))},
+                                {}));
+    }
+    return edges;
 }
 
 inline edges_t round_hole(mat__point_t pc, int32_t r) {
