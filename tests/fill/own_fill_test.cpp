@@ -123,6 +123,42 @@ TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
     }
 }
 
+// The strokes along such a track ended before the pads, and left notches in its sides.
+TEST(own_fill, covers_tracks_as_wide_as_the_aperture_that_enter_pads_off_their_centres) {
+    const struct {
+        const char *text;
+        int32_t aperture;
+    } cases[] = {
+        {"-91440,0>0,0 41891,81280 345440,81280>518160,81280 659427,180657>518160,81280 459795,-81280 41891,-81280>0,0",
+         81280},
+        {"13034,52437>199366,194045 278348,414350 489247,414350>632917,386936 706706,513221>632917,386936 "
+         "727337,275233>632917,312750 632917,211150 432775,211150>199366,194045",
+         101600},
+        {"3234527,2721318>3491632,2522202 3798376,2630177 3998368,2674999>4356475,2327139 "
+         "4816320,2521535>4356475,2327139 4356475,1827892>4356475,2327139 3861877,2259164 "
+         "3565473,2192734>3524367,2376144 3463830,2198200>3491632,2522202",
+         187960},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder region = contour(c.text);
+        const int32_t reach = c.aperture - 100;
+        for (const mat__fill_range_t &squares : {mat__fill_range_t{5080, 650240}, mat__fill_range_t{}}) {
+            mat__fill_setup_t setup = own_setup();
+            setup.round.min = c.aperture;
+            setup.square = squares;
+            fill_lines lines;
+            ASSERT_EQ(mat__fill_contour(region, &lines, &setup), 0);
+            mat_operands strokes;
+            for (const mat__shape_t &stroke : strokes_of(lines))
+                strokes.add(stroke);
+            EXPECT_EQ(
+                excess(pen_offset(pen_offset(region, -reach), reach), test::result_of(strokes), 2 * setup.accuracy), "")
+                << c.text;
+            EXPECT_EQ(stroke_judge(region, lines).strays(2 * setup.accuracy).count, 0);
+        }
+    }
+}
+
 // The web between the hole and the side is narrower than the smallest round aperture.
 TEST(own_fill, closes_webs_beside_holes_with_squares) {
     mat__fill_setup_t setup = own_setup();

@@ -7,7 +7,8 @@
 //   4. mat_fill_piece         The body of each piece has horizontal strokes, and its corners have ever smaller ones.
 //   5. mat_fill_drop_strays   No stroke leaves the island.
 //   6. mat_fill_cover_rest    What the stages before have left bare has strokes of the default method.
-//   7. mat_fill_cover_notches So has what the rectangles of stage 1 kept the smallest aperture from.
+//   7. mat_fill_cover_notches So has what the rectangles of stage 1 kept the smallest aperture from, and what the strokes of
+//                             stage 2 miss where a passage as wide as that aperture opens.
 //
 // Rounding can defeat nearly any construction in stages 2 to 4, and the answer is always to try again with a changed
 // copy of the island. So these stages return their results and throw mat_fill_failure_t, which mat_fill_attempt turns
@@ -122,6 +123,7 @@ struct mat_filler_t : mat_no_copy {
     mat_cell_table early_index;
     mat_ip_holder scratch;
     bool is_doubtful = false;  // A piece got no stroke, or was too narrow for its own filler. Copper may be bare.
+    mat_vector<mat__point_t> notches;  // places in narrow passages that the strokes may miss
 
     mat__ip_t &ip();  // room for the points of one intersection
 
@@ -149,7 +151,7 @@ using mat_fill_points_t = mat_vector<mat__point_t>;
 // Where an attempt may have left copper bare.
 struct mat_fill_doubts_t {
     bool anywhere = false;
-    mat_fill_points_t notches = {};  // places at the boundary that the rectangles of round holes come near to
+    mat_fill_points_t notches = {};  // places near the rectangles of round holes, and in narrow passages
 };
 
 // ---- Tests and constructions (fill_fit.cpp) ----
