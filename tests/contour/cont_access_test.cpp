@@ -168,13 +168,17 @@ TEST(cont_loose, one_chain) {
     EXPECT_EQ(mat__cont_create_from_edges(&lim, 1, &none), 19001);
 }
 
-TEST(cont_loose, several_chains) {
-    // Both begin with edges shorter than the gap. The first one misses its start, and its edges miss each other.
+TEST(cont_loose, chains_that_begin_with_short_edges) {
     std::vector<mat__cont_rec_t> edges = chained({{0, 0}, {0, 60}, {0, 95}, {0, 900}, {900, 900}, {900, 0}, {40, -30}});
-    edges[2].e.seg.ps.x += 3;
-    const std::vector<mat__cont_rec_t> other = chained({{2000, 0}, {2030, 80}, {2300, 800}, {2900, 0}, {2000, 0}});
-    edges.insert(edges.end(), other.begin(), other.end());
-    EXPECT_EQ(from_edges(edges), "0,0 0,60 3,95 0,900 900,900 900,0 | 2000,0 2030,80 2300,800 2900,0");
+    const auto append = [&](const std::vector<mat__point_t> &points) {
+        const std::vector<mat__cont_rec_t> chain = chained(points);
+        edges.insert(edges.end(), chain.begin(), chain.end());
+    };
+    append({{2000, 0}, {2000, 0}, {2030, 80}, {2300, 800}, {2900, 0}, {2000, 0}});
+    append({{2000, 0}, {2000, -900}, {1100, 0}, {2050, 0}});  // starts where the one before ends
+    append({{2060, 0}, {2900, 0}, {2900, -900}, {2060, 0}});  // starts near the end of the one before
+    EXPECT_EQ(from_edges(edges), "0,0 0,60 0,95 0,900 900,900 900,0 | "
+                                 "2000,0 2030,80 2300,800 2900,0 2900,-900 2060,0 | 1100,0 2000,0 2000,-900");
 }
 
 std::string from_points(const std::vector<mat__point_t> &points) {
