@@ -159,16 +159,16 @@ TEST(cop_region_windows, equal_the_region_within_and_have_few_edges) {
     };
     for (const auto &[name, region] : regions) {
         SCOPED_TRACE(name);
-        const mat_cop_region_windows windows(region);
+        mat_cop_region_windows windows(region);
         const mat__limits_t &box = box_of(region.cont);
         const auto side = static_cast<int32_t>(larger_side(box) / 25);
         for (int32_t i = 0; i < 60; ++i) {
             const int32_t x = box.x_min + static_cast<int32_t>(random() % static_cast<uint64_t>(width_of(box)));
             const int32_t y = box.y_min + static_cast<int32_t>(random() % static_cast<uint64_t>(height_of(box)));
             const mat__shape_t window = test::rect({x, y}, side, side);
-            mat_cont_holder part;
-            ASSERT_EQ(windows.copy(box_of(window.s.rect), part), 0);
-            EXPECT_LT(rec_count(part.cont), 100);
+            const mat__cont_rec_t *part;
+            ASSERT_EQ(windows.find_part(box_of(window.s.rect), &part), 0);
+            EXPECT_LT(rec_count(part), 100);
             const mat_cont_holder found = run({{cont_shape(part), UNION}, {window, INTERSECT}});
             const mat_cont_holder expected = run({{cont_shape(region), UNION}, {window, INTERSECT}});
             EXPECT_EQ(test::mismatch(found, expected, 4), "") << test::picture_of({region, part, found});

@@ -8,19 +8,24 @@
 // combined with an operand that equals the region within a window, a box around the shape, and has few edges elsewhere.
 class mat_cop_region_windows {
 public:
-    // The contour or closed polygon must outlive this object and stay as it is. Throws when there is no memory.
-    explicit mat_cop_region_windows(const mat__cont_rec_t *region);
+    // The contour or closed polygon must outlive this object and stay as it is.
+    explicit mat_cop_region_windows(const mat__cont_rec_t *of) : region(of) {}
 
-    // A contour that has the region's winding number at each point of the window. Its edges may cross outside.
-    int32_t copy(const mat__limits_t &window, mat_cont_holder &part) const;
+    // A contour that has the region's winding number at each point of the window, until the next call. Its edges may cross
+    // outside. It is the region itself where that is small or lies in the window. Throws when there is no memory.
+    int32_t find_part(const mat__limits_t &window, const mat__cont_rec_t **part_p);
 
 private:
-    class part_t;
+    class shortened_t;
 
     const mat__cont_rec_t *region;
+    mat_cont_holder part;
     mat_box_tree polys;
-    mat_vector<mat__limits_t> boxes;  // of runs of at least two edges, each at the record index of the run's middle
+    // Of runs of at least two edges, each at the record index of the run's middle, and of whole polygons, each at its own.
+    // They are computed when a polygon is first shortened.
+    mat_vector<mat__limits_t> boxes;
 
     mat__limits_t enter_run(int32_t first, int32_t last);
-    void add_run(int32_t first, int32_t last, part_t &part) const;
+    void add_run(int32_t first, int32_t last, shortened_t &poly) const;
+    int32_t add_shortened(int32_t at, const mat__limits_t &window);
 };

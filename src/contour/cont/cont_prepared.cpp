@@ -3,6 +3,7 @@
 #include "contour/cont/cont_prepared.h"
 
 #include "contour/cont/cont_internal.h"
+#include "mat/query.h"
 
 constexpr int32_t FEW_RECORDS = 32;  // up to this many, a scan is as fast as a tree
 constexpr int32_t FEW_QUESTIONS = 8;
@@ -22,6 +23,8 @@ bool mat_region::is_clear_of(const mat__limits_t &other) {
 // The few polygons whose boxes may hold the point come from the hole index of a plane, or else from a tree. Each gets its
 // bands when it is first asked, so a few questions about a plane never walk over all of its holes.
 int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
+    if (rec_count(cont) <= FEW_RECORDS) return mat__query_point_in_cont(cont, &point, inside);
+
     int32_t polys_around = 0;
     const auto ask = [&](const mat__cont_rec_t *poly) {
         if (IS_CHECKED_POLY(poly) && !box_holds(box_of(poly), point)) return 0;
@@ -35,8 +38,6 @@ int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
         static mat_near_holes_t near_holes;
         TRY(near_holes.find(cont, box_around(point)));
         status = mat_polys_t{cont, &near_holes}.each(ask);
-    } else if (rec_count(cont) <= FEW_RECORDS) {
-        status = mat_polys_t{cont}.each(ask);
     } else {
         if (polys.empty()) polys.build_of_polys({cont});
         polys.search([&](const mat__limits_t &close, const mat__limits_t &) { return box_holds(close, point); },

@@ -87,10 +87,16 @@ int32_t chained_polygons(const drawing_t &drawing, mat_cont_array &polys) {
     return polygons_of(chains, polys);
 }
 
-// Each half is united by itself first. Added one by one, the regions would all be read again for each of them.
+// Regions with about half of the records are united by themselves first. Added one by one, the regions would all be read
+// again for each of them.
 int32_t unite(std::span<mat__cont_rec_t *const> regions, mat_cont_holder &united) {
     if (regions.size() == 1) return mat__cont_dup_fn(regions[0], &united, MAT_MODULE, __LINE__);
-    const size_t half = regions.size() / 2;
+    int64_t records = 0, records_before = 0;
+    for (const mat__cont_rec_t *region : regions)
+        records += rec_count(region);
+    size_t half = 0;
+    while (half + 1 < regions.size() && (half == 0 || records_before + rec_count(regions[half]) <= records / 2))
+        records_before += rec_count(regions[half++]);
     mat_cont_holder first, second;
     TRY(unite(regions.first(half), first));
     TRY(unite(regions.subspan(half), second));

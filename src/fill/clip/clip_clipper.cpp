@@ -15,8 +15,6 @@ constexpr int32_t REACH =
 constexpr double CLEARANCE = 2;   // units; rounding can put a point that is nearer to the boundary on its other side
 constexpr uint32_t KEEP_TOUCHES = 1;  // a flag of mat__int_seg2cont
 
-constexpr int32_t MIN_RECORDS = 64;  // A smaller region is read faster than a part of it is copied.
-
 bool is_short(const mat__seg_t &chord) {
     const mat__limits_t box = rough_box(chord);
     return width_of(box) < MIN_PIECE && height_of(box) < MIN_PIECE;
@@ -120,7 +118,7 @@ int32_t clip_one_seg(const mat__seg_t &seg, const mat__cont_rec_t *cont, int32_t
 
 }  // namespace
 
-mat_clipper::mat_clipper(const mat__cont_rec_t *cont) : region(const_cast<mat__cont_rec_t *>(cont)) {
+mat_clipper::mat_clipper(const mat__cont_rec_t *cont) : region(const_cast<mat__cont_rec_t *>(cont)), windows(cont) {
     edges.build_of_edges({cont}, [](const mat_box_tree::item_t &) { return true; });
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { polys.push_back(poly); });
 }
@@ -183,13 +181,7 @@ int32_t mat_clipper::meets(const mat__shape_t &shape, bool *does_meet) {
 }
 
 int32_t mat_clipper::part_near(const mat__shape_t &shape, const mat__cont_rec_t **part) {
-    *part = contour();
-    if (rec_count(contour()) < MIN_RECORDS) return 0;
-    if (!windows) windows.emplace(contour());
-    last_part.reset();
-    TRY(windows->copy(mat_cop_reach_of(shape), last_part));
-    *part = last_part;
-    return 0;
+    return windows.find_part(mat_cop_reach_of(shape), part);
 }
 
 // ---- Segments and arcs ----

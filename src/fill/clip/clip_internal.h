@@ -8,8 +8,6 @@
 // All of it throws when there is no memory.
 #pragma once
 
-#include <optional>
-
 #include "boolean/cop/cop_region_windows.h"
 #include "contour/cont/cont_prepared.h"
 #include "kernel/base/holders.h"
@@ -47,9 +45,8 @@ public:
 
 private:
     mat_region region;
+    mat_cop_region_windows windows;
     mat_box_tree edges;
-    std::optional<mat_cop_region_windows> windows;  // made when the first one is asked for
-    mat_cont_holder last_part;
     mat_vector<const mat__cont_rec_t *> polys;  // in record order
     mat_vector<mat_poly_edge_t> near_edges;
     mat_ip_holder crossings;

@@ -41,8 +41,8 @@ int32_t keep_on_arc(mat__ip_t &ip, int32_t from, const mat__dcurve_t &arc, doubl
         const mat__dpoint_t p = ip.dpt[i];
         CHECK_AS(rs < 1.0 || !is_centre(p, arc), "dp1.y != dcurve->pc.y || dp1.x != dcurve->pc.x");
         const bool on = rs < 1.0 ? closer_than(p, arc.pc, 1)
-                                 : is_near(p, arc.ps) || is_near(p, arc.pe) || mat_query_on_dcurve(p, arc) ||
-                                       mat_query_in_dcurve_sector(p, arc);
+                                 : is_near(p, arc.ps) || is_near(p, arc.pe) || mat_query_in_dcurve_sector(p, arc) ||
+                                       mat_query_on_dcurve(p, arc);
         if (!on) remove_point(ip, i);
     }
     return 0;
