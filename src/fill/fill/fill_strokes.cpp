@@ -19,8 +19,8 @@ constexpr int32_t MAX_CUTS = 8;                     // for a part as wide as the
 constexpr int32_t NECK = 100;                       // units; half the height of the band that parts a piece at its neck
 constexpr int32_t BAND_OVERSHOOT = 1000;            // units by which that band reaches beyond the piece
 constexpr double NOTCH_REACH = 2;                   // apertures, from a corner to the farthest notches beside it
-constexpr double NOTCH_STEP = 0.25;                 // apertures; discs so near to each other leave notches of 0.01
-constexpr double MAX_NOTCH_COSINE = 0.7;            // Corners of up to 45 degrees leave notches of 0.02 apertures.
+constexpr double NOTCH_STEP = 0.125;      // apertures; the gap between two strokes can be as short as twice that
+constexpr double MAX_NOTCH_COSINE = 0.7;  // Corners of up to 45 degrees leave notches of 0.02 apertures.
 
 mat_fill_edge_t level_path(int64_t xs, int64_t xe, int64_t y) {
     return mat_fill_edge_t::between(mat_fill_point(xs, y), mat_fill_point(xe, y));
@@ -66,7 +66,7 @@ void find_notches(mat_filler_t &f, const mat__cont_rec_t *island) {
     };
     auto look_along = [&](const mat__dpoint_t &corner, const mat__dpoint_t &along) {
         const mat__dpoint_t inward = -left_normal(along), beside = corner + inward * r;
-        if (!fits(beside, r) || fits(beside + inward * accuracy, int64_t{r} + accuracy)) return;
+        if (fits(beside + inward * accuracy, int64_t{r} + accuracy) || !fits(beside, r)) return;
         const mat__dpoint_t to_rim = inward * (r - accuracy - MAT_FILL_SLACK);
         for (double at = -NOTCH_REACH; at <= NOTCH_REACH; at += NOTCH_STEP) {
             const mat__dpoint_t d = beside + along * (at * r);
