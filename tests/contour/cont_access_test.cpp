@@ -176,9 +176,9 @@ TEST(cont_loose, chains_that_begin_with_short_edges) {
     };
     append({{2000, 0}, {2000, 0}, {2030, 80}, {2300, 800}, {2900, 0}, {2000, 0}});
     append({{2000, 0}, {2000, -900}, {1100, 0}, {2050, 0}});  // starts where the one before ends
-    append({{2060, 0}, {2900, 0}, {2900, -900}, {2060, 0}});  // starts near the end of the one before
+    append({{2050, 0}, {2900, 0}, {2900, -900}, {2050, 0}});  // starts where the end missed the start of the one before
     EXPECT_EQ(from_edges(edges), "0,0 0,60 0,95 0,900 900,900 900,0 | "
-                                 "2000,0 2030,80 2300,800 2900,0 2900,-900 2060,0 | 1100,0 2000,0 2000,-900");
+                                 "2000,0 2030,80 2300,800 2900,0 2900,-900 2050,0 | 1100,0 2000,0 2000,-900");
 }
 
 std::string from_points(const std::vector<mat__point_t> &points) {

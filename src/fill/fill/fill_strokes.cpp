@@ -19,8 +19,8 @@ constexpr int32_t MAX_CUTS = 8;                     // for a part as wide as the
 constexpr int32_t NECK = 100;                       // units; half the height of the band that parts a piece at its neck
 constexpr int32_t BAND_OVERSHOOT = 1000;            // units by which that band reaches beyond the piece
 constexpr double NOTCH_REACH = 2;                   // apertures, from a corner to the farthest notches beside it
-constexpr double NOTCH_STEP = 0.125;      // apertures; the gap between two strokes can be as short as twice that
-constexpr double MAX_NOTCH_COSINE = 0.7;  // Corners of up to 45 degrees leave notches of 0.02 apertures.
+constexpr double NOTCH_STEP = 0.125;                // apertures; half the shortest gap that the strokes leave
+constexpr double MAX_NOTCH_COSINE = 0.7;            // Corners of up to 45 degrees leave notches of 0.02 apertures.
 
 mat_fill_edge_t level_path(int64_t xs, int64_t xe, int64_t y) {
     return mat_fill_edge_t::between(mat_fill_point(xs, y), mat_fill_point(xe, y));
