@@ -160,6 +160,9 @@ TEST(cont_loose, one_chain) {
     EXPECT_EQ(from_edges(chained({{0, 0}, {0, 50}, {0, 900}, {900, 900}, {900, 0}, {0, 0}})),
               "0,0 0,50 0,900 900,900 900,0")
         << "a first edge that is as short as the gap";
+    EXPECT_EQ(from_edges(chained({{0, 0}, {0, 0}, {0, 0}, {900, 0}, {900, 900}, {0, 900}, {0, 0}})),
+              "0,0 0,0 0,0 0,900 900,900 900,0")
+        << "turned, and its first point three times";
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}})), "0,0") << "an edge alone";
     EXPECT_EQ(from_edges(chained({{0, 0}, {900, 0}, {0, 0}})), "0,0 900,0") << "there and back";
     mat__cont_rec_t lim = {};
@@ -174,7 +177,7 @@ TEST(cont_loose, chains_that_begin_with_short_edges) {
         const std::vector<mat__cont_rec_t> chain = chained(points);
         edges.insert(edges.end(), chain.begin(), chain.end());
     };
-    append({{2000, 0}, {2000, 0}, {2030, 80}, {2300, 800}, {2900, 0}, {2000, 0}});
+    append({{2000, 0}, {2000, 0}, {2000, 0}, {2030, 80}, {2300, 800}, {2900, 0}, {2000, 0}});
     append({{2000, 0}, {2000, -900}, {1100, 0}, {2050, 0}});  // starts where the one before ends
     append({{2050, 0}, {2900, 0}, {2900, -900}, {2050, 0}});  // starts where the end missed the start of the one before
     EXPECT_EQ(from_edges(edges), "0,0 0,60 0,95 0,900 900,900 900,0 | "

@@ -39,8 +39,8 @@ bool is_empty(const mat__cont_rec_t &edge) {
     return is_seg(edge) && same_point(start_of(edge), end_of(edge));
 }
 
-// For each vertex the end of a polygon that starts there, or NONE: where the chain first returns to it. But holes may
-// hang on cut lines that are travelled twice, and then the chain passes its first vertex on the way:
+// Finds for each vertex the end of a polygon that starts there, or NONE: where the chain first returns to it. But holes
+// may hang on cut lines that are travelled twice, and then the chain passes its first vertex on the way:
 //
 //    b-----------c     a e f g e a b c d a      The first return to a is followed by b, where no polygon ends. So a
 //    |   f---g   |                              return counts only if the rest of the chain falls into whole polygons.
@@ -86,6 +86,7 @@ private:
     }
 
     mat_vector<int32_t> find_ends(bool takes_most_polygons) const {
+        // A polygon counts more than the points into which its doubled vertices could be parted.
         constexpr int32_t POLYGON = 4, POINT = -1, IMPOSSIBLE = INT32_MIN / 2;
         mat_vector<int32_t> ends(next.size(), NONE);
         mat_vector<int32_t> scores(next.size() + 1, IMPOSSIBLE);  // of what the chain falls into from each vertex on
