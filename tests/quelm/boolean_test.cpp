@@ -206,6 +206,22 @@ TEST(Boolean, connected_strokes) {
     }
 }
 
+// The flat end that takes the place of such a trace's cap runs along the edge of the other one.
+TEST(Boolean, traces_that_begin_on_the_edge_of_another_belong_to_it) {
+    const int r = 50000, length = 280000;
+    for (int k = 0; k < 3600; ++k) {
+        const double turn = k * pi / 1800, dx = std::cos(turn), dy = std::sin(turn);
+        const int x = int(std::lround(r * (dx - dy))), y = int(std::lround(r * (dy + dx)));
+        std::vector<Operand> list = {
+            line(1, 0, 0, int(length * dx), int(length * dy), r),
+            line(1, x, y, x - int(length * dy), y + int(length * dx), k % 2 ? r : r / 2),
+        };
+        Result result = combine(list);
+        ASSERT_EQ(result.status, 0);
+        EXPECT_EQ(count_polygons(result.cont, 1), 1) << to_text(list);
+    }
+}
+
 // So many shapes over each other are combined in groups: strips that are one contour, and discs that are intersected.
 TEST(Boolean, crowds_in_one_contour_and_of_intersections) {
     std::vector<std::vector<mat__qpoint_t>> strips;
