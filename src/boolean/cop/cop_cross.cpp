@@ -111,7 +111,10 @@ cuts_t mat_cop_int_obl_obl(const edge_t &a, const edge_t &b) {
         const mat__dpoint_t p = {x, slope * x + offset};  // The flatter line gives y with the smaller error.
         return box_reaches(a.lim, p) && box_reaches(b.lim, p) ? crossing(a, b, p) : cuts_t{};
     }
-    if (same(offset_a, offset_b)) {
+    // Two lines that meet at x = 0 have the same offset, but may lie apart where the edges are.
+    const double slope_gap = slope_a - slope_b, offset_gap = offset_a - offset_b;
+    const double from = std::max(a.lim.x_min, b.lim.x_min), to = std::min(a.lim.x_max, b.lim.x_max);
+    if (same(slope_gap * from + offset_gap, 0) && same(slope_gap * to + offset_gap, 0)) {
         if (b.lim.y_min - MAT_SAME > a.lim.y_max || a.lim.y_min > b.lim.y_max + MAT_SAME) return {};
         return collinear_overlap(a, b);
     }
