@@ -61,10 +61,13 @@ inline mat_cont_counts_t mat_cont_counts(const mat__cont_rec_t *cont) {
 
 // The only polygon of a contour, or null.
 inline const mat__cont_rec_t *mat_cont_only_poly(const mat__cont_rec_t *cont) {
-    if (!cont || mat_cont_counts(cont).polys() != 1) return nullptr;
-    const mat__cont_rec_t *only = nullptr;
-    each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) { only = poly; });
-    return only;
+    const mat__cont_rec_t *first = nullptr, *second = nullptr;
+    const auto visit = [&](const mat__cont_rec_t *poly, int32_t) {
+        (first ? second : first) = poly;
+        return !second;
+    };
+    if (cont) each_poly(cont, visit);
+    return second ? nullptr : first;
 }
 
 // mat__dist between two contours or polygons. A bound is given in `dist`.

@@ -23,7 +23,8 @@ bool mat_region::is_clear_of(const mat__limits_t &other) {
 // The few polygons whose boxes may hold the point come from the hole index of a plane, or else from a tree. Each gets its
 // bands when it is first asked, so a few questions about a plane never walk over all of its holes.
 int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
-    if (rec_count(cont) <= FEW_RECORDS) return mat__query_point_in_cont(cont, &point, inside);
+    const mat__cont_rec_t *only = mat_cont_only_poly(cont);
+    if (!only && rec_count(cont) <= FEW_RECORDS) return mat__query_point_in_cont(cont, &point, inside);
 
     int32_t polys_around = 0;
     const auto ask = [&](const mat__cont_rec_t *poly) {
@@ -34,7 +35,9 @@ int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
         return 0;
     };
     int32_t status = 0;
-    if (is_indexed_plane(cont)) {
+    if (only) {
+        status = ask(only);
+    } else if (is_indexed_plane(cont)) {
         static mat_near_holes_t near_holes;
         TRY(near_holes.find(cont, box_around(point)));
         status = mat_polys_t{cont, &near_holes}.each(ask);
