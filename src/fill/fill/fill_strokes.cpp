@@ -18,8 +18,8 @@ constexpr int32_t ROOM_SLACK = 4 * MAT_FILL_SLACK;  // units by which a stroke m
 constexpr int32_t MAX_CUTS = 8;                     // for a part as wide as the half width of a stroke
 constexpr int32_t NECK = 100;                       // units; half the height of the band that parts a piece at its neck
 constexpr int32_t BAND_OVERSHOOT = 1000;            // units by which that band reaches beyond the piece
-constexpr double NOTCH_REACH = 2;                   // apertures, from a corner to the farthest notches beside it
 constexpr double NOTCH_STEP = 0.125;                // apertures; half the shortest gap that the strokes leave
+constexpr int32_t NOTCH_DISCS = 17;                 // that far apart, from the one beside a corner to the farthest
 constexpr double MAX_NOTCH_COSINE = 0.7;            // Corners of up to 45 degrees leave notches of 0.02 apertures.
 
 mat_fill_edge_t level_path(int64_t xs, int64_t xe, int64_t y) {
@@ -52,7 +52,8 @@ void mat_fill_stroke_poly_edges(mat_filler_t &f, const mat__cont_rec_t *poly, in
 
 // Finds places that may lie bare where a passage as wide as the smallest aperture opens at a corner c. Nothing of the passage
 // is left in the island when it is shrunk with mitred corners, or a line that ends too early. The strokes then leave notches
-// in both sides. So wherever the disc d fits that touches the line ac, the two points p just inside its rim are looked at.
+// in both sides. So the disc d that touches the line ac at c is rolled along it in both directions as far as it fits, and the
+// two points p just inside its rim are looked at. It starts inside the island and crosses no edge, so it stays inside.
 //
 //     a---p---c
 //       ( d ) |           pad
@@ -61,16 +62,27 @@ void find_notches(mat_filler_t &f, const mat__cont_rec_t *island) {
     const int32_t r = f.setup.round.min, accuracy = f.setup.accuracy;
     if (r <= 2 * int64_t{accuracy}) return;  // Fills may deviate by that much.
 
-    auto fits = [&](const mat__dpoint_t &centre, int64_t radius) {
-        return mat_fill_circle_fits(f, round_point(centre), radius - ROOM_SLACK);
+    mat_fill_points_t centres;
+    // How many discs in a row fit before the first that does not.
+    auto count_fitting = [&](const mat__dpoint_t &from, const mat__dpoint_t &step, int32_t count, int64_t radius) {
+        centres.clear();
+        for (int32_t i = 0; i < count; ++i)
+            centres.push_back(round_point(from + step * i));
+        MUST(mat_fill_count_clear_circles(f.graph.g_cont, centres, sat_i32(radius - ROOM_SLACK), count));
+        return count;
     };
+    auto fits = [&](const mat__dpoint_t &centre, int64_t radius) { return count_fitting(centre, {}, 1, radius) == 1; };
     auto look_along = [&](const mat__dpoint_t &corner, const mat__dpoint_t &along) {
         const mat__dpoint_t inward = -left_normal(along), beside = corner + inward * r;
-        if (fits(beside + inward * accuracy, int64_t{r} + accuracy) || !fits(beside, r)) return;
-        const mat__dpoint_t to_rim = inward * (r - accuracy - MAT_FILL_SLACK);
-        for (double at = -NOTCH_REACH; at <= NOTCH_REACH; at += NOTCH_STEP) {
-            const mat__dpoint_t d = beside + along * (at * r);
-            if (fits(d, r)) f.notches.insert(f.notches.end(), {round_point(d + to_rim), round_point(d - to_rim)});
+        if (!fits(beside, r) || fits(beside + inward * accuracy, int64_t{r} + accuracy)) return;
+        const mat__dpoint_t to_rim = inward * (r - accuracy - MAT_FILL_SLACK), forward = along * (NOTCH_STEP * r);
+        for (const mat__dpoint_t &step : {-forward, forward}) {
+            const int32_t count = count_fitting(beside, step, NOTCH_DISCS, r);
+            // One side after the other, since neighbours mostly lie under the same stroke.
+            for (const mat__dpoint_t &rim : {beside + to_rim, beside - to_rim}) {
+                for (int32_t i = 0; i < count; ++i)
+                    f.notches.push_back(round_point(rim + step * i));
+            }
         }
     };
     auto direction_at = [](const mat__cont_rec_t &edge, const mat__point_t &p) {
