@@ -163,14 +163,15 @@ mat_vector<capsule_t> capsules_of(const mat_vector<mat__shape_t> &strokes, doubl
     return capsules;
 }
 
-// The strokes along outline and cuts that reach into a piece.
+// The strokes along outline and cuts that reach into a piece, or to within the accuracy of it.
 mat_vector<mat__shape_t> early_strokes_in(mat_filler_t &f, const mat_fill_piece_t &piece) {
     mat_ind_list found;
-    MUST(f.early_index.find(cells_of(grown_box(piece.box, 1)), found));
+    const mat__limits_t nearby = grown_box(piece.box, f.setup.accuracy);
+    MUST(f.early_index.find(cells_of(grown_box(nearby, 1)), found));
     mat_vector<mat__shape_t> strokes;
     for (const int32_t i : found) {
         // A cell is far higher than a thin piece, so most of its strokes pass the piece by.
-        if (boxes_meet(stroke_box(f.early_strokes[i]), piece.box)) strokes.push_back(f.early_strokes[i]);
+        if (boxes_meet(stroke_box(f.early_strokes[i]), nearby)) strokes.push_back(f.early_strokes[i]);
     }
     return strokes;
 }
@@ -195,8 +196,9 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece, const mat
     if (is_settled(f, piece, strokes, r)) return;
     mat_operands operands;
     operands.add_borrowed(piece.poly);
-    for (const mat__shape_t &stroke : strokes)
-        operands.add(stroke, MAT_COP_OP_DIFF);
+    for (const mat__shape_t &stroke : strokes) {
+        if (boxes_meet(stroke_box(stroke), piece.box)) operands.add(stroke, MAT_COP_OP_DIFF);
+    }
     const mat_progress_freeze freeze;
     mat_cont_holder bare;
     MUST(operands.combine(bare));
@@ -208,7 +210,7 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece, const mat
 }
 
 // Whether strokes cover the line halfway up a thin piece, from the middle of one side to that of the other, but for gaps
-// within the accuracy.
+// within the accuracy. The ends of a piece no higher than that may be corners, which a round stroke cannot reach.
 bool is_stroked_halfway_up(const mat_filler_t &f, const mat_fill_piece_t &piece,
                            const mat_vector<mat__shape_t> &strokes) {
     const int32_t y = centre_of(piece.box).y;
@@ -216,7 +218,14 @@ bool is_stroked_halfway_up(const mat_filler_t &f, const mat_fill_piece_t &piece,
     for (const mat__cont_rec_t &edge : edges_of(piece.poly)) {
         if (start_of(edge).y != end_of(edge).y) widen(halfway, mat__point_t{middle_of(edge).x, y});
     }
-    return cover(capsules_of(strokes, f.setup.accuracy), halfway, f.setup.round.min / MAX_CUTS);
+    const int32_t r = f.setup.round.min, accuracy = f.setup.accuracy, middle = centre_of(halfway).x;
+    if (piece.height() <= accuracy) {
+        // So far from a corner the stroke is within the accuracy of a level side.
+        const int32_t corner = trunc_i32(r - std::sqrt(2.0 * r * std::min(accuracy, r / 2)));
+        halfway.x_min = std::min(sat_i32(int64_t{halfway.x_min} + corner), middle);
+        halfway.x_max = std::max(sat_i32(int64_t{halfway.x_max} - corner), middle);
+    }
+    return cover(capsules_of(strokes, accuracy), halfway, r / MAX_CUTS);
 }
 
 mat_cont_holder without_band(const mat_fill_piece_t &piece, int64_t lo, int64_t hi) {
@@ -334,7 +343,8 @@ void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
     const int32_t before = f.out.num;
     const bool is_nearly_thick_enough = r - thickness / 2 <= f.setup.accuracy;
     is_nearly_thick_enough ? stroke_between_levels(f, piece) : stroke_bare_parts(f, piece, strokes);
-    if (f.is_doubtful || thickness <= f.setup.accuracy) return;
+    // Low pieces count, too: a finely stepped side cuts a track into a stack of them.
+    if (f.is_doubtful || width_of(piece.box) <= f.setup.accuracy) return;
 
     for (const mat__fill_line_t &line : std::span(f.out.lines + before, f.out.lines + f.out.num))
         strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
