@@ -199,7 +199,7 @@ struct ordered_list_t {
     }
 };
 
-// The length of the outlines. Cut lines are none.
+// The length of the outlines without cut lines: that of what each polygon alone encloses.
 int32_t measure_outlines(const outlines_t &outlines, double &length) {
     length = 0;
     return try_each_poly(outlines.forward.cont, [&](const mat__cont_rec_t *poly, int32_t) -> int32_t {
@@ -228,7 +228,8 @@ int32_t read_counter_clockwise(const outlines_t &outlines, const ordered_list_t 
     if (shown > length - tolerance) return 0;
 
     TRY(mat__cont_calc_area(outlines.forward, &net_area));
-    // The list may begin with a hole. If it does not, its first polygon alone may be reversed.
+    // The list may begin with a hole. If it does not, its first polygon alone may be reversed. Either way it has more copper
+    // than holes.
     for (const bool begins_with_hole : {true, false}) {
         if (net_area <= (begins_with_hole ? 0 : 2 * list.first_area)) continue;
         mat_cont_holder other;
