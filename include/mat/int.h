@@ -20,7 +20,8 @@ MAT_API int32_t mat__int_destruct(mat__ip_t *ip);
  * and point polygons are refused with MAT_INT_ERR_PAIR. */
 MAT_API int32_t mat__int(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__ip_t *ip, int32_t append);
 
-/* The intersection of two segments; for collinear ones that overlap, the two ends of the common part. */
+/* The intersection of two segments; for collinear ones that overlap, the two ends of the common part. Slanted ones
+ * whose slopes differ by less than 1e-6 count as parallel: they meet only where one of them ends. */
 MAT_API int32_t mat__int_seg2seg(const mat__seg_t *seg1, const mat__seg_t *seg2, mat__ip_t *ip, int32_t append);
 
 /* The 0 to 2 points where a segment intersects an arc; `tangent` is set when it only touches the circle. */
