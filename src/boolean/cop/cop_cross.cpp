@@ -13,7 +13,8 @@ namespace {
 
 using edge_t = mat__cop_ledge_t;
 
-constexpr int64_t MAX_GROWTH = 20;      // A chain that grows by this factor is being split without end.
+constexpr int64_t MAX_GROWTH = 20;      // A chain that grows by this factor, crossings aside, is split without end.
+constexpr int64_t MAX_CROSSINGS = 2;    // of two edges
 constexpr double TANGENT_REACH = 1016;  // units; a lone point this near a common end is that end, found inexactly
 
 // The points at which one edge is to be cut.
@@ -272,13 +273,16 @@ void find_candidates(mat__cop_gcont_t &chain, const mat__dlimits_t &box, mat_vec
 
 int32_t mat_cop_int_chains(mat__cop_state_t &run) {
     mat__cop_gcont_t &result = run.result, &operand = run.operand;
-    const int64_t num_e_limit = MAX_GROWTH * std::max(result.num, operand.num);
+    const int64_t num_operand = operand.num;
+    int64_t num_e_limit = MAX_GROWTH * std::max(result.num, operand.num);
     mat_vector<int32_t> of_result, of_operand;
     find_candidates(result, operand.lim, of_result);
+    const size_t num_unsplit = of_result.size();  // The pieces of these edges are appended.
     for (size_t i = 0; i < of_result.size(); ++i) {
         const int32_t a = of_result[i];
         if (!boxes_meet(result[a].lim, operand.lim)) continue;
         find_candidates(operand, result[a].lim, of_operand);
+        if (i < num_unsplit) num_e_limit += MAX_CROSSINGS * std::min<int64_t>(std::ssize(of_operand), num_operand);
         for (size_t j = 0; j < of_operand.size(); ++j) {
             const int32_t b = of_operand[j];
             if (!boxes_meet(result[a].lim, operand[b].lim)) continue;
