@@ -16,11 +16,12 @@
 extern "C" {
 #endif
 
-/* Adds and subtracts `num` operands in list order. They are lines, arcs, circles, squares, rectangles or contours,
- * and stay the caller's; an intersection gives MAT_BLAZE_ERR_ARGUMENT. Of the setup only prec_a is read, as the
- * accuracy; a null setup means 2540. Outlines are smoothed within three pixels, but at most 2540 units, and polygons
- * no wider or no higher than a pixel are dropped. The result is a new contour, possibly empty, which the caller frees
- * with mat__cont_free. Its islands are followed by their holes, but is_inh is not set. *res_cont_p is written only on
+/* Adds and subtracts `num` operands in list order. They are lines, arcs, circles, squares, rectangles or contours, and
+ * stay the caller's; an intersection gives MAT_BLAZE_ERR_ARGUMENT. Of the setup only prec_a is read, as the accuracy; a
+ * null setup means 2540. Outlines are smoothed within three pixels, but at most 2540 units. A corner where two long
+ * sides lie nearly in line can move farther, by about the square root of their length in units. Polygons no wider or no
+ * higher than a pixel are dropped. The result is a new contour, possibly empty, which the caller frees with
+ * mat__cont_free. Its islands are followed by their holes, but is_inh is not set. *res_cont_p is written only on
  * success. */
 MAT_API int32_t mat__blaze_do(const mat__cop_shape_t *shapes, int32_t num, mat__cont_rec_t **res_cont_p,
                               const mat__cop_setup_t *setup);
