@@ -16,6 +16,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "fill/fill/fill_partition.h"
 #include "kernel/base/arc.h"
@@ -119,11 +120,12 @@ struct mat_filler_t : mat_no_copy {
     const mat__fill_setup_t &setup;
     mat__fill_lines_t &out;
     mat_fill_graph_t graph;
-    mat_vector<mat__shape_t> early_strokes;  // those made before the first piece
-    mat_cell_table early_index;
+    mat_vector<mat__shape_t> indexed_strokes;  // those made before the first piece, and at last all
+    std::optional<mat_cell_table> stroke_index;
     mat_ip_holder scratch;
     bool is_doubtful = false;  // A piece got no stroke, or was too narrow for its own filler. Copper may be bare.
-    mat_vector<mat__point_t> notches;  // places in narrow passages that the strokes may miss
+    mat_vector<mat__limits_t> low_lines;  // halfway up pieces no higher than the accuracy
+    mat_vector<mat__point_t> notches;     // places in narrow passages that the strokes may miss
 
     mat__ip_t &ip();  // room for the points of one intersection
 
@@ -237,7 +239,7 @@ void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island);
 // At most one stroke along a cut, which joins the strokes of the pieces above and below it.
 void mat_fill_hstroke(mat_filler_t &f, int32_t xs, int32_t xe, int32_t y);
 
-// Makes the strokes so far the `early_strokes`.
+// Makes the strokes so far the `indexed_strokes`.
 void mat_fill_index_strokes(mat_filler_t &f);
 
 // At most one stroke of the smallest aperture, at half the height of a quadrilateral. Other pieces get none.
@@ -245,6 +247,10 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece);
 
 // Strokes for a piece that is too low for the smallest aperture. They reach into its neighbours.
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece);
+
+// Looks whether the strokes of all pieces together cover those that are no higher than the accuracy. A finely stepped
+// side cuts the copper into a stack of them, which may lie bare.
+void mat_fill_check_low_pieces(mat_filler_t &f);
 
 // A square stroke along a vertical side, about `width` wide. It covers the corners at both ends of that side.
 void mat_fill_square_side_stroke(mat_filler_t &f, mat_fill_piece_t &piece, int32_t side, int64_t width);

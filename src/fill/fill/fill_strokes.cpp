@@ -15,6 +15,7 @@ namespace {
 constexpr size_t MAX_SEAM_CROSSINGS = 4;  // Each border of a stroke along a cut meets the boundary at its two ends.
 constexpr double STEP_GROWTH = 1.1;       // of the steps by which a centre stroke is shortened
 constexpr int32_t ROOM_SLACK = 4 * MAT_FILL_SLACK;  // units by which a stroke may come too near to the boundary
+constexpr int32_t NARROW_TRACK = 3;                 // half widths of outline strokes, which may be missing in it
 constexpr int32_t MAX_CUTS = 8;                     // for a part as wide as the half width of a stroke
 constexpr int32_t NECK = 100;                       // units; half the height of the band that parts a piece at its neck
 constexpr int32_t BAND_OVERSHOOT = 1000;            // units by which that band reaches beyond the piece
@@ -163,15 +164,15 @@ mat_vector<capsule_t> capsules_of(const mat_vector<mat__shape_t> &strokes, doubl
     return capsules;
 }
 
-// The strokes along outline and cuts that reach into a piece, or to within the accuracy of it.
-mat_vector<mat__shape_t> early_strokes_in(mat_filler_t &f, const mat_fill_piece_t &piece) {
+// The indexed strokes that reach into a box, or to within the accuracy of it.
+mat_vector<mat__shape_t> indexed_strokes_in(const mat_filler_t &f, const mat__limits_t &box) {
     mat_ind_list found;
-    const mat__limits_t nearby = grown_box(piece.box, f.setup.accuracy);
-    MUST(f.early_index.find(cells_of(grown_box(nearby, 1)), found));
+    const mat__limits_t nearby = grown_box(box, f.setup.accuracy);
+    MUST(f.stroke_index->find(cells_of(grown_box(nearby, 1)), found));
     mat_vector<mat__shape_t> strokes;
     for (const int32_t i : found) {
         // A cell is far higher than a thin piece, so most of its strokes pass the piece by.
-        if (boxes_meet(stroke_box(f.early_strokes[i]), nearby)) strokes.push_back(f.early_strokes[i]);
+        if (boxes_meet(stroke_box(f.indexed_strokes[i]), nearby)) strokes.push_back(f.indexed_strokes[i]);
     }
     return strokes;
 }
@@ -209,10 +210,9 @@ void stroke_bare_parts(mat_filler_t &f, const mat_fill_piece_t &piece, const mat
     });
 }
 
-// Whether strokes cover the line halfway up a thin piece, from the middle of one side to that of the other, but for gaps
-// within the accuracy. The ends of a piece no higher than that may be corners, which a round stroke cannot reach.
-bool is_stroked_halfway_up(const mat_filler_t &f, const mat_fill_piece_t &piece,
-                           const mat_vector<mat__shape_t> &strokes) {
+// The line halfway up a thin piece, from the middle of one side to that of the other. The ends of a piece no higher
+// than the accuracy may be corners, which a round stroke cannot reach.
+mat__limits_t halfway_line(const mat_filler_t &f, const mat_fill_piece_t &piece) {
     const int32_t y = centre_of(piece.box).y;
     mat__limits_t halfway = MAT_NO_LIMITS;
     for (const mat__cont_rec_t &edge : edges_of(piece.poly)) {
@@ -225,7 +225,12 @@ bool is_stroked_halfway_up(const mat_filler_t &f, const mat_fill_piece_t &piece,
         halfway.x_min = std::min(sat_i32(int64_t{halfway.x_min} + corner), middle);
         halfway.x_max = std::max(sat_i32(int64_t{halfway.x_max} - corner), middle);
     }
-    return cover(capsules_of(strokes, accuracy), halfway, r / MAX_CUTS);
+    return halfway;
+}
+
+// Whether strokes cover a level line but for gaps within the accuracy.
+bool is_stroked(const mat_filler_t &f, const mat__limits_t &line, const mat_vector<mat__shape_t> &strokes) {
+    return cover(capsules_of(strokes, f.setup.accuracy), line, f.setup.round.min / MAX_CUTS);
 }
 
 mat_cont_holder without_band(const mat_fill_piece_t &piece, int64_t lo, int64_t hi) {
@@ -306,13 +311,14 @@ void mat_fill_hstroke(mat_filler_t &f, int32_t xs, int32_t xe, int32_t y) {
 }
 
 void mat_fill_index_strokes(mat_filler_t &f) {
+    f.indexed_strokes.clear();
     for (const mat__fill_line_t &line : std::span(f.out.lines, static_cast<size_t>(f.out.num)))
-        f.early_strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
+        f.indexed_strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
     for (const mat__fill_arc_t &arc : std::span(f.out.arcs, static_cast<size_t>(f.out.num_arcs)))
-        f.early_strokes.push_back(shape_of(arc));
-    MUST(f.early_index.create(std::ssize(f.early_strokes) + 1));
-    for (int32_t i = 0; i < std::ssize(f.early_strokes); ++i)
-        MUST(f.early_index.enter(cells_of(stroke_box(f.early_strokes[i])), i));
+        f.indexed_strokes.push_back(shape_of(arc));
+    MUST(f.stroke_index.emplace().create(std::ssize(f.indexed_strokes) + 1));
+    for (int32_t i = 0; i < std::ssize(f.indexed_strokes); ++i)
+        MUST(f.stroke_index->enter(cells_of(stroke_box(f.indexed_strokes[i])), i));
 }
 
 // ---- Thin pieces ----
@@ -339,17 +345,33 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece) {
 
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
     const int64_t thickness = std::min(width_of(piece.box), piece.height()), r = f.setup.round.min;
-    mat_vector<mat__shape_t> strokes = early_strokes_in(f, piece);
+    mat_vector<mat__shape_t> strokes = indexed_strokes_in(f, piece.box);
     const int32_t before = f.out.num;
     const bool is_nearly_thick_enough = r - thickness / 2 <= f.setup.accuracy;
     is_nearly_thick_enough ? stroke_between_levels(f, piece) : stroke_bare_parts(f, piece, strokes);
-    // Low pieces count, too: a finely stepped side cuts a track into a stack of them.
     if (f.is_doubtful || width_of(piece.box) <= f.setup.accuracy) return;
+
+    const mat__limits_t halfway = halfway_line(f, piece);
+    // Strokes of the neighbours that are yet to come may cover a low piece. Not so in a narrow track: there they may end
+    // before it, and leave notches that no look at the piece itself would find.
+    if (piece.height() <= f.setup.accuracy && width_of(piece.box) > NARROW_TRACK * f.overlap_aperture())
+        return f.low_lines.push_back(halfway);
 
     for (const mat__fill_line_t &line : std::span(f.out.lines + before, f.out.lines + f.out.num))
         strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
     // Its own strokes are level, and a piece that is too narrow for square apertures alone would need several.
-    f.is_doubtful = piece.height() > std::min(width_of(piece.box), 2 * r) || !is_stroked_halfway_up(f, piece, strokes);
+    f.is_doubtful = piece.height() > std::min(width_of(piece.box), 2 * r) || !is_stroked(f, halfway, strokes);
+}
+
+void mat_fill_check_low_pieces(mat_filler_t &f) {
+    if (f.is_doubtful || f.low_lines.empty()) return;
+    mat_fill_index_strokes(f);
+    // Most neighbours have square strokes. Each covers what the round one in it would.
+    for (mat__shape_t &stroke : f.indexed_strokes) {
+        if (stroke.type == MAT_SHAPE_LINE) stroke.s.line.w.cap = MAT_CAP_ROUND;
+    }
+    f.is_doubtful = !std::ranges::all_of(
+        f.low_lines, [&](const mat__limits_t &line) { return is_stroked(f, line, indexed_strokes_in(f, line)); });
 }
 
 void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t y, int64_t r) {
