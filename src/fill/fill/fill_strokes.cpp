@@ -363,14 +363,15 @@ void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
     f.is_doubtful = piece.height() > std::min(width_of(piece.box), 2 * r) || !is_stroked(f, halfway, strokes);
 }
 
-void mat_fill_check_low_pieces(mat_filler_t &f) {
-    if (f.is_doubtful || f.low_lines.empty()) return;
+bool mat_fill_may_be_bare(mat_filler_t &f) {
+    if (f.is_doubtful || f.low_lines.empty()) return f.is_doubtful;
+
     mat_fill_index_strokes(f);
     // Most neighbours have square strokes. Each covers what the round one in it would.
     for (mat__shape_t &stroke : f.indexed_strokes) {
         if (stroke.type == MAT_SHAPE_LINE) stroke.s.line.w.cap = MAT_CAP_ROUND;
     }
-    f.is_doubtful = !std::ranges::all_of(
+    return !std::ranges::all_of(
         f.low_lines, [&](const mat__limits_t &line) { return is_stroked(f, line, indexed_strokes_in(f, line)); });
 }
 

@@ -142,7 +142,7 @@ private:
     }
 
     // The end of the polygon that starts at a vertex. An island that starts on a cut line has been parted where rounding
-    // has doubled that vertex, and where the last polygon is open.
+    // has doubled that vertex, and where the last polygon is open. The letters are those of the drawing above.
     int32_t find_whole_end(const mat_vector<int32_t> &ends, int32_t start) const {
         const int32_t end = ends[start];
         assert(end != NONE);
