@@ -26,6 +26,8 @@ TEST(dist, one_pair_in_each_mode) {
     mat__shape_t dot = {};
     dot.type = MAT_SHAPE_ARC;
     dot.s.arc = {{1000, 0}, {1000, 0}, {0, 0}, {}, {MAT_CAP_ROUND, 1000}};
+    const mat__shape_t SLIGHT = seg({-9920936, 1746789}, {2869174, 6787112});
+    const mat__shape_t ACROSS = seg({-9920934, 1746785}, {2869173, 6787116});
     const struct {
         const char *what;
         mat__shape_t a, b;
@@ -38,6 +40,11 @@ TEST(dist, one_pair_in_each_mode) {
         {"the same, whether they meet", point({500, 50}), LYING, DIST_MODE_INT_ONLY, 2147483647, 1, 0},
         {"on the side of a slanted line", point({110, 230}), SLANTED, DIST_MODE_FULL, 0, 1, 0},
         {"the same: its edge is outside", point({110, 230}), SLANTED, DIST_MODE_INT_ONLY, 2147483647, 0, 0},
+        {"segments that cross at a slight angle", SLIGHT, ACROSS, DIST_MODE_FULL, 0, 1, 0},
+        {"the same, whether they meet", SLIGHT, ACROSS, DIST_MODE_INT_ONLY, 2147483647, 1, 0},
+        {"the same, one as a thin line", SLIGHT, line(ACROSS.s.seg.ps, ACROSS.s.seg.pe, 1), DIST_MODE_FULL, 0, 1, 0},
+        {"the same, as thin lines", line(SLIGHT.s.seg.ps, SLIGHT.s.seg.pe, 0),
+         line(ACROSS.s.seg.ps, ACROSS.s.seg.pe, 1), DIST_MODE_FULL, 0, 1, 0},
         {"in the stroke", point({500, 20}), LYING, DIST_MODE_FULL, -30, 0, 1},
         {"a line about a point", LYING, point({500, 20}), DIST_MODE_FULL, -30, 0, -1},
         {"a dot without width", line({3, 4}, {3, 4}, 0), point({0, 0}), DIST_MODE_FULL, 5, 0, 0},

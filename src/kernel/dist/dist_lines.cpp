@@ -133,7 +133,10 @@ int32_t seg_to_round_line(const mat__seg_t &seg, const mat__line_t &line, int32_
         return 0;
     }
     if (is_inside ? end.dist > d.dist : end.dist < d.dist) d = {end.ps, end.pe, end.dist, end.intersect, d.inclusion};
-    if (d.dist != 0) return 0;
+    // The search for crossings takes sides at a slight angle for parallel ones. A segment that crosses both sides also
+    // crosses the middle.
+    if (d.dist > 0) return mat_dist_seg2seg_int(seg, line.seg, mode, d);
+    if (d.dist < 0) return 0;
     if (is_inside) {
         d.dist = -1;  // It runs along the edge, but inside.
     } else {
@@ -320,7 +323,7 @@ int32_t wide_to_narrow(const mat__line_t &wide, const mat__line_t &narrow, int32
     if (d.dist < 0 && mode != DIST_MODE_NON_INT) d = mat_dist_meeting(d.ps);
     d.intersect = d.dist == 0;
     d.inclusion = MAT_DIST_INC_NONE;
-    return 0;
+    return d.dist > 0 ? mat_dist_seg2seg_int(wide.seg, narrow.seg, mode, d) : 0;  // See seg_to_round_line.
 }
 
 int32_t square_line_to_line(const mat__line_t &line1, const mat__line_t &line2, int32_t mode, mat__dist_t &d) {
