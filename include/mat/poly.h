@@ -11,8 +11,8 @@ extern "C" {
 
 /* ---- Building ---- */
 
-/* Creates an empty, open polygon with a capacity of n records (its edges plus 2). `file` and `line` name the caller
- * in memory reports. Add edges, close it, and free it with mat__poly_free. */
+/* Creates an empty, open polygon with a capacity of n records (its edges plus 2). `file` and `line` are those of
+ * mat__cont_create_fn. Add edges, close it, and free it with mat__poly_free. */
 MAT_API int32_t mat__poly_create_fn(int32_t n, mat__cont_rec_t **poly_p, const char *file, int32_t line);
 
 /* Drops one reference to a bare polygon; null is allowed. Never pass a polygon that lies inside a contour. */
