@@ -38,4 +38,12 @@ if [ -n "$misplaced" ]; then
     printf 'Exports outside the files of their module:\n%s\n' "$misplaced"
     faults=1
 fi
+
+# The C library's sines and their like differ in the last digit between machines. Comments may name them.
+code='^([^/]|/[^/])*' plain='(std::|(^|[^[:alnum:]_:.>])(::)?)'  # neither portable::sin nor trans.sin
+functions='(a?(sin|cos|tan)h?|atan2|sincos|exp2?|expm1|log(2|10|1p)?|pow|hypot|cbrt)[fl]?'
+if grep -rnE --exclude='portable.*' "$code$plain$functions *\(" src platform; then
+    echo "Take these from quelm/portable.h, which gives the same bits on every machine; write powers and lengths out."
+    faults=1
+fi
 exit $faults

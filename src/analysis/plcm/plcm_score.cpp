@@ -144,7 +144,7 @@ int32_t mat_plcm_score(mat__plcm_data_t &data) {
 }
 
 int32_t mat__plcm_quality2score(int32_t quality) {
-    const double loss =
-        std::log(std::max(double{MAT_PLCM_PERFECT} - quality, 0.0) + 1) / std::log(double{MAT_FAR} + MAT_PLCM_PERFECT);
+    static const double worst = portable::log(double{MAT_FAR} + MAT_PLCM_PERFECT);
+    const double loss = portable::log(std::max(double{MAT_PLCM_PERFECT} - quality, 0.0) + 1) / worst;
     return round_i32((1 - loss * loss) * 100);
 }

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "mat/types.h"
+#include "quelm/portable.h"
 
 constexpr int32_t MAT_FAR = 2147483647;  // an empty minimum; a distance that was not measured
 constexpr double MAT_PI = 3.141592653589793;
