@@ -1,5 +1,6 @@
 // The laws of the own fill method: legal apertures, no stroke outside, and little left bare.
 #include <gtest/gtest.h>
+#include <sstream>
 
 #include "fill/strokes.h"
 #include "mat/cont.h"
@@ -166,6 +167,55 @@ TEST(own_fill, covers_tracks_as_wide_as_the_aperture_that_enter_pads_off_their_c
                 << c.text;
             EXPECT_EQ(stroke_judge(region, lines).strays(2 * setup.accuracy).count, 0);
         }
+    }
+}
+
+// A plate with staircases for corners, as traced from a bitmap with a vertex for every pixel. At every other corner the steps
+// are `run` pixels wide, at the others as high.
+std::string traced_plate(int32_t pixel, int32_t steps, int32_t run) {
+    std::ostringstream text;
+    mat__dpoint_t at = {}, up = {0, 1.0 * pixel}, right = {1.0 * pixel, 0};
+    auto go = [&](const mat__dpoint_t &by) {
+        at = at + by;
+        text << std::lround(at.x) << "," << std::lround(at.y) << " ";
+    };
+    for (int32_t corner = 0; corner < 4; ++corner) {
+        for (int32_t i = 0; i < steps; ++i) {
+            go(up);
+            for (int32_t k = 0; k < run; ++k)
+                go(right);
+        }
+        go(right * steps);
+        up = std::exchange(right, -up);
+    }
+    return text.str();
+}
+
+// The strokes along the outline kept away from such corners, at 45 degrees by 0.4 apertures.
+TEST(own_fill, covers_corners_drawn_in_steps_lower_than_the_accuracy) {
+    const struct {
+        int32_t pixel, steps, run, aperture, accuracy;
+        double angle = 0;
+    } cases[] = {{1000, 60, 1, 40640, 1270},
+                 {1000, 120, 1, 40640, 1270, MAT_PI / 4},
+                 {1200, 60, 2, 20320, 1270},
+                 {300, 50, 3, 10160, 635}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(testing::Message() << "pixels of " << c.pixel << ", turned by " << c.angle);
+        mat__fill_setup_t setup = own_setup();
+        setup.round.min = c.aperture;
+        setup.accuracy = c.accuracy;
+        const mat_cont_holder region = contour(traced_plate(c.pixel, c.steps, c.run));
+        const mat__point_t centre = {70000, -30000};
+        ASSERT_EQ(mat__cont_rotate_fi(region, &centre, c.angle), 0);
+        fill_lines lines;
+        ASSERT_EQ(mat__fill_contour(region, &lines, &setup), 0);
+        mat_operands strokes;
+        for (const mat__shape_t &stroke : strokes_of(lines))
+            strokes.add(stroke);
+        const mat_cont_holder within_reach = pen_offset(pen_offset(region, -c.aperture), c.aperture);
+        EXPECT_EQ(excess(within_reach, test::result_of(strokes), 2 * c.accuracy), "");
+        EXPECT_EQ(stroke_judge(region, lines).strays(2 * c.accuracy).count, 0);
     }
 }
 

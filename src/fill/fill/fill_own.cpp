@@ -172,7 +172,8 @@ void rotate_back(mat__fill_lines_t &lines, mat_fill_points_t &notches, const mat
 }
 
 // Whether an island has edges that are shorter than the smallest aperture. The outline is stroked with mitred corners, which
-// can leave a strip bare beside such an edge, about as wide as the edge is long. Fills may deviate by twice the accuracy.
+// can leave a strip bare beside such an edge, about as wide as the edge is long. Fills may deviate by twice the accuracy;
+// mat_fill_may_be_bare tells where lower steps add up.
 bool has_low_steps(const mat__cont_rec_t *island, const mat__fill_setup_t &setup) {
     for (const mat__cont_rec_t *poly : polys_of(island)) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {

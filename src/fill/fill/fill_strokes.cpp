@@ -105,6 +105,36 @@ void find_notches(mat_filler_t &f, const mat__cont_rec_t *island) {
     });
 }
 
+// Finds the inner corners c of staircases, such as the slanted sides of copper that was traced from a bitmap. The strokes
+// along the outline run where the island shrunk with mitred corners has its boundary. At such a corner that is the mitre m,
+// which is farther away than a stroke reaches. Strokes along edges of some length cover the corner all the same, but along
+// a staircase a strip can stay bare.
+//
+//               .---
+//          .----c
+//          |        m
+//     -----c            copper
+//              m
+void find_stairs(mat_filler_t &f, const mat__cont_rec_t *island) {
+    const double r = f.setup.round.min, accuracy = f.setup.accuracy;
+    each_poly(island, [&](const mat__cont_rec_t *poly, int32_t) {
+        const auto edges = edges_of(poly);
+        auto along = [](const mat__cont_rec_t &edge) { return between(start_of(edge), end_of(edge)); };
+        mat__dpoint_t before = along(*(edges.end() - 1));
+        for (const mat__cont_rec_t &edge : edges) {
+            const mat__dpoint_t a = before, b = along(edge);
+            before = b;
+            if (cross(a, b) <= 0 || std::max(length(a), length(b)) >= r) continue;
+
+            const mat__dpoint_t from = a / length(a), to = b / length(b), inward = from - to;
+            const double to_mitre = 2 * r / length(from + to);
+            if (to_mitre <= r + 2 * accuracy) continue;  // Fills may deviate by that much.
+            const mat__point_t p = round_point(to_dpoint(start_of(edge)) + inward * (accuracy / length(inward)));
+            f.to_judge.push_back({p.x, p.y, p.x, p.y});
+        }
+    });
+}
+
 // One stroke where the horizontal edges of a quadrilateral lie above each other.
 void stroke_between_levels(mat_filler_t &f, const mat_fill_piece_t &piece) {
     const int32_t first = piece.n == 4 ? piece.first(&mat_fill_edge_t::is_horizontal) : -1;
@@ -262,6 +292,7 @@ bool has_parts(size_t found, size_t expected) {
 
 void mat_fill_outline_pass(mat_filler_t &f, const mat__cont_rec_t *island) {
     find_notches(f, island);
+    find_stairs(f, island);
     const int32_t r = sat_i32(f.overlap_aperture());
     uint32_t kind = 0;
     MUST(mat__cont_get_type(island, &kind));
@@ -355,7 +386,7 @@ void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
     // Strokes of the neighbours that are yet to come may cover a low piece. Not so in a narrow track: there they may end
     // before it, and leave notches that no look at the piece itself would find.
     if (piece.height() <= f.setup.accuracy && width_of(piece.box) > NARROW_TRACK * f.overlap_aperture())
-        return f.low_lines.push_back(halfway);
+        return f.to_judge.push_back(halfway);
 
     for (const mat__fill_line_t &line : std::span(f.out.lines + before, f.out.lines + f.out.num))
         strokes.push_back(shape_of(mat__line_t{{line.ps, line.pe}, line.w}));
@@ -364,7 +395,7 @@ void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece) {
 }
 
 bool mat_fill_may_be_bare(mat_filler_t &f) {
-    if (f.is_doubtful || f.low_lines.empty()) return f.is_doubtful;
+    if (f.is_doubtful || f.to_judge.empty()) return f.is_doubtful;
 
     mat_fill_index_strokes(f);
     // Most neighbours have square strokes. Each covers what the round one in it would.
@@ -372,7 +403,7 @@ bool mat_fill_may_be_bare(mat_filler_t &f) {
         if (stroke.type == MAT_SHAPE_LINE) stroke.s.line.w.cap = MAT_CAP_ROUND;
     }
     return !std::ranges::all_of(
-        f.low_lines, [&](const mat__limits_t &line) { return is_stroked(f, line, indexed_strokes_in(f, line)); });
+        f.to_judge, [&](const mat__limits_t &line) { return is_stroked(f, line, indexed_strokes_in(f, line)); });
 }
 
 void mat_fill_bottleneck_split(mat_filler_t &f, const mat_fill_piece_t &piece, int32_t y, int64_t r) {
