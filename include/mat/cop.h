@@ -122,8 +122,8 @@ MAT_API int32_t mat__cop_union_back(mat__cont_rec_t *cont1, mat__cont_rec_t *con
  * they are not joined. *connected tells whether they were; only then *res_cont_p receives a new contour, which the
  * caller frees with mat__cont_free.
  * Pass same_orientation 0 when the polygons run opposite ways: if they meet at all, the second one is then reversed in
- * place, and stays so whatever the outcome. One that then runs the opposite way is cut out of the first polygon. Nothing
- * may be left of that: the new contour is then empty. */
+ * place, and stays so whatever the outcome. Polygons that run opposite ways when they are joined are not united: the
+ * second one is cut out of the first, and the new contour is empty where nothing is left. */
 MAT_API int32_t mat__cop_side_connect(mat__cont_rec_t *cont1, mat__cont_rec_t *cont2, mat__cont_rec_t **res_cont_p,
                                       uint8_t same_orientation, uint8_t *connected);
 

@@ -199,7 +199,7 @@ TEST(own_fill, covers_corners_drawn_in_steps_lower_than_the_accuracy) {
     } cases[] = {{1000, 60, 1, 40640, 1270},
                  {1000, 120, 1, 40640, 1270, MAT_PI / 4},
                  {1200, 60, 2, 20320, 1270},
-                 {300, 50, 3, 10160, 635}};
+                 {600, 60, 3, 10160, 635}};
     for (const auto &c : cases) {
         SCOPED_TRACE(testing::Message() << "pixels of " << c.pixel << ", turned by " << c.angle);
         mat__fill_setup_t setup = own_setup();

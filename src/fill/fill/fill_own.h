@@ -124,7 +124,7 @@ struct mat_filler_t : mat_no_copy {
     std::optional<mat_cell_table> stroke_index;
     mat_ip_holder scratch;
     bool is_doubtful = false;  // A piece got no stroke, or was too narrow for its own filler. Copper may be bare.
-    mat_vector<mat__limits_t> to_judge;  // halfway lines of low pieces, and points in staircases, for the very end
+    mat_vector<mat__limits_t> to_judge;  // lines in low pieces, and corners of staircases, once all strokes are there
     mat_vector<mat__point_t> notches;    // places in narrow passages that the strokes may miss
 
     mat__ip_t &ip();  // room for the points of one intersection
@@ -248,9 +248,9 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece);
 // Strokes for a piece that is too low for the smallest aperture. They reach into its neighbours.
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece);
 
-// Whether copper may be bare after the last piece: one was doubtful, or the strokes of all pieces together miss one
-// that is no higher than the accuracy, or a corner of a staircase. A finely stepped side cuts the copper into a stack
-// of such pieces.
+// Whether copper may be bare after the last piece: one was doubtful, or the strokes of all pieces together miss a corner
+// of a staircase or a piece that is no higher than the accuracy. A finely stepped side cuts the copper into a stack of
+// such pieces.
 bool mat_fill_may_be_bare(mat_filler_t &f);
 
 // A square stroke along a vertical side, about `width` wide. It covers the corners at both ends of that side.

@@ -108,7 +108,7 @@ void find_notches(mat_filler_t &f, const mat__cont_rec_t *island) {
 // Finds the inner corners c of staircases, such as the slanted sides of copper that was traced from a bitmap. The strokes
 // along the outline run where the island shrunk with mitred corners has its boundary. At such a corner that is the mitre m,
 // which is farther away than a stroke reaches. Strokes along edges of some length cover the corner all the same, but along
-// a staircase a strip can stay bare.
+// a staircase a strip can stay bare. Steps of twice the accuracy and more need no look: has_low_steps tells of them.
 //
 //               .---
 //          .----c
@@ -116,7 +116,7 @@ void find_notches(mat_filler_t &f, const mat__cont_rec_t *island) {
 //     -----c            copper
 //              m
 void find_stairs(mat_filler_t &f, const mat__cont_rec_t *island) {
-    const double r = f.setup.round.min, accuracy = f.setup.accuracy;
+    const double r = f.setup.round.min, accuracy = f.setup.accuracy, max_step = std::min(r, 2 * accuracy);
     each_poly(island, [&](const mat__cont_rec_t *poly, int32_t) {
         const auto edges = edges_of(poly);
         auto along = [](const mat__cont_rec_t &edge) { return between(start_of(edge), end_of(edge)); };
@@ -124,7 +124,7 @@ void find_stairs(mat_filler_t &f, const mat__cont_rec_t *island) {
         for (const mat__cont_rec_t &edge : edges) {
             const mat__dpoint_t a = before, b = along(edge);
             before = b;
-            if (cross(a, b) <= 0 || std::max(length(a), length(b)) >= r) continue;
+            if (cross(a, b) <= 0 || std::max(length(a), length(b)) >= max_step) continue;
 
             const mat__dpoint_t from = a / length(a), to = b / length(b), inward = from - to;
             const double to_mitre = 2 * r / length(from + to);
