@@ -290,6 +290,26 @@ TEST(trans_list_to_cont, lists_that_end_open_as_contours_and_as_operands) {
     }
 }
 
+// Among many outlines a small one counts for little, but it must not get lost.
+TEST(trans_list_to_cont, counter_clockwise_lists_with_many_outlines) {
+    const auto add = [](std::vector<mat__point_t> &list, int32_t x, int32_t y, const std::string &outline) {
+        for (const mat__point_t &p : points_of(outline))
+            list.push_back({x + p.x, y + p.y});
+    };
+    const std::string hole = "0,0 600,0 600,600 0,600 0,0";
+    std::vector<mat__point_t> plane =
+        points_of(hole + " -1000,-1000 -1000,900000 900000,900000 900000,-1000 -1000,-1000");
+    for (int32_t i = 1; i < 200; ++i)
+        add(plane, 2000 * i, 0, hole);
+    EXPECT_EQ(area_of(region_of(plane)), 901000.0 * 901000 - 200 * 600.0 * 600) << "begins with one of its holes";
+
+    std::vector<mat__point_t> mirrored = points_of("0,0 90000,0 90000,90000 0,90000 0,0");
+    for (int32_t i = 0; i < 1000; ++i)
+        add(mirrored, 200000, 100 * i, "0,0 5000,0 0,0");
+    add(mirrored, -50000, 0, "0,0 4000,0 4000,4000 0,4000 0,0");
+    EXPECT_EQ(area_of(region_of(mirrored)), 90000.0 * 90000 + 4000.0 * 4000) << "lines without width beside pads";
+}
+
 // An island whose hole hangs on a cut line, written from any vertex on, and with any one doubled: open, closed, and closed
 // behind another island.
 TEST(trans_list_to_cont, island_with_a_cut_line_from_any_vertex_on) {
