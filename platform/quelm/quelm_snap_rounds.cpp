@@ -31,9 +31,9 @@ constexpr uint32_t MAX_PARTS = 500;
 // short parts are tested there against everything near them.
 constexpr uint32_t MAX_MEAN_PARTS = 2;
 
-// A round is crowded, and builds a tree of its own, when more than so many edges and more than a third of all are fresh.
-// On real layers the tree costs more than it saves below that share.
-constexpr uint32_t MIN_CROWD = 64, CROWD_DIVISOR = 3;
+// A round is crowded, and builds a tree of its own, when it has more pairs to test than this and than there are edges. A fresh
+// edge counts as four pairs. On real layers the tree costs more than it saves where there is less to do.
+constexpr uint32_t MIN_CROWD = 64, PAIRS_PER_EDGE = 4;
 
 // Arcs between the same ends that rise by almost the same are split alike.
 constexpr double SAME_BULGE = 0.01;
@@ -129,7 +129,7 @@ void Snapper::next_round() {
     auto was_split = [&](uint32_t i) { return w.snap.parts_of[i] != none; };
     auto is_due = [&](const Spot &spot) { return was_split(spot.i) || was_split(spot.j); };
     uint64_t num_due = uint64_t(std::count_if(spots.begin(), spots.end(), is_due));
-    bool is_crowded = w.snap.fresh_edges.size() + num_due > std::max(MIN_CROWD, w.edges.size() / CROWD_DIVISOR);
+    bool is_crowded = PAIRS_PER_EDGE * w.snap.fresh_edges.size() + num_due > std::max(MIN_CROWD, w.edges.size());
 
     // A pair of which neither edge was split waits for that. If one is fresh, this round finds the pair again.
     uint32_t num_before = spots.size(), kept = 0;
