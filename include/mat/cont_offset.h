@@ -94,7 +94,8 @@ MAT_API int32_t mat__cont_enlarge_by_expand_edges(mat__cont_rec_t **cont_p, int3
 
 /* The exact offset of a contour or bare polygon by a round pen of radius |d|, below 2^30, as a new contour that the
  * caller frees with mat__cont_free. It is empty when nothing is left, and a plain copy when d is 0. Its vertices are
- * rounded, so it can come up to 2 units nearer than |d|. */
+ * rounded, so it can come up to 2 units nearer than |d|. Beside an arc of up to half a turn whose ends are less than 500
+ * units apart in x and in y, it can come up to 354 units nearer, since the pen follows the chord. */
 MAT_API int32_t mat__cont_offset_poly(const mat__cont_rec_t *in, int32_t d, mat__cont_rec_t **out_p);
 
 /* Searches for the margin that multiplies the area of a contour or bare polygon by `factor`: the contour is to be
