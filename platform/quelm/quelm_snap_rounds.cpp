@@ -31,8 +31,8 @@ constexpr uint32_t MAX_PARTS = 500;
 // short parts are tested there against everything near them.
 constexpr uint32_t MAX_MEAN_PARTS = 2;
 
-// A round is crowded, and builds a tree of its own, when it has more pairs to test than this and than there are edges. A fresh
-// edge counts as four pairs. On real layers the tree costs more than it saves where there is less to do.
+// A round is crowded, and builds a tree of its own, when it has more pairs to test than there are edges, and more than
+// MIN_CROWD. A fresh edge counts as so many pairs. With less to do, the tree costs more than it saves on real layers.
 constexpr uint32_t MIN_CROWD = 64, PAIRS_PER_EDGE = 4;
 
 // Arcs between the same ends that rise by almost the same are split alike.

@@ -292,16 +292,16 @@ TEST(trans_list_to_cont, contours_and_operands) {
         std::string list, region;
     } cases[] = {
         {"a rounded plate", rounded, plate},
-        {"one that starts with a corner", "0,0 0,0 2147483633,1 " + rounded, plate},
-        {"three",
+        {"a rounded plate that starts with a corner", "0,0 0,0 2147483633,1 " + rounded, plate},
+        {"three rounded plates",
          rounded + "2000,0 2000,700 2000,700 2147483633,1 2000,700 2700,700 2700,0 2000,0 2000,0 2147483633,1 2000,0 "
                    "1000,1000 1000,1700 1000,1700 2147483633,1 1000,1700 1700,1700 1700,1000 1000,1000",
          plate + " | 1000,1000 1000,1700 1700,1700 1700,1000 | 2000,0 2000,700 2700,700 2700,0"},
-        {"one with round holes that have become points",
+        {"a rounded plate with round holes that have become points",
          rounded + "100,100 100,100 2147483633,0 100,100 800,100 800,100 2147483633,0 800,100 "
                    "100,800 100,800 2147483633,0 100,800",
          plate},
-        {"one, and a pad that ends open", rounded + "2000,500 2000,1400 2900,1400 2900,500",
+        {"a rounded plate, and a pad that ends open", rounded + "2000,500 2000,1400 2900,1400 2900,500",
          plate + " | 2000,500 2000,1400 2900,1400 2900,500"},
         {"an open plate whose vertices rounding has repeated", "0,0 0,0 0,900 0,900 900,900 900,900 900,0 900,0",
          plate},
