@@ -113,6 +113,21 @@ TEST(clip, named_shapes_against_a_frame) {
     }
 }
 
+// Between the cuts each track is longer than it is wide, but not along its longer axis.
+TEST(clip, slanted_tracks_keep_a_piece_between_two_cuts) {
+    const mat__point_t up = {2000000, 2000000}, down = {2000000, -1000000};
+    const struct {
+        mat__shape_t track;
+        const char *expected;
+    } cases[] = {
+        {line({0, 0}, up, 50800), "1 area 800000,799200 900000,900800"},
+        {line({0, 0}, up, 50800, MAT_CAP_SQUARE), "1 850000,850000 850000,850000 r50800"},
+        {line(down, {0, 0}, 53000), "1 area 800000,-478000 900000,-372000"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(text_of(clipped_t({c.track}, rect({800000, -1000000}, 100000, 3000000), 1)), c.expected);
+}
+
 // The segment passes a vertex by less than a unit and stays as close to the next edge, where its midpoint lies.
 TEST(clip, a_piece_that_partly_runs_along_the_boundary_has_the_side_of_its_rest) {
     const mat_cont_holder pour = contour("47168598,-40120074 47281772,-40063153 47338777,-40014467 47375794,-39982852 "
