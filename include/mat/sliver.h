@@ -48,10 +48,11 @@ typedef struct mat__sliver_list_t {
  * the array may be replaced. A gap is verified by closing it (enlarging and shrinking the copper around it): gaps with
  * a long enough region go to *slivers_p, and places that were only measured to *report_p. Either list may be null; the
  * old content of both is overwritten. One place can be listed several times, except as segments within one polygon.
- * The search is not complete: a long gap gives regions only around the closest points of its edges. The call shows
- * progress, and for that switches the display on (vez__com_progress_display_enable), but a stop takes effect only when a
- * gap is verified (MAT_CONT_ERR_STOPPED). n < 1, and an unknown mode once a sliver is found, give
- * MAT_SLIVER_ERR_ARGUMENT; after a failure both lists are empty. */
+ * The search is not complete: a long gap gives regions only around the closest points of its edges, and a gap that runs
+ * all round a pad is in neither list when the pad is so small that the whole ring lies within 1.2 times length_min of
+ * such points. The call shows progress, and for that switches the display on (vez__com_progress_display_enable), but a
+ * stop takes effect only when a gap is verified (MAT_CONT_ERR_STOPPED). n < 1, and an unknown mode once a sliver is
+ * found, give MAT_SLIVER_ERR_ARGUMENT; after a failure both lists are empty. */
 MAT_API int32_t mat__sliver(mat__cont_rec_t **cont_p_arr, int32_t n, mat__sliver_param_t *param_p,
                             mat__sliver_list_t *slivers_p, mat__sliver_list_t *report_p);
 
