@@ -51,16 +51,6 @@ int32_t chords_for(const Edge &edge, double max_sagitta) {
 
 }  // namespace
 
-bool is_straight(std::span<const Vec> points, double tolerance) {
-    const Vec along = points.back() - points.front();
-    const double square = dot(along, along);
-    return std::ranges::all_of(points, [&](Vec point) {
-        const Vec v = point - points.front();
-        const double t = square > 0 ? std::clamp(dot(v, along) / square, 0.0, 1.0) : 0;
-        return length(v - along * t) <= tolerance;
-    });
-}
-
 void stroke_outline(const Region &region, const Pen &pen, std::vector<mat__qshape_t> &strokes) {
     std::vector<Vec> path;
     for (const Loop &loop : region) {

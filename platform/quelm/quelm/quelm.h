@@ -171,8 +171,9 @@ typedef struct mat__qshape_list_t {
 /* Readies the engine; may be repeated. */
 QUELM_API int32_t quelm__mat_init(void);
 
-/* Joins the operands in the order of their list. Squares and boxes are cut off at the end of the coordinates. On
- * success `result` holds a contour, possibly without a polygon; it may be the record array of one of the operands. */
+/* Joins the operands in the order of their list. Squares and boxes are cut off at the end of the coordinates. A contour
+ * may cross itself, and covers what its polygons go round more often clockwise than counter-clockwise. On success
+ * `result` holds a contour, possibly without a polygon; it may be the record array of one of the operands. */
 QUELM_API int32_t quelm__mat_dcop_do(mat__qop_t *operands, int32_t count, mat__qcont_rec_t **result,
                                      const mat__qcop_setup_t *setup);
 
