@@ -333,6 +333,7 @@ TEST(cont_enlarge, failing_allocations) {
         {FRAME, [](auto cont_p, auto ok) { return mat__cont_enlarge_old(cont_p, 1000, ok); }},
         {FRAME, [](auto cont_p, auto ok) { return mat__cont_enlarge_by_expand_edges(cont_p, 1000, 2000, ok); }},
         {FRAME, [](auto cont_p, auto) { return mat__util_thick_cont(cont_p, -2000); }},
+        {"500000,0>0,0", [](auto cont_p, auto) { return mat__util_thick_cont(cont_p, 2000); }},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.text);
