@@ -66,8 +66,8 @@ typedef struct mat__tsp_constr_t {
     mat__point_t end_pt;
     /* Not read. */
     int32_t spare;
-    /* Holes in a line that are closer than this, in units, form a cluster. It must not be 0; 1 mil (10160) suits most
-     * drill files. */
+    /* Holes in a line that are closer than this, in units, form a cluster. It must not be 0 for four holes or more; 1 mil
+     * (10160) suits most drill files. */
     int32_t pitch_tol;
 } mat__tsp_constr_t;
 

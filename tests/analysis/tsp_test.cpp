@@ -234,12 +234,30 @@ TEST(tsp, returns_the_given_order_when_it_is_as_fast) {
     EXPECT_TRUE(job.is_given_order(job.order));
     EXPECT_NEAR(job.mils, 10000, 0.01);
 
+    job.constr.pitch_tol = 0;            // So few holes need no tolerance.
     for (const int32_t last : {2, 1}) {  // Any order of three or two holes is a shortest closed tour.
+        job.holes.resize(last + 1);
         job.constr.start_pt = job.holes[last].p;
         job.constr.end_pt = job.holes[0].p;
         ASSERT_EQ(job.run(), 0);
         EXPECT_EQ(std::pair(job.order.front(), job.order.back()), std::pair(last, 0));
-        job.holes.resize(last + 1);
+    }
+}
+
+// A machine that returns to its home has one hole nearest to both points, and may come from any other one. That hole can
+// be drilled twice.
+TEST(tsp, keeps_a_shorter_order_that_starts_at_the_home_of_the_machine) {
+    const points_t orders[] = {{{0, 0}, {300, 0}, {300, 200}, {0, 500}},
+                               {{0, 0}, {0, 0}, {0, 500}, {800, 600}, {100, 100}},
+                               {{0, 0}, {900, 100}, {600, 200}, {0, 400}, {0, 0}}};
+    for (const points_t &order : orders) {
+        points_t points;
+        for (const mat__point_t &p : order)
+            points.push_back({p.x * MIL, p.y * MIL});
+        drill_job_t job(points);
+        job.constr = {{0, 0}, {0, 0}, 0, MIL};
+        ASSERT_EQ(job.run(), 0);
+        EXPECT_TRUE(job.is_given_order(job.order)) << testing::PrintToString(job.order);
     }
 }
 

@@ -76,12 +76,13 @@ mat_tsp_holes_t working_copy(std::span<const mat__tsp_point_t> given, const mat_
     return holes;
 }
 
-// Sets the curve up for the holes of a route.
+// Sets the curve up for the holes of a route. Too few of them for any pass need no tolerance.
 int32_t fit_curve(const job_t &job, const mat_tsp_order_t &route, const mat_tsp_holes_t &holes, mat__tsp_sfc_t &curve) {
+    const int32_t pitch = route.size() < MIN_HOLES && job.constr.pitch_tol == 0 ? 1 : job.constr.pitch_tol;
     mat__limits_t limits = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
     for (const int32_t entry : route)
         widen(limits, holes[entry].p);
-    return mat_tsp_space_setup(job.space, limits, 2.0 * job.constr.pitch_tol, curve);
+    return mat_tsp_space_setup(job.space, limits, 2.0 * pitch, curve);
 }
 
 // Puts a route into the order of the curve, and improves it by one pass.
@@ -244,6 +245,21 @@ int32_t find_route(const job_t &job, mat_tsp_holes_t &holes, mat_progress &progr
     return 0;
 }
 
+// Whether the given order keeps the fixed ends as well as a route from hole `first` to hole `last`. Where one hole is
+// nearest to both points, an order may end anywhere. Groups have to leave an order, so with them it needs the same ends.
+bool keeps_ends(std::span<const mat__tsp_point_t> given, int32_t first, int32_t last, bool has_groups,
+                const job_t &job) {
+    const int32_t given_last = static_cast<int32_t>(given.size()) - 1;
+    if (first == 0 && last == given_last) return true;
+    if (has_groups) return false;
+
+    const auto dist = [&](int32_t hole, const mat__point_t &target) {
+        return wide_rounded_dist(mat_tsp_scale_speed(given[hole].p, job.space), mat_tsp_scale_speed(target, job.space));
+    };
+    const mat__point_t &start = job.constr.start_pt, &end = job.constr.end_pt;
+    return dist(0, start) <= dist(first, start) && std::min(dist(given_last, end), dist(first, end)) <= dist(last, end);
+}
+
 int32_t optimise(const job_t &job, std::span<const mat__tsp_point_t> given, mat__tsp_route_t &solution) {
     mat_progress progress(PROGRESS_TEXT, STOP_REQUESTED);
     progress.open(int64_t{job.passes} + 2);
@@ -261,9 +277,10 @@ int32_t optimise(const job_t &job, std::span<const mat__tsp_point_t> given, mat_
     TRY(find_route(job, holes, progress, route));
     if (route.empty()) return 0;
     const double length = mat_tsp_route_length(route, holes);
-    const bool given_order_has_the_ends =
-        !is_fixed || (holes[route.front()].id == 0 && holes[route.back()].id == solution.num - 1);
-    if (given_order_has_the_ends && length >= length_to_beat) return 0;
+    const bool has_groups = route.size() < given.size();
+    if (length >= length_to_beat &&
+        (!is_fixed || keeps_ends(given, holes[route.front()].id, holes[route.back()].id, has_groups, job)))
+        return 0;
 
     std::ranges::transform(route, solution.rout, [&](int32_t hole) { return holes[hole].id; });
     solution = {static_cast<int32_t>(route.size()), length, -1, solution.rout};
