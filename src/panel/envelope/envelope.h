@@ -3,7 +3,7 @@
 //     envelope_fit.cpp      the board has up to four envelopes: itself, an L, a circle and a rectangle
 //     envelope_packs.cpp    each envelope offers packs: one copy, or a pair that nests
 //     envelope_self.cpp     the pairs of the board's own outline, found by contour fitting
-//     envelope_border.cpp   a circle or an L also offers one pack that fills the whole border
+//     envelope_border.cpp   a circle or an L also offers packs that fill the whole border
 //     envelope_search.cpp   for each envelope, the best grids of its packs; the envelope that covers most wins
 //
 // Each envelope is larger than the board by half the gap, the margin, on all sides, so that envelopes may touch.
@@ -75,8 +75,8 @@ public:
     // `keepSingle` asks for the pack of one copy even when the search for pairs fails.
     virtual mat_vector<Pack> createPacks(bool keepSingle) const = 0;
 
-    // The pattern of this kind over a whole border, if it has one and anything fits.
-    virtual std::optional<Pack> placeInBorder(const mat_place_rect_t &, mat_rotation_mode_t, bool) const { return {}; }
+    // The patterns of this kind over a whole border, if it has any and they fit.
+    virtual mat_vector<Pack> placeInBorder(const mat_place_rect_t &, mat_rotation_mode_t, bool) const { return {}; }
 
 protected:
     mat_place_rect_t limits;  // in the board's coordinates
@@ -101,8 +101,8 @@ public:
     using Envelope::Envelope;
     static void createFitted(const ContourInfo &info, mat_envelopes_t &envelopes);
     mat_vector<Pack> createPacks(bool keepSingle) const override;
-    std::optional<Pack> placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
-                                      bool is_compact) const override;
+    mat_vector<Pack> placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
+                                   bool is_compact) const override;
 };
 
 class LEnvelope : public Envelope {
@@ -119,8 +119,8 @@ public:
         : Envelope(box, covered), corner(elbow), armWidth(arm_w), armHeight(arm_h) {}
     static void createFitted(const ContourInfo &info, mat_envelopes_t &envelopes);
     mat_vector<Pack> createPacks(bool keepSingle) const override;
-    std::optional<Pack> placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
-                                      bool is_compact) const override;
+    mat_vector<Pack> placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
+                                   bool is_compact) const override;
 
     // The signs of the direction from the elbow to the cut-out.
     static int64_t toward_x(corner_t elbow) { return elbow <= UPPER_LEFT ? 1 : -1; }
@@ -129,6 +129,9 @@ public:
 private:
     corner_t corner;
     int64_t armWidth, armHeight;  // the thickness of the vertical and of the horizontal arm
+
+    // The pattern of diagonal chains, of copies that all lie or all stand.
+    std::optional<Pack> chains_in(const mat_place_rect_t &border, bool is_turned) const;
 };
 
 class SelfEnvelope : public Envelope {

@@ -13,8 +13,8 @@ mat_place_sr_t exchanged(const mat_place_sr_t &grid) {
 
 }  // namespace
 
-std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
-                                                 bool is_compact) const {
+mat_vector<Pack> RoundEnvelope::placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode,
+                                              bool is_compact) const {
     const int64_t r = limits.w / 2;
     const mat_hexagonal_rows_t along_x = {border.w, border.h, r}, along_y = {border.h, border.w, r};
     const bool is_along_y = mat_place_hex_count(along_y) > mat_place_hex_count(along_x);
@@ -31,33 +31,33 @@ std::optional<Pack> RoundEnvelope::placeInBorder(const mat_place_rect_t &border,
         pack.w = std::max(pack.w, grid.x + (grid.nx - 1) * grid.dx + limits.w);
         pack.h = std::max(pack.h, grid.y + (grid.ny - 1) * grid.dy + limits.h);
     }
-    return pack;
+    return {pack};
 }
 
 // The main chain starts with an elbow in the lower or upper left corner of the border, and each copy lies in the cut-out
-// of the one before it. Further chains start along both edges that meet there. They are counted against one side of the
-// border only, so the pack may be too large to be used.
-std::optional<Pack> LEnvelope::placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode, bool) const {
-    if (border.h < limits.h || border.w < limits.w) return {};
+// of the one before it. Further chains start along both edges that meet there, as close together as they can. Each ends
+// where its next copy would leave the border.
+std::optional<Pack> LEnvelope::chains_in(const mat_place_rect_t &border, bool is_turned) const {
     if (std::max(border.w / armWidth, border.h / armHeight) > MAX_CHAIN_COPIES) return {};
-    const bool is_turned = mode == mat_rotation_mode_t::TURNED;
     const int32_t quarters = !is_turned                                      ? (corner <= UPPER_LEFT ? 0 : 2)
                              : corner == LOWER_LEFT || corner == LOWER_RIGHT ? 1
                                                                              : 3;
     const bool is_downward = (corner + quarters) % 4 == UPPER_LEFT;
     const int64_t w = is_turned ? limits.h : limits.w, h = is_turned ? limits.w : limits.h;
     const int64_t step_x = is_turned ? armHeight : armWidth, step_y = is_turned ? armWidth : armHeight;
-    const auto count_along_x = [&](int64_t x) { return (border.w - x - w) / step_x + 1; };
-    const auto count_along_y = [&](int64_t y) { return (border.h - y - h) / step_y + 1; };
 
     // A chain is a grid record whose nx copies step in both directions at once; y counts away from the corner.
-    mat_vector<mat_place_sr_t> chains = {{0, 0, std::min(count_along_x(0), count_along_y(0)), 1, step_x, step_y}};
-    if (chains[0].nx < 1) return {};
+    mat_vector<mat_place_sr_t> chains;
+    const auto add_chains = [&](int64_t x, int64_t y, int64_t dx, int64_t dy) {
+        for (; x + w <= border.w && y + h <= border.h; x += dx, y += dy) {
+            const int64_t steps = std::min((border.w - x - w) / step_x, (border.h - y - h) / step_y);
+            chains.push_back({x, y, steps + 1, 1, step_x, step_y});
+        }
+    };
     const int64_t px = h / step_y * step_x + w, py = w / step_x * step_y + h;
-    for (int64_t y = py; count_along_y(y) > 0; y += py)
-        chains.push_back({0, y, count_along_y(y), 1, step_x, step_y});
-    for (int64_t x = px; count_along_x(x) > 0; x += px)
-        chains.push_back({x, 0, count_along_x(x), 1, step_x, step_y});
+    add_chains(0, 0, 0, py);
+    add_chains(px, 0, px, 0);
+    if (chains.empty()) return {};
 
     Pack pack = {{}, 0, 0, board_area};
     int64_t copies = 0;
@@ -74,4 +74,14 @@ std::optional<Pack> LEnvelope::placeInBorder(const mat_place_rect_t &border, mat
         }
     }
     return pack;
+}
+
+// Where copies may both lie and stand, either way of filling the border can hold more of them.
+mat_vector<Pack> LEnvelope::placeInBorder(const mat_place_rect_t &border, mat_rotation_mode_t mode, bool) const {
+    mat_vector<Pack> patterns;
+    for (const bool is_turned : {false, true}) {
+        if (mode == (is_turned ? mat_rotation_mode_t::UNTURNED : mat_rotation_mode_t::TURNED)) continue;
+        if (auto pattern = chains_in(border, is_turned)) patterns.push_back(std::move(*pattern));
+    }
+    return patterns;
 }

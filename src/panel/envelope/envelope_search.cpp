@@ -192,8 +192,8 @@ int32_t mat_envelope_place_cont(const mat__cont_rec_t *cont, int32_t margin, con
     mat_pack_lists_t lists;
     for (const auto &envelope : envelopes) {
         lists.push_back(envelope->createPacks(false));
-        if (auto pattern = envelope->placeInBorder(border, mat_envelope_rotation_mode(consts), consts.compact))
-            lists.back().push_back(std::move(*pattern));
+        for (Pack &pattern : envelope->placeInBorder(border, mat_envelope_rotation_mode(consts), consts.compact))
+            lists.back().push_back(std::move(pattern));
     }
     return mat_envelope_place_packs(lists, border, consts, layout, covered);
 }
@@ -205,9 +205,11 @@ int32_t mat_envelope_create_packs(const mat__cont_rec_t *cont, const mat_place_r
     double best = 0;
     for (const auto &envelope : envelopes) {
         mat_vector<Pack> &packs = lists.emplace_back(envelope->createPacks(!border));
-        auto pattern = border ? envelope->placeInBorder(*border, mat_envelope_rotation_mode(*consts), consts->compact)
-                              : std::nullopt;
-        if (pattern && pattern->getFillRatio() > best_fill_ratio(packs)) packs.push_back(std::move(*pattern));
+        mat_vector<Pack> patterns;
+        if (border) patterns = envelope->placeInBorder(*border, mat_envelope_rotation_mode(*consts), consts->compact);
+        for (Pack &pattern : patterns) {
+            if (pattern.getFillRatio() > best_fill_ratio(packs)) packs.push_back(std::move(pattern));
+        }
         best = std::max(best, best_fill_ratio(packs));
     }
     std::erase_if(lists, [&](const mat_vector<Pack> &packs) {
