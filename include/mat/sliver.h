@@ -18,7 +18,7 @@ typedef enum mat__sliver_mode_t {
 /* What happens to gaps between different islands. Any other value acts as 0. */
 typedef enum mat__sliver_diff_net_t {
     MAT_SLIVER_DIFF_NET_VERIFY = 0,  /* they are verified like gaps within one polygon */
-    MAT_SLIVER_DIFF_NET_MEASURE = 1, /* every near edge gives a segment in the report list, unless the islands touch */
+    MAT_SLIVER_DIFF_NET_MEASURE = 1, /* each place gives one segment or more in the report list */
     MAT_SLIVER_DIFF_NET_IGNORE = 2   /* they are not searched */
 } mat__sliver_diff_net_t;
 
@@ -48,6 +48,11 @@ typedef struct mat__sliver_list_t {
  * the array may be replaced. A gap is verified by closing it (enlarging and shrinking the copper around it): gaps with
  * a long enough region go to *slivers_p, and places that were only measured to *report_p. Either list may be null; the
  * old content of both is overwritten. One place can be listed several times, except as segments within one polygon.
+ *
+ * Every place where two islands come within `width` is examined, and in the search for necks every place where a hole
+ * comes that near to the outline or another hole. Near edges of islands that touch or overlap are listed too, so unite
+ * each net first, and find shorts by mat__dist with DIST_MODE_INT_ONLY.
+ *
  * The search is not complete: a long gap gives regions only around the closest points of its edges, and a gap that runs
  * all round a pad is in neither list when the pad is so small that the whole ring lies within 1.2 times length_min of
  * such points. The call shows progress, and for that switches the display on (vez__com_progress_display_enable), but a

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "mat/cont_offset.h"
 #include "support/alloc_failure.h"
 #include "support/boards.h"
@@ -122,6 +124,38 @@ TEST(sliver, named_places) {
                 for (int32_t i = 0; i < list->count; ++i)
                     EXPECT_NEAR(list->dist[i], c.width * MIL, 3);
             }
+        }
+    }
+}
+
+TEST(sliver, every_place_between_two_polygons_is_measured) {
+    const struct {
+        const char *name, *text;
+        int32_t mode;
+        std::set<int32_t> widths;  // mils
+    } cases[] = {
+        {"a pad between the arms of a U",
+         "0,0 0,90 10,90 10,10 42,10 42,90 52,90 52,0 | 15,50>25,50 35,50>25,50",
+         SEGS,
+         {5, 7}},
+        {"a square pad in a round clearance",
+         "0,0 0,300 300,300 300,0 | 50,150<150,150 250,150<150,150 | 81,81 82,218 217,217 215,84",
+         SEGS,
+         {2, 4, 5, 7}},
+        {"a tip beside a thin trace, whose far side is not in the open",
+         "0,0 0,2 99,2 99,0 | 40,20 60,20 52,5 48,5",
+         SEGS,
+         {3}},
+        {"a round hole in a narrow island", "0,0 0,30 99,30 99,0 | 50,26<50,16 50,6<50,16", NECKS, {4, 6}},
+    };
+    for (const auto &c : cases) {
+        for (int32_t turn = 0; turn < 16; ++turn) {
+            mat_cont_holder copper = in_mils(c.text, 0.4 * turn);
+            const found_t found(copper, c.mode, c.mode == NECKS ? IGNORE_PAIRS : MEASURE, 8 * MIL);
+            std::set<int32_t> widths;
+            for (int32_t i = 0; i < found.report.count; ++i)
+                widths.insert(round_i32(static_cast<double>(found.report.dist[i]) / MIL));
+            EXPECT_EQ(widths, c.widths) << c.name << ", turn " << turn;
         }
     }
 }

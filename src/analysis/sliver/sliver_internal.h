@@ -1,6 +1,7 @@
 // Slivers and bottlenecks: the records and the stages. All stages throw when there is no memory.
 //
 //     sliver_islands.cpp    the contours become islands with indexed polygons, which find the edges near each other
+//     sliver_places.cpp     the gaps between two islands or polygons, one at least for each place
 //     sliver.cpp            proposes the closest points of near edges as candidates; the exports
 //     sliver_perimeter.cpp  a candidate within one polygon is left only where a long outline lies between its ends
 //     sliver_verify.cpp     a gap is left only where closing the copper around it gives a long enough region
@@ -10,6 +11,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "boolean/cop/cop_region_windows.h"
 #include "contour/dipoly.h"
@@ -58,16 +60,55 @@ int32_t mat_sliver_preprocess(mat__cont_rec_t **cont_p, mat_sliver_islands_t &is
 // The closest points of two edges; `dist` is above the bound when they are farther apart.
 int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2, int32_t bound, mat__dist_t &gap);
 
+// An edge of a polygon.
+struct mat_sliver_edge_t {
+    const mat__dipoly_t *poly;
+    int32_t i;
+
+    const mat__dedge_t &operator*() const { return poly->edge[i]; }
+    auto operator<=>(const mat_sliver_edge_t &) const = default;
+};
+
+// The closest points of two edges; `ps` is on the first.
+struct mat_sliver_gap_t {
+    mat__dist_t dist;
+    mat_sliver_edge_t from, to;
+};
+
+// An edge that is near the other side, with its gaps to the edges there.
+struct mat_sliver_near_t {
+    mat_sliver_edge_t edge;
+    size_t first_gap, last_gap;
+};
+
+// The near edges of one side, in the order of its polygons and edges.
+struct mat_sliver_side_t {
+    mat_vector<mat_sliver_near_t> edges;
+    mat_vector<mat_sliver_gap_t> gaps;
+
+    std::span<const mat_sliver_gap_t> gaps_of(const mat_sliver_near_t &near) const {
+        return {gaps.begin() + near.first_gap, gaps.begin() + near.last_gap};
+    }
+
+    // The narrowest gap of each edge, if that is at least 1 unit wide.
+    mat_vector<mat_sliver_gap_t> narrowest() const;
+};
+
 enum class mat_sliver_keep_t {
     NEAREST_POLY,
     EACH_POLY
 };
 
-// Appends, for each edge of `walked` that is 1 to `width` units from `other`, its closest points. `ps` is on the edge.
+// Finds the edges of `walked` that are near `other`. With EACH_POLY an edge comes once for each polygon that it is near.
 int32_t mat_sliver_near_edges(mat_sliver_poly_t &walked, mat_sliver_poly_t &other, int32_t width,
-                              mat_sliver_gaps_t &gaps);
+                              mat_sliver_side_t &side);
 int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep_t keep,
-                              mat_sliver_gaps_t &gaps);
+                              mat_sliver_side_t &side);
+
+// The gaps between two sides: one for each near edge of the side that has more of them, or else of the first, and one for
+// each further place.
+int32_t mat_sliver_gaps_between(const mat_sliver_side_t &first, const mat_sliver_side_t &second, int32_t width,
+                                mat_sliver_gaps_t &gaps);
 
 // ---- Candidates within one polygon ----
 

@@ -31,16 +31,22 @@ mat__limits_t reach_of(const mat__limits_t &box, int32_t width) {
     return grown_box(box, int64_t{width} + MAT_SLIVER_BOX_SLACK);
 }
 
-// Replaces `best` by the gap between an edge and a polygon where that is narrower.
-int32_t approach(const mat__dedge_t &edge, mat_sliver_poly_t &other, int32_t width, std::optional<mat__dist_t> &best) {
+// Appends the gaps between an edge and a polygon.
+int32_t approach(const mat_sliver_edge_t &edge, mat_sliver_poly_t &other, int32_t width,
+                 mat_vector<mat_sliver_gap_t> &gaps) {
     mat_vector<int32_t> near_edges;
-    TRY(other.find_edges(reach_of(edge.lim, width), near_edges));
+    TRY(other.find_edges(reach_of((*edge).lim, width), near_edges));
     for (const int32_t j : near_edges) {
         mat__dist_t gap;
-        TRY(mat_sliver_measure(edge, other.edge[j], sat_i32(int64_t{width} + 1), gap));
-        if (gap.dist >= 1 && gap.dist <= width && (!best || gap.dist < best->dist)) best = gap;
+        TRY(mat_sliver_measure(*edge, other.edge[j], sat_i32(int64_t{width} + 1), gap));
+        if (gap.dist <= width) gaps.push_back({gap, edge, {&other, j}});
     }
     return 0;
+}
+
+// Appends an edge with the gaps that were found since there were `first` of them.
+void add_edge(const mat_sliver_edge_t &edge, size_t first, mat_sliver_side_t &side) {
+    if (side.gaps.size() > first) side.edges.push_back({edge, first, side.gaps.size()});
 }
 
 }  // namespace
@@ -83,34 +89,48 @@ int32_t mat_sliver_measure(const mat__dedge_t &edge1, const mat__dedge_t &edge2,
     return mat__dist(&shape1, &shape2, &gap, DIST_MODE_BOUNDED);
 }
 
+mat_vector<mat_sliver_gap_t> mat_sliver_side_t::narrowest() const {
+    mat_vector<mat_sliver_gap_t> found;
+    for (const mat_sliver_near_t &near : edges) {
+        const mat_sliver_gap_t *best = nullptr;
+        for (const mat_sliver_gap_t &gap : gaps_of(near)) {
+            if (gap.dist.dist >= 1 && (!best || gap.dist.dist < best->dist.dist)) best = &gap;
+        }
+        if (best) found.push_back(*best);
+    }
+    return found;
+}
+
 int32_t mat_sliver_near_edges(mat_sliver_poly_t &walked, mat_sliver_poly_t &other, int32_t width,
-                              mat_sliver_gaps_t &gaps) {
+                              mat_sliver_side_t &side) {
     mat_vector<int32_t> edges;
     TRY(walked.find_edges(reach_of(other.lim, width), edges));
     for (const int32_t i : edges) {
-        std::optional<mat__dist_t> best;
-        TRY(approach(walked.edge[i], other, width, best));
-        if (best) gaps.push_back(*best);
+        const size_t first = side.gaps.size();
+        TRY(approach({&walked, i}, other, width, side.gaps));
+        add_edge({&walked, i}, first, side);
     }
     return 0;
 }
 
 int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep_t keep,
-                              mat_sliver_gaps_t &gaps) {
+                              mat_sliver_side_t &side) {
     const mat__limits_t reach = reach_of(box_of(other.island), width);
     mat_vector<int32_t> polys, edges, near_polys;
     TRY(walked.find_polys(reach, polys));
     for (const int32_t k : polys) {
         TRY(walked.polys[k].find_edges(reach, edges));
         for (const int32_t i : edges) {
-            const mat__dedge_t &edge = walked.polys[k].edge[i];
-            std::optional<mat__dist_t> best;
-            TRY(other.find_polys(reach_of(edge.lim, width), near_polys));
+            const mat_sliver_edge_t edge = {&walked.polys[k], i};
+            size_t first = side.gaps.size();
+            TRY(other.find_polys(reach_of((*edge).lim, width), near_polys));
             for (const int32_t j : near_polys) {
-                TRY(approach(edge, other.polys[j], width, best));
-                if (best && keep == mat_sliver_keep_t::EACH_POLY) gaps.push_back(*std::exchange(best, std::nullopt));
+                TRY(approach(edge, other.polys[j], width, side.gaps));
+                if (keep == mat_sliver_keep_t::NEAREST_POLY) continue;
+                add_edge(edge, first, side);
+                first = side.gaps.size();
             }
-            if (best) gaps.push_back(*best);
+            add_edge(edge, first, side);
         }
     }
     return 0;
