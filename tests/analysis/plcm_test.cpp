@@ -288,6 +288,43 @@ TEST(plcm, vias_listed_after_the_pads_do_not_move_a_part) {
     EXPECT_EQ(error_of(found[0], part, planted), 0);
 }
 
+// Each side of the part determines only the place along it, where its pads are as wide as the pins.
+TEST(plcm, a_part_with_four_rows_is_found_on_pads_that_are_longer_outward) {
+    constexpr int32_t PINS = 11, PITCH = 50 * MIL, WIDTH = 20 * MIL, INNER = 270 * MIL, OUTER = 330 * MIL;
+    const int32_t longer[] = {MIL, 6 * MIL, 3 * MIL, 27 * MIL};
+    shapes_t part = {rect({-INNER, -INNER}, 2 * INNER, 2 * INNER)}, pads;
+    for (int32_t side = 0; side < 4; ++side) {
+        for (int32_t i = 0; i < PINS; ++i) {
+            const mat__point_t corner = {INNER, (i - PINS / 2) * PITCH - WIDTH / 2};
+            part.push_back(rect(corner, OUTER - INNER, WIDTH));
+            pads.push_back(rect(corner, OUTER - INNER + longer[side], WIDTH));
+            const mat__trans_t on_part = placement({0, 0}, 90 * side), on_board = placement(AT, 90 * side);
+            ASSERT_EQ(mat__trans_shape2(&part.back(), &on_part) + mat__trans_shape2(&pads.back(), &on_board), 0);
+        }
+    }
+    const board_t board(pads);
+    for (const int32_t off : {0, 1, -5, 8}) {
+        const auto found = check(part, {AT.x + off * MIL, AT.y - off * MIL});
+        ASSERT_FALSE(found.empty());
+        EXPECT_LE(error_of(found[0], part, placement(AT, 0)), 10) << off;
+        EXPECT_GE(found[0].quality, 9500) << off;
+    }
+}
+
+// The pads of the other two pins are larger and lie beside them.
+TEST(plcm, pins_that_determine_the_position_lie_on_their_pads) {
+    shapes_t pads = round_pads(CORNER, 12 * MIL);
+    for (const size_t i : {1, 2})
+        pads[i] = circle({CORNER[i].x + 9 * MIL, CORNER[i].y}, 22 * MIL);
+    const board_t board(pads);
+    const mat__trans_t planted = placement(AT, 0);
+    const shapes_t part = part_on(CORNER, planted, 10 * MIL);
+    const uint32_t types[] = {2, 0, 0, 2};
+    const auto found = check(part, {AT.x + 2 * MIL, AT.y}, 0, 0, {}, types);
+    ASSERT_FALSE(found.empty());
+    EXPECT_LE(error_of(found[0], part, planted), 10);
+}
+
 // The component's origin lies far from its pin, so only the expected position leads to the pad.
 TEST(plcm, a_pin_on_a_special_pad_counts_once) {
     const uint32_t special = 8, fixed = 2;
@@ -407,6 +444,20 @@ TEST(plcm, a_wire_is_stretched_until_it_fits) {
     EXPECT_EQ(pin_dist, -1);
     EXPECT_EQ(run(200 * MIL, pin_dist).at(0).trans.angle, 1);
     EXPECT_EQ(pin_dist, 160 * MIL);
+}
+
+// Its pins lie on the pads long before they reach the centres.
+TEST(plcm, a_wire_gets_the_distance_of_its_pads) {
+    const board_t board(round_pads({{AT.x - 75 * MIL, AT.y}, {AT.x + 75 * MIL, AT.y}}, 20 * MIL));
+    shapes_t wire = part_on({{-20 * MIL, 0}, {20 * MIL, 0}}, {}, 3 * MIL);
+    mat__plcm_hints_t hints = {};
+    mat__plcm_resp_set_t set = {};
+    int32_t pin_dist = -1;
+    ASSERT_EQ(mat__plcm_check_wire(wire.data(), nullptr, 3, AT, 0, 0, -1, &hints, 100 * MIL, 10 * MIL, 200 * MIL, &set,
+                                   &pin_dist),
+              0);
+    EXPECT_FALSE(taken(set).empty());
+    EXPECT_EQ(pin_dist, 150 * MIL);
 }
 
 TEST(plcm, a_wire_taken_from_the_hints_lies_on_their_pins) {

@@ -112,6 +112,28 @@ TEST(cop_plane, single_cuts) {
     }
 }
 
+TEST(cop_plane, a_cut_in_place_keeps_clear_of_a_hole_that_it_would_touch) {
+    const mat__point_t pc = {STEP + RADIUS + 10000, STEP};
+    const mat_cont_holder square = test::polygon(test::square(pc.x - 10000, pc.y - 10000, 20000)),
+                          triangle = test::polygon("120000,100000 150000,130000 150000,70000");
+    for (const mat__shape_t &shape :
+         {test::circle(pc, 10000), test::square(pc, 10000), test::rect({pc.x - 10000, pc.y - 10000}, 20000, 20000),
+          test::line(pc, {pc.x + 10000, pc.y}, 10000), cont_shape(square), cont_shape(triangle)}) {
+        SCOPED_TRACE(shape.type);
+        mat_cont_holder plane = indexed_plane();
+        cut(plane, shape, setup_of(MAT_COP_METHOD_NEW_CONTOURIZE, true));
+        EXPECT_EQ(test::faults_of(plane), "");
+        int32_t holes, gap = 0;
+        ASSERT_EQ(mat__cont_holes_isls(plane, &holes, nullptr, nullptr), 0);
+        EXPECT_EQ(holes, 36);
+        each_poly(plane.cont, [&](const mat__cont_rec_t *poly, int32_t) {
+            if (!is_island(poly) && box_holds(box_of(poly), pc)) gap = box_of(poly).x_min - (STEP + RADIUS);
+        });
+        EXPECT_GT(gap, 0);
+        EXPECT_LE(gap, 500);
+    }
+}
+
 TEST(cop_plane, series_of_cuts_equal_the_general_result) {
     std::mt19937 random(1);
     const auto on_grid = [&](int32_t from, int32_t to) {

@@ -38,6 +38,8 @@ TEST(cont_order, holes_find_their_islands) {
     const std::string in_right = "0,0 300,-100 300,100";
     const std::string notched = "200,500 500,200 800,200 800,800 200,800";
     const std::string inscribed = "200,500 500,800 800,500 500,200", over_b = "199,400 300,300 300,500";
+    const std::string large = "0,0 0,900 900,200", small = "300,0 600,400 700,400",
+                      across = "300,0 500,0 500,200 300,200";
     const struct {
         const char *name;
         std::string before, after;
@@ -58,6 +60,7 @@ TEST(cont_order, holes_find_their_islands) {
         {"islands touch where a hole begins", all({right, left, in_right}), all({left, right, in_right})},
         {"an island touches its hole's edge all around", all({inscribed, notched, a}), all({a, notched, inscribed})},
         {"a hole a unit over the edge of an island in a hole", all({a, in_a, b, over_b}), all({a, in_a, b, over_b})},
+        {"a clearance across islands that overlap", all({small, large, across}), all({large, across, small})},
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);

@@ -314,6 +314,32 @@ TEST(smoothen, keeps_rounded_outlines) {
     }
 }
 
+// An arc follows a curve further than a segment does, so a curved outline takes fewer arcs than segments.
+TEST(smoothen, curved_islands_take_few_edges) {
+    constexpr int32_t TOL = 2540, CHORDS = 820;
+    int32_t with_arcs = 0, with_segments = 0;
+    for (int waves = 1; waves <= 6; ++waves) {
+        for (const double height : {0.1, 0.3, 0.5}) {
+            std::vector<mat__cont_rec_t> edges;
+            for (int i = 0; i < CHORDS; ++i) {
+                const double a = -2 * MAT_PI * i / CHORDS, r = 1000000 * (1 + height * std::sin(waves * a));
+                edges.push_back(seg_rec(round_point({r * std::cos(a + waves), r * std::sin(a + waves)}), {}));
+            }
+            mat_cont_holder poly, smooth, straight;
+            ASSERT_EQ(mat_poly_from_edges(edges.data(), CHORDS, &poly), 0);
+            ASSERT_EQ(mat__cont_dup_fn(poly, &smooth, "test", 0), 0);
+            ASSERT_EQ(mat__cont_dup_fn(poly, &straight, "test", 0), 0);
+            ASSERT_EQ(mat__poly_simplify_and_smoothen(&smooth, TOL, 40, 10160000, 0), 0);
+            ASSERT_EQ(mat__poly_simplify_dev_based(&straight, TOL / 2), 0);
+            EXPECT_LE(moved(poly, smooth), TOL * 1.25) << waves << " waves of " << height;
+            EXPECT_LE(moved(poly, straight), TOL * 1.25) << waves << " waves of " << height;
+            with_arcs += smooth->e.poly.nedge;
+            with_segments += straight->e.poly.nedge;
+        }
+    }
+    EXPECT_LT(with_arcs, 0.7 * with_segments);
+}
+
 // Smooth outlines with waists, which must neither close nor turn inside out.
 TEST(smoothen, outlines_keep_their_area) {
     const struct {

@@ -160,6 +160,21 @@ TEST(decompose, a_piece_that_intersects_itself_is_redrawn) {
     }
 }
 
+TEST(decompose, no_piece_has_more_edges_than_allowed) {
+    for (const double turned : {0.0, 0.4}) {
+        mat_cont_holder plate;
+        test::append(plate, test::rounded_box({700000, -300000}, 1000000, 800000, 300000, 24, turned, true));
+        test::append(plate, test::rounded_box({700000, -300000}, 200000, 200000, 100000, 24, turned, false));
+        for (const int32_t max_edges : {4, 5, 6, 8, 12}) {
+            mat_poly_list_holder pieces;
+            ASSERT_EQ(mat__decompose_convex(plate, max_edges, MAT_DECOMPOSE_MONOTONE, &pieces), 0);
+            EXPECT_GT(pieces.num, 4);
+            for (int32_t i = 0; i < pieces.num; ++i)
+                EXPECT_LE(pieces.polys[i]->e.poly.nedge, max_edges) << "turned by " << turned;
+        }
+    }
+}
+
 TEST(decompose, an_edge_limit_below_that_of_a_trapezoid_loses_nothing) {
     const mat_cont_holder plane = test::plane(9, 500000, 150000);
     test::decomposition_t way = test::MONOTONE;

@@ -218,6 +218,15 @@ TEST(util_rout, StrokesOnThePathLeaveTheProfileAsItIs) {
         ASSERT_EQ(profile_of(path, 0, profile), 0) << c.name;
         EXPECT_EQ(mismatch(profile, contour(SQUARE), 100), "") << c.name;
     }
+
+    // The whole path once more, with sides that end short of the next one.
+    shapes_t path = {line({0, 0}, {SIDE - 2 * R, 0}, R), line({SIDE, 0}, {SIDE, SIDE - 2 * R}, R),
+                     line({SIDE, SIDE}, {2 * R, SIDE}, R), line({0, SIDE}, {0, 2 * R}, R)};
+    path.resize(8);
+    std::copy_n(path.begin(), 4, path.begin() + 4);
+    mat_cont_holder profile;
+    ASSERT_EQ(profile_of(path, 0, profile), 0);
+    EXPECT_EQ(mismatch(profile, contour(SQUARE), 100), "");
 }
 
 TEST(util_outline, FailingAllocations) {

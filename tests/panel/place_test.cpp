@@ -337,6 +337,26 @@ TEST(place, holds_as_many_copies_as_plainly_fit) {
     }
 }
 
+// Each copy lies in the cut-out of the one before it. In rows of their boxes, 6 would fit.
+TEST(place, an_l_with_thin_arms_fills_the_panel_whichever_way_it_may_lie) {
+    constexpr int32_t ARM = 600 * MIL, SIDE = 6 * INCH, GAP = 100 * MIL;
+    const mat_cont_holder l =
+        test::contour(points({{0, 0}, {0, SIDE}, {ARM, SIDE}, {ARM, ARM}, {SIDE, ARM}, {SIDE, 0}}));
+    for (const int32_t quarters : {0, 1, 2, 3}) {
+        mat_cont_holder board;
+        ASSERT_EQ(mat_moved_copy(l, quarters, {INCH, -INCH}, board), 0);
+        for (const bool lies : {true, false}) {
+            SCOPED_TRACE(testing::Message() << quarters << " quarter turns, " << (lies ? "lying" : "standing"));
+            mat__place_consts_t consts = consts_of(-1, GAP);
+            (lies ? consts.allow_lay : consts.allow_stand) = 1;
+            const placed_t placed(board, PANEL, consts);
+            EXPECT_GE(placed.count(), 28);
+            expect_legal(placed, board, PANEL.border, -2540, GAP - 2540);
+            expect_allowed_turns(placed, consts);
+        }
+    }
+}
+
 TEST(place, a_single_copy_stands_or_lies_as_allowed) {
     const mat_cont_holder board =
         test::contour(points({{0, 0}, {0, 23 * INCH}, {10 * INCH, 23 * INCH}, {10 * INCH, 0}}));
