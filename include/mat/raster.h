@@ -97,7 +97,10 @@ MAT_API int32_t mat__raster_add_special(int32_t rsd, const mat__raster_special_t
 MAT_API int32_t mat__raster_shape(int32_t rsd, const mat__raster_shape_t *shape_p);
 
 /* Stores a pointer to the next row, or null after the last one. The row belongs to the session and is valid until the
- * next call on that session. */
+ * next call on that session.
+ * The top row can be wrong by half a row: a rectangle or stroke that ends less than half the resolution below y_max may
+ * cover it without reaching its centre, and where that centre lies above y_max, rectangles and contours leave it out.
+ * With a y_max that lies a resolution above all shapes it is right. */
 MAT_API int32_t mat__raster_get_line(int32_t rsd, mat__raster_line_t **line_p);
 
 /* Lets elements be added again, and makes the next mat__raster_get_line start at the first row. */

@@ -22,6 +22,12 @@ int32_t blaze(const operands_t &operands, int32_t accuracy, mat_cont_holder &res
     return mat__blaze_do(operands.data(), static_cast<int32_t>(operands.size()), &result, &setup);
 }
 
+int32_t polygons_in(const mat__cont_rec_t *cont) {
+    int32_t count = -1;
+    mat__cont_count_poly(cont, &count);
+    return count;
+}
+
 double perimeter_of(const mat__cont_rec_t *cont) {
     double sum = 0;
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
@@ -82,6 +88,27 @@ TEST(blaze, layers_keep_close_to_the_exact_copper) {
             EXPECT_LE(differing / perimeter_of(exact), 0.6 * pixel);
             EXPECT_LE(rec_count(result), 3 * rec_count(exact));
         }
+    }
+}
+
+// A row is sampled beside its centre when a vertex lies there. Here vertices lie at all heights around a centre.
+TEST(blaze, rows_through_many_vertices_are_not_lost) {
+    std::string ramp = "20000,0 20000,1388";
+    for (int32_t i = 0; i < 20; ++i)
+        ramp += " " + std::to_string(20100 + 100 * i) + "," + std::to_string(1389 + i);
+    const mat_cont_holder drawn = test::contour("0,0 0,2540 9000,2540 9000,0 | " + ramp + " 30000,2540 30000,0");
+    mat_cont_holder cont = test::copy_of(drawn);
+    ASSERT_EQ(mat__blaze_clean(&cont, 0), 0);
+    EXPECT_EQ(polygons_in(cont), 2) << test::text_of(cont);
+    EXPECT_EQ(test::mismatch(cont, drawn, 1000), "") << test::picture_of({drawn, cont});
+}
+
+// Beyond the last rows that touch each other, the tip of a wedge is a dotted line.
+TEST(blaze, the_tip_of_a_wedge_leaves_no_specks) {
+    for (const char *wedge : {"0,0 1000000,800000 1000000,790000", "0,0 -800000,1000000 -790000,1000000"}) {
+        mat_cont_holder cont = test::contour(wedge);
+        ASSERT_EQ(mat__blaze_clean(&cont, 0), 0);
+        EXPECT_EQ(polygons_in(cont), 1) << test::text_of(cont);
     }
 }
 
@@ -146,6 +173,14 @@ TEST(blaze, is_the_third_method_and_refuses_what_it_cannot_draw) {
     mat_cont_holder result, none;
     ASSERT_EQ(mat__cop_do(operands.data(), 2, &result, &setup), 0);
     EXPECT_EQ(test::text_of(result), test::square(0, 0, 40000));
+
+    // The first operand with an area starts the result of mat__cop_do, also when it is to be subtracted.
+    operands = {{test::rect({0, 0}, 0, 90000), UNION},
+                {test::rect({0, 0}, 40000, 40000), DIFF},
+                {test::rect({0, 24000}, 90000, 90000), DIFF}};
+    result.reset();
+    ASSERT_EQ(mat__cop_do(operands.data(), 3, &result, &setup), 0);
+    EXPECT_EQ(test::text_of(result), "0,0 0,24000 40000,24000 40000,0");
 
     EXPECT_EQ(blaze({{operands[0].shape, MAT_COP_OP_INTERSECT}}, 0, none), MAT_BLAZE_ERR_ARGUMENT);
     EXPECT_EQ(blaze({{test::seg({0, 0}, {9000, 9000}), UNION}}, 0, none), MAT_BLAZE_ERR_ARGUMENT);

@@ -69,9 +69,10 @@ int32_t rasterise(operands_t operands, int32_t accuracy, raster_holder &raster) 
 }
 
 // Smooths a polygon, unless the tolerance is negative, and frees it when it is too small to be more than noise. One that
-// cannot be smoothed stays as it was traced.
+// cannot be smoothed stays as it was traced. A speck is not smoothed, which could make a disc larger than a pixel of it.
 int32_t finish_poly(mat_cont_holder &poly, int32_t pixel, int32_t tolerance) {
-    if (tolerance >= 0) {
+    const auto is_speck = [&] { return smaller_side(box_of(poly)) <= pixel; };
+    if (tolerance >= 0 && !is_speck()) {
         const mat_memory_watch memory;
         const int32_t status = mat__poly_simplify_and_smoothen(&poly, tolerance, tolerance, MAX_ARC_RADIUS, 1);
         if (status && memory.saw_failure()) return MAT_BLAZE_ERR_MEMORY;
@@ -81,7 +82,7 @@ int32_t finish_poly(mat_cont_holder &poly, int32_t pixel, int32_t tolerance) {
         TRY(mat__poly_invisible(poly, pixel, &is_invisible));
         CHECK_AS(is_invisible, "ok_p");
         poly.reset();
-    } else if (std::min(width_of(box_of(poly)), height_of(box_of(poly))) <= pixel) {
+    } else if (is_speck()) {
         poly.reset();
     }
     return 0;

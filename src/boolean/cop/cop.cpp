@@ -8,7 +8,6 @@
 #include "kernel/base/check.h"
 #include "kernel/base/failures.h"
 #include "kernel/base/holders.h"
-#include "mat/blaze.h"
 #include "mat/cont.h"
 
 namespace {
@@ -73,7 +72,8 @@ int32_t mat_cop_dispatch(uint32_t method, mat__cop_shape_t *cont_op, int32_t cou
     if (method == MAT_COP_METHOD_NEW_CONTOURIZE && needs_quelm) {
         return mat_cop_quelm_do(cont_op, count, res_cont_p, setup);
     }
-    if (method == MAT_COP_METHOD_BLAZE) return mat__blaze_do(cont_op, count, res_cont_p, setup);
+    if (method == MAT_COP_METHOD_BLAZE)
+        return mat_cop_raster_engine({cont_op, static_cast<size_t>(count)}, res_cont_p, setup);
     CHECK_AS(method == MAT_COP_METHOD_MAT_COP || method == MAT_COP_METHOD_NEW_CONTOURIZE, "method != method");
     if (cuts_into_plane({cont_op, static_cast<size_t>(count)}, res_cont_p, *setup)) return 0;
     return mat_cop_own_engine(cont_op, count, res_cont_p, setup);

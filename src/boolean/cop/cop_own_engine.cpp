@@ -93,17 +93,15 @@ int32_t tries_t::change_operands(int32_t try_number) {
     return shake();
 }
 
-// The raster engine knows neither the setup's range nor that the first operand starts the result even when it erases.
+// The raster engine does not know the setup's range.
 int32_t tries_t::run_raster_engine(mat_cont_holder &result) const {
     const size_t first = list.first_used();
     const mat_cop_range_t merged = mat_cop_merged_range(list, setup);
-    mat_operands taken;
+    mat_vector<mat__cop_shape_t> taken;
     for (size_t i = 0; i < list.size(); ++i) {
-        const auto &[shape, op] = list.operands[i];
-        if (i > first && !merged.holds(i)) continue;
-        taken.add(shape, i == first && op == MAT_COP_OP_DIFF ? int16_t{MAT_COP_OP_UNION} : op);
+        if (i <= first || merged.holds(i)) taken.push_back(list.operands[i]);
     }
-    return mat__blaze_do(taken.data(), taken.size(), &result, &setup);
+    return mat_cop_raster_engine(taken, &result, &setup);
 }
 
 int32_t tries_t::run_engine(int32_t try_number, mat_cont_holder &result) {
@@ -185,4 +183,16 @@ int32_t mat_cop_two_op_own(std::span<mat__cop_shape_t, 2> pair, mat__cont_rec_t 
     CHECK(IS_CONT_OR_POLY(c2));
 
     return run_tries(&tries_t::combine_pair, pair, *setup, res_cont_p);
+}
+
+int32_t mat_cop_raster_engine(std::span<mat__cop_shape_t> operands, mat__cont_rec_t **res_cont_p,
+                              const mat__cop_setup_t *setup) {
+    return mat_no_throw(MAT_COP_ERR_MEMORY, [&] {
+        mat_cop_list_t list(operands);
+        TRY(mat_cop_skip_list(list));
+        const size_t first = list.first_used();
+        mat_vector<mat__cop_shape_t> taken(operands.begin(), operands.end());
+        if (first < taken.size() && taken[first].op == MAT_COP_OP_DIFF) taken[first].op = MAT_COP_OP_UNION;
+        return mat__blaze_do(taken.data(), static_cast<int32_t>(taken.size()), res_cont_p, setup);
+    });
 }

@@ -70,7 +70,7 @@ private:
 
     void activate(int64_t centre);
     int32_t add_arc_crossings(const edge_t &arc, double y);
-    int32_t sample(int64_t y);
+    int32_t sample(double height);
     int32_t sample_near(int64_t centre);
 
     mat__limits_t limits = MAT_NO_LIMITS;
