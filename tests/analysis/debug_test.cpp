@@ -124,6 +124,23 @@ TEST_F(debug, reads_layers_back) {
     }
 }
 
+// Each polygon still names the next island of the contour that it came from.
+TEST_F(debug, reads_single_polygons_back) {
+    mat_cont_holder cont = test::contour(test::square(0, 0, 900) + " | " + test::square(2000, 0, 900));
+    ASSERT_EQ(mat__cont_make_inh(&cont), 0);
+    int32_t count;
+    uint8_t too_many, inner_islands, is_island_of[2];
+    mat__cont_rec_t *polys[2] = {};
+    ASSERT_EQ(mat__cont_poly_dup(cont, &count, &too_many, &inner_islands, polys, is_island_of, 2), 0);
+    for (mat__cont_rec_t *poly : polys) {
+        const mat_cont_holder owner(poly);
+        set_input(dump_of(poly));
+        mat_cont_holder read;
+        ASSERT_EQ(mat__debug_read_cont(&read), 0);
+        EXPECT_EQ(test::text_of(read), test::text_of(poly));
+    }
+}
+
 TEST_F(debug, refuses_damaged_contours) {
     mat_cont_holder cont = test::contour(test::square(0, 0, 900) + " | " + test::square(2000, 0, 900));
     ASSERT_EQ(mat__cont_make_inh(&cont), 0);

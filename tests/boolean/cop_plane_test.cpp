@@ -106,6 +106,7 @@ TEST(cop_plane, single_cuts) {
                 cut(plane, c.shape, setup_of(method, in_place));
                 EXPECT_EQ(test::faults_of(plane, test::WIDE_LIMITS), "");
                 EXPECT_EQ(test::mismatch(plane, expected, TOLERANCE), "") << test::picture_of({expected, plane});
+                EXPECT_TRUE(box_holds(grown_box(box_of(expected), TOLERANCE), box_of(plane)));
                 EXPECT_EQ(IS_IND_INH(plane.cont), in_place ? c.is_indexed_in_place : c.is_indexed_by_default);
             }
         }

@@ -129,17 +129,18 @@ int32_t read_records(reader_t &in, mat_vector<mat__cont_rec_t> &records) {
     return 0;
 }
 
-// A bare polygon may keep the `next_isl` of the contour that it came from, and nothing follows that link.
+// Links are followed from island to island in inherited order. Any other polygon may keep the `next_isl` of the contour that
+// it came from.
 int32_t check_polygon(const mat_vector<mat__cont_rec_t> &records, int32_t at) {
     const int32_t count = static_cast<int32_t>(records.size());
     const auto &poly = records[at].e.poly;
     CHECK(poly.nedge >= 0 && poly.nedge <= count - at - 2);
     CHECK(poly.ntop >= -1 && poly.ntop < std::max(poly.nedge, 1));
-    if (at == 0 || poly.next_isl == -1) return 0;
-
-    CHECK(poly.next_isl >= 0 && poly.next_isl < count);
     const bool is_chained = records[0].flags.type == MAT_CONT_TYPE_HDR && records[0].e.hdr.flags.is_inh;
-    if (is_chained && poly.flags.is_island) CHECK(poly.next_isl > at && is_poly_rec(records[poly.next_isl]));
+    if (!is_chained || !poly.flags.is_island || poly.next_isl == -1) return 0;
+
+    CHECK(poly.next_isl > at && poly.next_isl < count);
+    CHECK(is_poly_rec(records[poly.next_isl]));
     return 0;
 }
 

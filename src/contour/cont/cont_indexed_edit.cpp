@@ -308,7 +308,8 @@ void write_island(mat__cont_rec_t *cont, const mat__cont_rec_t *poly, int32_t av
     cont->e.hdr.ndel += available - n;
 }
 
-// The island fell into pieces of which none outweighs the others: an ordinary contour of the holes and the pieces.
+// The island is gone, or fell into pieces of which none outweighs the others: an ordinary contour of the holes and the
+// pieces. The box shrinks to the pieces, which hold all holes.
 int32_t replace_by_pieces(mat__cont_rec_t *&cont, const mat__cont_rec_t *pieces) {
     TRY(mat_cont_clear_inh(cont));
     TRY(mat__cont_add_phys_cont(pieces, &cont));
@@ -316,6 +317,7 @@ int32_t replace_by_pieces(mat__cont_rec_t *&cont, const mat__cont_rec_t *pieces)
     for (int32_t n = rec_count(island); n > 0; --n)
         island[n - 1].flags.type = MAT_CONT_TYPE_DEL;
     mat_cont_compact_deleted(cont, ISLAND);
+    box_of(cont) = box_of(pieces);
     return 0;
 }
 

@@ -133,10 +133,10 @@ int32_t find_profile(mat_util_shape_span_t edges, int32_t max_gap, mat_cont_hold
 }  // namespace
 
 int32_t mat__util_rout2prf(const mat__shape_t *shape_set, int32_t n_shapes, int32_t max_gap, mat__cont_rec_t **prof_p) {
+    if (IS_PTR(prof_p)) *prof_p = nullptr;
     CHECK(IS_PTR(shape_set) && n_shapes >= 0, MAT_UTIL_ERR_ROUT_ARGUMENT);
     CHECK(max_gap >= 0, MAT_UTIL_ERR_ROUT_ARGUMENT);
     CHECK(IS_PTR(prof_p), MAT_UTIL_ERR_ROUT_ARGUMENT);
-    *prof_p = nullptr;
     CHECK(n_shapes > 0);
     CHECK(std::all_of(shape_set, shape_set + n_shapes, is_edge));
 
