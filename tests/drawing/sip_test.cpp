@@ -8,6 +8,7 @@
 #include "support/boards.h"
 #include "support/invariants.h"
 #include "support/outlines.h"
+#include "support/picture.h"
 #include "support/planes.h"
 #include "support/regions.h"
 
@@ -166,6 +167,29 @@ TEST(sip, RemovesCutLinesFromPours) {
             if (operand.shape.type == MAT_SHAPE_CONT && rec_count(operand.shape.s.cont) >= MIN_POUR_RECORDS)
                 expect_holes_set_free(operand.shape.s.cont);
         }
+    }
+}
+
+// Where an arc and a segment leave a vertex in one direction, the rounding of the arc's centre can swap them.
+TEST(sip, PolygonsThatTouchInACuspStayApart) {
+    const char *const cases[] = {
+        "-20000,80000 -20000,220000 6325,98974 | "
+        "-20000,20000 -20000,80000<0,80000 -6325,61026 113675,21026<120000,40000 120000,20000",
+        "-23642,76427 14572,88248<20482,69141 14801,49965 83942,29482<89622,48659 95534,29552 0,0 | "
+        "14572,88248 33679,94158 21858,132372 60071,144192 82520,71622 26163,88317<20481,69141",
+        "-56464,82534 42576,150291 87747,84264<71241,72971 51584,76658<71241,72971 82534,56464 33013,22586<21721,39092 "
+        "25407,58749 -2392,63963<-6079,44306 -22586,33013 | -55599,10428>-39092,21721 -50385,38228>-39093,21721 "
+        "-22586,33013<-6080,44306 -9766,24649 18034,19435<21720,39092 33013,22586 0,0>-16507,-11293 -33013,-22586 | "
+        "82534,56464<71241,72970 87747,84264 99040,67757",
+    };
+    for (const char *text : cases) {
+        const mat_cont_holder drawn = test::contour(text);
+        mat_cont_holder cont = test::copy_of(drawn);
+        uint8_t found, fixed;
+        ASSERT_EQ(mat__sip_fix(&cont, &found, &fixed), 0);
+        ASSERT_TRUE(found && fixed);
+        EXPECT_EQ(polygons_in(cont), polygons_in(drawn));
+        EXPECT_EQ(test::mismatch(cont, drawn, 20), "") << test::picture_of({drawn, cont});
     }
 }
 

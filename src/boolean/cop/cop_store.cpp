@@ -3,6 +3,7 @@
 #include "boolean/cop/cop_store.h"
 
 #include "kernel/base/arc.h"
+#include "kernel/base/clock.h"
 #include "kernel/query/query.h"
 #include "mat/trans.h"
 #include "vez/midlevel.h"
@@ -259,6 +260,13 @@ void mat_cop_cp_link(mat_cop_points_t &points) {
         mat__cop_ce_t &edge = points.ce_array[static_cast<size_t>(points[np].e)];
         (edge.ps == MAT_COP_NONE ? edge.ps : edge.pe) = np;
     }
+}
+
+void mat_cop_aim_along_chord(mat__cop_cp_t &point, const mat__dpoint_t &centre, double chord) {
+    constexpr double HOURS_PER_RADIAN = 6 / MAT_PI;
+    const double hours = portable::asin(chord / (2 * point_dist(point.p, centre))) * HOURS_PER_RADIAN;
+    point.dir =
+        std::fmod(point.dir + (point.bend() == MAT_COP_BENDS_RIGHT ? hours : MAT_CLOCK_TURN - hours), MAT_CLOCK_TURN);
 }
 
 int32_t mat_cop_ce_other_point(const mat_cop_points_t &points, int32_t np) {
