@@ -79,12 +79,14 @@ MAT_API int32_t mat__sip_fix_by_enlarge2(mat__cont_rec_t **cont_p, int32_t tol, 
  * Failed repairs give no status, and a stop by the host ends only the repair that is running. */
 MAT_API int32_t mat__sip_fix_suit(mat__cont_rec_t **cont_p, uint8_t *found, uint8_t *fixed, int32_t *steps);
 
-#define MAT_SIP_FIXED_CROSSING 1 /* a polygon intersected itself, and the contour was traced anew */
+#define MAT_SIP_FIXED_CROSSING 1 /* a polygon intersected itself, and the contour was repaired */
 #define MAT_SIP_FIXED_NESTING 2  /* the number of holes or of islands changed */
 
-/* Rebuilds a contour of several holes or several islands with mat__cont_make_inh_by_nesting. If a polygon intersects
- * itself, the contour then passes through mat__sip_clean_self_inter and is traced anew with the raster engine. *fix_mask
- * is a sum of the two values above. A failure of the second stage does not undo the first. */
+/* Rebuilds a contour of several holes or several islands with mat__cont_make_inh_by_nesting. That gives
+ * MAT_CONT_ERR_ARGUMENT when two polygons cross by more than 0.1 mil, and may shrink one that touches another from within
+ * by as much. If a polygon intersects itself, the contour is then replaced by the loops around all that its polygons
+ * enclose, as by mat__sip_clean_self_inter; what still crosses is traced anew with the raster engine. *fix_mask is a sum
+ * of the two values above. A failure of the second stage does not undo the first. */
 MAT_API int32_t mat__sip_check(mat__cont_rec_t **cont_p, uint32_t *fix_mask);
 
 /* Replaces each polygon that intersects itself by the loops around all that it encloses: a bow tie becomes two islands,

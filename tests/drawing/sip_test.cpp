@@ -265,7 +265,7 @@ const struct {
          uint8_t remains = 9;
          return mat__sip_fix_tol(&cont, 500, &remains) == 0 && !remains;
      }},
-    {"check", true,
+    {"check", false,
      [](mat_cont_holder &cont) {
          uint32_t mask = 0;
          return mat__sip_check(&cont, &mask) == 0;
@@ -393,6 +393,30 @@ TEST(sip, CheckSaysWhatItRepaired) {
         ASSERT_EQ(mat__sip_check(&cont, &mask), 0);
         EXPECT_EQ(mask, c.mask) << c.name;
         EXPECT_FALSE(crosses(cont)) << c.name;
+    }
+}
+
+// The polygon that crosses itself can run either way, which says nothing about what it bounds.
+TEST(sip, CheckKeepsCornersAndNeighbours) {
+    const std::string eight = "0,0 0,400000 400000,200000 | 400000,200000 600000,300000 600000,100000",
+                      reverse_eight = "600000,300000 600000,100000 0,400000 0,0",
+                      plate = test::square(-90000, -90000, 900000);
+    const std::pair<std::string, std::string> cases[] = {
+        {EIGHT, eight},
+        {reverse_eight, eight},
+        {reverse_eight + " | " + test::square(900000, 0, 50000), eight + " | " + test::square(900000, 0, 50000)},
+        {EIGHT + " | " + plate, plate + " | 0,0 400000,200000 0,400000 | 400000,200000 600000,100000 600000,300000"},
+        {EIGHT + " | " + test::hole(50000, 180000, 40000), "0,0 0,400000 400000,200000 | " +
+                                                               test::hole(50000, 180000, 40000) +
+                                                               " | 400000,200000 600000,300000 600000,100000"},
+    };
+    for (const auto &[drawn, repaired] : cases) {
+        mat_cont_holder cont = test::contour(drawn);
+        uint32_t mask = 0;
+        ASSERT_EQ(mat__sip_check(&cont, &mask), 0);
+        EXPECT_TRUE(mask & MAT_SIP_FIXED_CROSSING);
+        EXPECT_EQ(test::faults_of(cont), "");
+        EXPECT_EQ(test::text_of(cont), test::text_of(test::contour(repaired)));
     }
 }
 

@@ -58,6 +58,31 @@ int32_t trace_crossing(mat__cont_rec_t *&cont, int32_t accuracy) {
     return 0;
 }
 
+// Replaces a contour that intersects itself by its loops, which keep all corners. A polygon that crosses itself can run
+// either way, so only the nesting tells the islands from the holes. Loops of several polygons are combined, because what a
+// polygon runs around twice may hold another one. Polygons that cross each other, and arcs that cross again beside a
+// rounded joint, are left to the raster engine.
+int32_t replace_by_loops(mat__cont_rec_t *&cont) {
+    mat_cont_holder nested, loops;
+    TRY(mat__cont_dup_fn(cont, &nested, MAT_MODULE, __LINE__));
+    int32_t status = mat__cont_make_inh_by_nesting(&nested);
+    if (status == 0) status = mat__sip_clean_self_inter(nested, DEFAULT_SHRINK, &loops);
+    if (mat_is_out_of_memory(status)) return status;
+    if (status || is_void(loops)) return mat__blaze_clean_simplify_control(&cont, 0);
+
+    if (polys_of(nested).size() > 1 && polys_of(loops).size() > 1) {
+        mat__cont_rec_t *combined = loops;
+        TRY(mat__util_rebuild_cont(&combined));
+        loops.reset(combined);
+        TRY(mat__cont_make_inh(&loops));
+    }
+    uint8_t crosses = 0;
+    TRY(mat__sip_find_self_inter(loops, &crosses));
+    if (crosses) TRY(mat__blaze_clean_simplify_control(&loops, 0));
+    mat__cont_free(std::exchange(cont, loops.release()));
+    return 0;
+}
+
 int32_t try_repair(int32_t repair, mat__cont_rec_t **cont_p, int32_t tol, uint8_t &found, uint8_t &fixed) {
     fixed = 0;
     if (repair == BY_EDGES) {
@@ -194,7 +219,7 @@ int32_t mat__sip_check(mat__cont_rec_t **cont_p, uint32_t *fix_mask) {
         return status == 0 && crossings == 0;
     });
     if (status || crossings == 0) return status;
-    TRY(trace_crossing(*cont_p, 0));
+    TRY(mat_no_throw(MAT_SIP_ERR_MEMORY, [&] { return replace_by_loops(*cont_p); }));
     *fix_mask |= MAT_SIP_FIXED_CROSSING;
     return 0;
 }
