@@ -47,9 +47,9 @@ typedef struct mat__fill_setup_t {
     /* How far the filled area may deviate from the contour, and a chord from its arc; not negative. Quelm takes at least
      * 500. The own method may deviate by twice as much, and cannot cut arcs into chords unless it is above 0. */
     int32_t accuracy;
-    /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare; but Quelm and the own method
-     * stroke tracks that are too narrow for it by up to a third of the accuracy on each side. A single aperture r is
-     * {r - 1, r}; strokes then have one of these two radii. */
+    /* The radii of round apertures: 0 < min < max. What the smallest cannot reach stays bare; but Quelm strokes tracks that
+     * are too narrow for it by up to a third of the accuracy on each side, and the own method by up to the whole accuracy.
+     * A single aperture r is {r - 1, r}; strokes then have one of these two radii. */
     mat__fill_range_t round;
     /* The half widths of square apertures: 0 <= min < max, or a max of 0 for none. Only the own method uses them. */
     mat__fill_range_t square;
