@@ -66,7 +66,7 @@ double reach_of(const mat__cop_ledge_t &edge) {
     return is_wide ? edge.cons.curve.r : point_dist(edge.geom.ps, edge.geom.pe);
 }
 
-// Turns the directions of the arcs at each location from their tangents to chords.
+// Turns the directions of the arcs from their tangents to chords, wherever more than two edges leave a choice.
 void aim_along_chords(mat__cop_state_t &run) {
     mat_cop_points_t &points = run.points;
     const auto edge_at = [&](int32_t np) -> const mat__cop_ledge_t & {
@@ -74,6 +74,8 @@ void aim_along_chords(mat__cop_state_t &run) {
     };
     for (int32_t np = 0, end; np < points.size(); np = end) {
         end = np + points[np].nt;
+        if (end - np <= 2) continue;
+
         double chord = HUGE_VAL;
         for (int32_t k = np; k < end; ++k)
             chord = std::min(chord, reach_of(edge_at(k)) / 2);
