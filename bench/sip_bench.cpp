@@ -14,7 +14,7 @@ test::edges_t crossing_outline(int64_t edges) {
     std::vector<mat__point_t> corners;
     for (int64_t i = 0; i < edges; ++i) {
         const double angle = -2 * MAT_PI * static_cast<double>(i) / static_cast<double>(edges);
-        const double r = (i % 4 < 2 ? 5e3 : 6e3) * static_cast<double>(edges);
+        const double r = 5e3 * static_cast<double>(edges) + (i % 4 < 2 ? 0 : 1e6);
         corners.push_back({round_i32(r * std::cos(angle)), round_i32(r * std::sin(angle))});
     }
     for (size_t i = 1; i < corners.size(); i += EDGES_PER_CROSSING)
