@@ -322,8 +322,9 @@ MAT_API int32_t mat__cont_created_rounded_rect(const mat__rect_t *rect, int32_t 
 /* Joins the end of l1 to the start of l2 by a mitre. Both lines come back trimmed, and *cont_p is the patch that fills the
  * corner, for the caller to free. A patch replaces a line that is shorter than its width, and l2 when the sides do not meet
  * within `reach` units: the other line is then unchanged, and a dot of half width 1 at (0,0) stands for the replaced one.
- * *cont_p is null, with the lines unchanged, when they are nearly parallel. It is null, with half width 1 for both, when
- * their ends lie apart and they do not meet when lengthened by as much. */
+ * *cont_p is null, with the lines unchanged or only lengthened until they meet, when they are nearly parallel or when the
+ * patch would cross itself, as it can where they turn back sharply. It is null, with half width 1 for both, when their ends
+ * lie apart and they do not meet when lengthened by as much. */
 MAT_API int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l2, uint32_t reach, mat__line_t *new_l1,
                                      mat__line_t *new_l2, mat__cont_rec_t **cont_p);
 

@@ -3,12 +3,13 @@
 #include <cmath>
 #include <random>
 
-#include "kernel/base/num.h"
+#include "kernel/base/shapes.h"
 #include "mat/query.h"
 #include "support/contours.h"
 #include "support/invariants.h"
 #include "support/picture.h"
 #include "support/print.h"
+#include "support/regions.h"
 
 namespace {
 
@@ -62,6 +63,12 @@ TEST(cont_join_lines, corners) {
          "0,0 9000,0 r1000",
          "0,0 0,0 r1",
          "8000,1500 10000,1500 9000,-1000 9000,1000"},
+        {"turning back sharply, with sides that meet far off",
+         {{{0, 0}, {1000000, 0}}, {ROUND, 10000}},
+         {{{1000000, 0}, {500000, 300000}}, {ROUND, 10000}},
+         "0,0 1000000,0 r10000",
+         "1000000,0 500000,300000 r10000",
+         "none"},
         {"collinear",
          {{{0, 0}, {9000, 0}}, {ROUND, 1000}},
          {{{9000, 0}, {19000, 9}}, {ROUND, 1000}},
@@ -79,7 +86,7 @@ TEST(cont_join_lines, corners) {
         SCOPED_TRACE(c.what);
         mat__line_t n1 = {}, n2 = {};
         mat_cont_holder patch;
-        ASSERT_EQ(mat__cont_join_lines(&c.l1, &c.l2, 100000, &n1, &n2, &patch), 0);
+        ASSERT_EQ(mat__cont_join_lines(&c.l1, &c.l2, 20000, &n1, &n2, &patch), 0);
         EXPECT_EQ(text_of(n1), c.new_l1);
         EXPECT_EQ(text_of(n2), c.new_l2);
         EXPECT_EQ(patch ? test::text_of(patch) : "none", c.patch);
@@ -148,6 +155,32 @@ TEST(cont_join_lines, cover_the_joint) {
         }
     }
     EXPECT_GT(joined, 3000);
+}
+
+// However sharp the turn, short the lines and small the reach, the trace stays in one piece.
+TEST(cont_join_lines, never_cut_the_trace) {
+    std::mt19937 random(1);
+    const auto any = [&](int32_t from, int32_t to) { return std::uniform_int_distribution<int32_t>(from, to)(random); };
+    for (int i = 0; i < 500; ++i) {
+        const mat__point_t corner = {any(-1000000, 1000000), any(-1000000, 1000000)};
+        const int32_t len = i % 2 ? 900000 : 60000;
+        const auto far = [&] { return mat__point_t{corner.x + any(-len, len), corner.y + any(-len, len)}; };
+        const mat__width_t w = {uint32_t(any(0, 1)), uint32_t(any(100, 60000))};
+        const mat__line_t l1 = {{far(), corner}, w}, l2 = {{corner, far()}, w};
+        mat__line_t n1, n2;
+        mat_cont_holder patch;
+        ASSERT_EQ(mat__cont_join_lines(&l1, &l2, 2 * w.r, &n1, &n2, &patch), 0);
+
+        mat_operands pieces;
+        for (const mat__line_t &line : {n1, n2}) {
+            if (line.w.r == w.r) pieces.add(shape_of(line));
+        }
+        if (patch) pieces.add_borrowed(patch);
+        const mat_cont_holder trace = test::result_of(pieces);
+        int32_t islands;
+        ASSERT_EQ(mat__cont_holes_isls(trace, nullptr, &islands, nullptr), 0);
+        ASSERT_EQ(islands, 1) << text_of(l1) << " | " << text_of(l2) << " cap " << w.cap << test::picture_of({trace});
+    }
 }
 
 }  // namespace

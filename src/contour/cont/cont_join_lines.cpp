@@ -6,14 +6,19 @@
 //      ----------X1  E    |         X, Y   the sides of the trimmed lines there
 //        l1      P1       |
 //      ----------Y1-------I         The patch runs X1, E, X2, Y2, I, Y1.
+//
+// Where the lines turn back sharply, or are short for their width, the outline of a patch can cross itself. It would then
+// cover only a part of what it replaces, so the lines stay as they are.
 #define MAT_MODULE "mat/mat_cont"
 #include <optional>
+#include <span>
 
 #include "kernel/base/holders.h"
 #include "kernel/base/shapes.h"
 #include "kernel/int/int.h"
 #include "mat/cont.h"
 #include "mat/dist.h"
+#include "mat/poly.h"
 #include "mat/vec.h"
 
 namespace {
@@ -92,6 +97,20 @@ int32_t find_corner(const mat__line_t &l1, const mat__line_t &l2, side_t side, u
     return corner ? 0 : mat_cont_join_narrowed_corner(l1, l2, side, reach, corner);
 }
 
+// The patch of a closed list of corners; null when they make no polygon that is free of crossings.
+int32_t make_patch(std::span<const mat__point_t> corners, mat__cont_rec_t **cont_p) {
+    mat_cont_holder patch;
+    TRY(mat__cont_points2inh(corners.data(), static_cast<int32_t>(corners.size()), &patch));
+    int32_t polys, crossings;
+    TRY(mat__cont_count_poly(patch, &polys));
+    if (polys != 1) return 0;
+    mat__cont_rec_t *poly;
+    TRY(mat__cont_get_first_poly(patch, &poly));
+    TRY(mat__poly_si(poly, 1, nullptr, &crossings));
+    if (crossings == 0) *cont_p = patch.release();
+    return 0;
+}
+
 // A line shorter than its own width gives way to a quad between the starts of both lines, or between their ends.
 int32_t mat_cont_join_quad(const mat__line_t &l1, const mat__line_t &l2, bool at_ends, mat__line_t &given_way,
                            mat__cont_rec_t **cont_p) {
@@ -102,8 +121,8 @@ int32_t mat_cont_join_quad(const mat__line_t &l1, const mat__line_t &l2, bool at
     TRY(offset_side(l1, RIGHT, right1));
     const auto end = [&](const mat__seg_t &seg) { return at_ends ? seg.pe : seg.ps; };
     const mat__point_t corners[] = {end(left1), end(left2), end(right2), end(right1), end(left1)};
-    TRY(mat__cont_points2inh(corners, 5, cont_p));
-    given_way = NO_LINE;
+    TRY(make_patch(corners, cont_p));
+    if (*cont_p) given_way = NO_LINE;
     return 0;
 }
 
@@ -176,7 +195,8 @@ int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l2, uint3
     const trimmed_t end1 = mat_cont_join_line_end(first, tan_fi, *ext, *in, true);
     const trimmed_t start2 = mat_cont_join_line_end(second, tan_fi, *ext, *in, false);
     const mat__point_t patch[] = {end1.ext_pt, *ext, start2.ext_pt, start2.int_pt, *in, end1.int_pt, end1.ext_pt};
-    TRY(mat__cont_points2inh(patch, 7, cont_p));
+    TRY(make_patch(patch, cont_p));
+    if (!*cont_p) return 0;
     new_l1->seg.pe = end1.end;
     new_l2->seg.ps = start2.end;
     return 0;
