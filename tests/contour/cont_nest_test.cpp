@@ -260,6 +260,11 @@ TEST(cont_nest, crossing_polygons_are_merged) {
          {square(0, 0, 100), square(20, 20, 40), "50,30 50,50 200,50 200,30"},
          2,
          "0,0 0,100 100,100 100,50 200,50 200,30 100,30 100,0 | 20,20 60,20 60,60 20,60"},
+        {"touching a slanted edge from within",
+         {"-300000,100000 -200000,400000 100000,300000 0,0", "-250000,250000 -220000,240000 -230000,210000"},
+         2,
+         "-300000,100000 -200000,400000 100000,300000 0,0 | -247994,248260 -230188,212648 -221285,239358"},
+        {"twice the same", {square(0, 0, 100000), square(0, 0, 100000)}, 1, square(0, 0, 100000)},
         {"a ring about an island",
          {"0,0 0,100 20,100 20,20 100,20 100,0", "10,90 10,110 100,110 100,10 80,10 80,90", square(40, 40, 20)},
          3,
@@ -276,7 +281,7 @@ TEST(cont_nest, crossing_polygons_are_merged) {
         const auto *before = hdls;
         ASSERT_EQ(mat_cont_merge_poly_hdls(hdls, num), 0);
         EXPECT_EQ(num, one.left);
-        EXPECT_EQ(hdls == before, one.left == polys.num() && one.name != cases[6].name);
+        EXPECT_EQ(hdls == before, one.left == polys.num() && one.name != std::string("a ring about an island"));
         for (int32_t i = 0; i < num; ++i) {
             EXPECT_EQ(faults_of(hdls[i].poly), "");
             EXPECT_TRUE(hdls[i].poly->e.poly.flags.is_island);

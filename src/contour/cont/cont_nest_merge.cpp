@@ -4,11 +4,15 @@
 //     | a |---+---+    polygon is an entry of its own and becomes a hole when the entries are nested.
 //     +---| b | c |
 //         +---+---+
+//
+// A polygon that touches another one from within crosses nothing. It is left to the nesting, which parts the two.
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_nest.h"
 #include "contour/cont/cont_prepared.h"
 #include "contour/poly/poly_internal.h"
+#include "kernel/base/shapes.h"
 #include "mat/cop.h"
+#include "mat/poly.h"
 #include "vez/midlevel.h"
 
 namespace {
@@ -39,6 +43,9 @@ private:
     int32_t find_group(int32_t first);
     int32_t leave_out_inner(size_t from);
     int32_t find_near(int32_t i) { return table.find(cells_of(hdls[i].limits), near); }
+    int32_t relate(int32_t i, int32_t j, mat__dist_t &dist);
+    int32_t sticks_out(int32_t i, int32_t other, bool &out);
+    int32_t fits_in(int32_t i, int32_t other, bool &fits);
     int32_t lies_in(int32_t i, int32_t other, bool &is_inside);
     int32_t take_polys(mat__cont_rec_t *united);
     int32_t unite();
@@ -62,6 +69,53 @@ int32_t merger_t::merge() {
     return 0;
 }
 
+// How two entries lie to each other. The one with the smaller box counts as lying inside when it only touches the other from
+// within; but when each fits in the other, they are the same polygon given twice.
+int32_t merger_t::relate(int32_t i, int32_t j, mat__dist_t &dist) {
+    dist = {};
+    TRY(mat_region::relate(regions[i], regions[j], DIST_MODE_INT_ONLY, &dist));
+    if (!dist.intersect || dist.inclusion != MAT_DIST_INC_NONE || hdls[i].area == hdls[j].area) return 0;
+    const bool is_smaller = hdls[i].area < hdls[j].area;
+    const int32_t inner = is_smaller ? i : j, outer = is_smaller ? j : i;
+    bool is_inside, is_same = false;
+    TRY(fits_in(inner, outer, is_inside));
+    if (is_inside) TRY(fits_in(outer, inner, is_same));
+    if (is_inside && !is_same) dist.inclusion = is_smaller ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_2_IN_1;
+    return 0;
+}
+
+// Whether a vertex of an entry lies too far outside another one for the first to fit in it. Most that cross are told by this.
+int32_t merger_t::sticks_out(int32_t i, int32_t other, bool &out) {
+    out = !box_holds(grown_box(hdls[other].limits, MAT_PARTING_STEP), hdls[i].limits);
+    for (const mat__cont_rec_t &edge : edges_of(hdls[i].poly)) {
+        if (out) break;
+        int32_t is_inside;
+        TRY(regions[other].holds(start_of(edge), &is_inside));
+        if (is_inside) continue;
+        const mat__shape_t vertex = shape_of(start_of(edge)), region = cont_shape(hdls[other].poly);
+        mat__dist_t dist = {};
+        TRY(mat__dist(&vertex, &region, &dist, DIST_MODE_FULL));
+        out = dist.dist > MAT_PARTING_STEP;
+    }
+    return 0;
+}
+
+// Whether an entry lies inside another one once it is shrunk as the nesting would do it.
+int32_t merger_t::fits_in(int32_t i, int32_t other, bool &fits) {
+    fits = false;
+    bool out;
+    TRY(sticks_out(i, other, out));
+    if (out) return 0;
+    mat_cont_holder shrunk;
+    TRY(mat__poly_shrink(hdls[i].poly, -MAT_PARTING_STEP, &shrunk));
+    if (!shrunk || !IS_CHECKED_POLY(shrunk.cont)) return 0;
+    mat_region core(shrunk);
+    mat__dist_t dist = {};
+    TRY(mat_region::relate(core, regions[other], DIST_MODE_INT_ONLY, &dist));
+    fits = dist.inclusion == MAT_DIST_INC_1_IN_2;
+    return 0;
+}
+
 // An entry and all that it crosses, and that these cross.
 int32_t merger_t::find_group(int32_t first) {
     group.assign(1, first);
@@ -73,8 +127,8 @@ int32_t merger_t::find_group(int32_t first) {
         TRY(find_near(i));
         for (const int32_t j : near) {
             if (is_taken[j]) continue;
-            mat__dist_t dist = {};
-            TRY(mat_region::relate(regions[i], regions[j], DIST_MODE_INT_ONLY, &dist));
+            mat__dist_t dist;
+            TRY(relate(i, j, dist));
             if (!dist.intersect || dist.inclusion != MAT_DIST_INC_NONE) continue;
             is_taken[j] = 1;
             group.push_back(j);
@@ -110,8 +164,8 @@ int32_t merger_t::leave_out_inner(size_t from) {
 
 int32_t merger_t::lies_in(int32_t i, int32_t other, bool &is_inside) {
     if (!is_taken[other] || i == other || !box_holds(hdls[other].limits, hdls[i].limits)) return 0;
-    mat__dist_t dist = {};
-    TRY(mat_region::relate(regions[i], regions[other], DIST_MODE_INT_ONLY, &dist));
+    mat__dist_t dist;
+    TRY(relate(i, other, dist));
     is_inside = dist.inclusion == MAT_DIST_INC_1_IN_2;
     return 0;
 }
