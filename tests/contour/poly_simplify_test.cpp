@@ -123,6 +123,9 @@ TEST(poly_simplify, joins_without_loss) {
         {"the first and the last edge stay apart", "0,30 0,90 90,90 90,0 0,0", "0,0 0,30 0,90 90,90 90,0"},
         {"slanted", "0,0 30,30 60,60 90,0", "0,0 60,60 90,0"},
         {"a bend of one unit stays", "0,0 300,301 600,600 900,0", "0,0 300,301 600,600 900,0"},
+        {"an edge that runs out and straight back", "0,0 0,90 90,90 90,50 200,50 90,50 90,0",
+         "0,0 0,90 90,90 90,50 90,0"},
+        {"the same at the end", "0,0 0,90 90,90 90,0 0,0 -50,-50", "0,0 0,90 90,90 90,0"},
         {"two arcs of one circle", "-500,0>0,0 0,500>0,0 500,0", "-500,0>0,0 500,0"},
     };
     for (const auto &c : cases) {

@@ -123,9 +123,11 @@ struct joins_within_t {
     }
 };
 
-// Walks the edges once; `joins` says whether the next one goes into the open run.
+// Walks the edges once; `joins` says whether the next one goes into the open run. A run of segments that goes out and straight
+// back has no length, and leaves no edge with `drops_empty`. Offsets join within a deviation and keep such an edge, since
+// they decide by where edges begin.
 template <class Joins>
-int32_t join_runs(mat__cont_rec_t **poly_p, Joins &&joins) {
+int32_t join_runs(mat__cont_rec_t **poly_p, bool drops_empty, Joins &&joins) {
     CHECK(IS_PTR(poly_p) && IS_PTR(*poly_p) && IS_CHECKED_POLY(*poly_p));
 
     mat_cont_holder joined;
@@ -133,18 +135,23 @@ int32_t join_runs(mat__cont_rec_t **poly_p, Joins &&joins) {
     const auto edges = edges_of(*poly_p);
     if (edges.first == edges.last) return 0;
     run_t run(*edges.first);
+    const auto end_run = [&](const mat__point_t &end) {
+        const bool is_empty = !run.is_arc() && same_point(start_of(run.edge), end);
+        return is_empty && drops_empty ? 0 : mat_poly_add_edge_tie(&joined, &run.edge);
+    };
     for (const mat__cont_rec_t &edge : edges) {
         CHECK_AS(is_edge_rec(edge), "((edge)->flags.type) != ((edge)->flags.type)");
         if (&edge == edges.first) continue;
         bool goes_on;
         TRY(joins(run, edge, goes_on));
         if (goes_on) continue;
-        TRY(mat_poly_add_edge_tie(&joined, &run.edge));
+        TRY(end_run(start_of(edge)));
         const bool was_exact = run.is_exact;
         run = run_t(edge);
         if (run.is_arc()) run.is_exact = was_exact;
     }
-    TRY(mat_poly_add_edge_tie(&joined, &run.edge));
+    TRY(end_run(start_of(*edges.first)));
+    if (joined->e.poly.nedge == 0) TRY(mat_poly_add_edge_tie(&joined, &run.edge));
     TRY(mat__poly_close_round(joined, 0));
     mat__poly_free(*poly_p);
     *poly_p = joined.release();
@@ -242,11 +249,11 @@ int32_t smoothen_lines(mat__shape_t **shapes_p, int32_t *nshapes_p, int32_t dev)
 }  // namespace
 
 int32_t mat__poly_simplify(mat__cont_rec_t **poly_p) {
-    return join_runs(poly_p, joins_exactly);
+    return join_runs(poly_p, true, joins_exactly);
 }
 
 int32_t mat__poly_simplify_dev_based(mat__cont_rec_t **poly_p, int32_t dev) {
-    return join_runs(poly_p, joins_within_t{dev});
+    return join_runs(poly_p, false, joins_within_t{dev});
 }
 
 int32_t mat__poly_simplify_and_smoothen(mat__cont_rec_t **poly_p, int32_t tol, int32_t factor, int32_t max_radius,
