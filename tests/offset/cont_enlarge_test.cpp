@@ -140,6 +140,21 @@ TEST(cont_enlarge, the_corner_factor_cuts_mitres_off) {
     EXPECT_EQ(mat__cont_setcorner_control(2.5), MAT_CONT_ERR_ARGUMENT);
 }
 
+// The offset line begins at the topmost corner, which may be too sharp for its sides to meet.
+TEST(cont_enlarge, the_corner_factor_cuts_a_sharp_tip_off) {
+    for (const double factor : {0.5, 0.6, 0.8, 1.0}) {
+        mat_cont_holder cont = test::contour("0,0 100000,1000000 200000,0");
+        uint8_t ok = 0;
+        EXPECT_EQ(mat__cont_setcorner_control(factor), 0);
+        EXPECT_EQ(mat__cont_enlarge_with_corner_ctrl(&cont, 50000, 0, &ok), 0);
+        mat__cont_setcorner_control_default();
+        const double slope = 0.1, len = std::hypot(1, slope);  // of the right side, which is moved and prolonged
+        const double top = 1000000 + (slope + factor) / len * 50000;
+        EXPECT_NEAR(box_of(cont).y_max, top, 1000) << factor;
+        EXPECT_EQ(cont[2].e.poly.nedge, 6) << factor << ": " << test::text_of(cont);
+    }
+}
+
 TEST(cont_enlarge, a_filter_changes_single_holes) {
     const struct answer_t {
         uint8_t passed;
