@@ -6,7 +6,8 @@
 //
 // A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or
 // over a hole, a careful fit begins anew beside the holes. Where that ends outside as well, a square at the seed point
-// grows.
+// grows. A fit whose sides were drawn in until they met at the seed point is a mere strip: the others are tried, too, and
+// the largest of all is taken.
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/base/holders.h"
 #include "kernel/base/rough_box.h"
@@ -80,14 +81,15 @@ int32_t mat_cont_seed_point(const mat__cont_rec_t *cont, const mat__limits_t &bo
 constexpr int64_t MARGIN = 10;       // lines to be crossed end so far outside, probes run so far inside the rectangle
 constexpr int32_t TOLERANCE = 1000;  // a side may stay so far from where it could be
 constexpr int32_t GAP = 2;           // the rectangle keeps away from crossings
+constexpr int64_t STRIP = 3000;      // Sides that met at the seed point are less than this apart.
 
 class rect_fitter_t {
 public:
     rect_fitter_t(const mat__cont_rec_t *cont_, const mat__point_t &seed_, mat__ip_t &ip_)
         : cont(cont_), limits(box_of(cont_)), seed(seed_), ip(ip_), rect(limits) {}
 
-    int32_t fit(bool &is_found);
-    const mat__limits_t &result() const { return rect; }
+    int32_t fit();
+    const mat__limits_t &result() const { return largest; }
 
 private:
     const mat__cont_rec_t *cont;
@@ -95,6 +97,7 @@ private:
     const mat__point_t seed;
     mat__ip_t &ip;
     mat__limits_t rect;
+    mat__limits_t largest = MAT_NO_LIMITS;  // of the fits that lie inside
     bool is_careful = false;
 
     // A side is identified by its coordinate in `rect`.
@@ -109,9 +112,10 @@ private:
     int32_t cut_by_diagonals();
     void cut_by_holes();
     int32_t fit_sides();
-    int32_t grow_from_seed(bool &is_found);
+    int32_t grow_from_seed();
     int32_t relate(mat__dist_t &dist) const;
     int32_t is_inside(bool &inside) const;
+    int32_t keep_largest(bool &is_wide);
     double crossed_until(const mat__seg_t &probe, bool moves_along_x, bool forward) const;
     int32_t mat_cont_shrink_rect_side(side_t side, bool &has_moved);
     int32_t mat_cont_grow_rect_side(side_t side);
@@ -207,9 +211,20 @@ int32_t rect_fitter_t::is_inside(bool &inside) const {
     return 0;
 }
 
+int32_t rect_fitter_t::keep_largest(bool &is_wide) {
+    is_wide = false;
+    bool inside;
+    TRY(is_inside(inside));
+    if (!inside || has_no_area(rect)) return 0;
+    if (has_no_area(largest) || area_of(rect) > area_of(largest)) largest = rect;
+    is_wide = smaller_side(rect) >= STRIP;
+    return 0;
+}
+
 // Halves a square until it lies inside, around the seed or with a corner beside it, and pushes its sides out. The seed
 // may lie on an edge.
-int32_t rect_fitter_t::grow_from_seed(bool &is_found) {
+int32_t rect_fitter_t::grow_from_seed() {
+    bool is_found = false;
     constexpr int32_t PLACES[][2] = {{0, 0}, {-1, -1}, {-1, 1}, {1, -1}, {1, 1}};
     for (int64_t reach = smaller_side(limits) / 2; reach >= GAP && !is_found; reach /= 2) {
         for (const auto &[dx, dy] : PLACES) {
@@ -344,24 +359,26 @@ int32_t rect_fitter_t::mat_cont_grow_rect_side(side_t side) {
     return 0;
 }
 
-int32_t rect_fitter_t::fit(bool &is_found) {
-    is_found = false;
+int32_t rect_fitter_t::fit() {
     TRY(cut_by_cross());
     if (has_no_area(rect)) return 0;
     TRY(cut_by_diagonals());
     rect = grown_box(rect, -GAP);
     if (has_no_area(rect)) return 0;
     const mat__limits_t start = rect = centred(rect);
+    bool is_wide;
     TRY(fit_sides());
-    TRY(is_inside(is_found));
-    if (is_found) return 0;
+    TRY(keep_largest(is_wide));
+    if (is_wide) return 0;
 
     rect = start;
     is_careful = true;
     cut_by_holes();
     TRY(fit_sides());
-    TRY(is_inside(is_found));
-    return is_found ? 0 : grow_from_seed(is_found);
+    TRY(keep_largest(is_wide));
+    if (is_wide) return 0;
+    TRY(grow_from_seed());
+    return keep_largest(is_wide);
 }
 
 int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__point_t &seed, mat__limits_t &inner) {
@@ -369,9 +386,8 @@ int32_t mat_cont_inner_rect(const mat__cont_rec_t *cont, const mat__point_t &see
     mat__ip_t *ip;
     TRY(scratch.ready(10, &ip));
     rect_fitter_t fitter(cont, seed, *ip);
-    bool is_found;
-    TRY(fitter.fit(is_found));
-    if (is_found) inner = fitter.result();
+    TRY(fitter.fit());
+    inner = fitter.result();
     return 0;
 }
 
