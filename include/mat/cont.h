@@ -331,8 +331,8 @@ MAT_API int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l
 
 /* ---- Recognition ----
  *
- * A model is fitted to the contour. *avr_dist_p is the average distance between the two, or 2147483647 when there is
- * no fit; the caller decides what is near enough. Corners are listed top right, top left, bottom left, bottom right.
+ * A model is fitted to the contour, or to a hole polygon alone. *avr_dist_p is the average distance between the two, or
+ * 2147483647 when there is no fit; the caller decides what is near enough. Corners are listed top right, top left, bottom left, bottom right.
  */
 
 /* *result is 1 when a contour is a circle within a relative tolerance; -1.0 selects 0.01. */
@@ -348,7 +348,7 @@ MAT_API int32_t mat__cont_is_oval(const mat__cont_rec_t *cont, double *diff_p, i
                                   mat__seg_t *seg_p);
 
 /* Fits a rectangle with four equal round corners to a contour: the radius, width and height. `tolerance` is in units.
- * Ovals and circles do not fit: *avr_dist_p is then their radius. */
+ * An *avr_dist_p above it means that there is no fit. Ovals and circles have none: *avr_dist_p is then their radius. */
 MAT_API int32_t mat__cont_is_round_rect(const mat__cont_rec_t *cont, int32_t tolerance, int32_t *avr_dist_p,
                                         int32_t *r_p, int32_t *w_p, int32_t *h_p);
 

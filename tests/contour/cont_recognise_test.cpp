@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "kernel/base/num.h"
+#include "mat/poly.h"
 #include "support/contours.h"
 #include "support/print.h"
 
@@ -71,6 +72,42 @@ TEST(cont_recognise, ovals) {
         EXPECT_EQ(r, 1000);
         EXPECT_EQ(seg.ps, (mat__point_t{1000, 1000}));
         EXPECT_EQ(seg.pe, (mat__point_t{4000, 1000}));
+    }
+}
+
+// A house has the area of the disc in its box, but stands out of it at the corners and back from it at the roof.
+TEST(cont_recognise, areas_that_cancel_make_no_oval) {
+    for (const double degrees : {0.0, 90.0, 180.0, 270.0}) {
+        const mat_cont_holder house = test::contour("0,0 0,57080 50000,100000 100000,57080 100000,0");
+        const mat__point_t origin = {};
+        ASSERT_EQ(mat__cont_rotate_fi(house, &origin, degrees * MAT_PI / 180), 0);
+        double diff = 1;
+        int32_t avr_dist = 0, r = 0;
+        mat__seg_t seg;
+        ASSERT_EQ(mat__cont_is_oval(house, &diff, &avr_dist, &r, &seg), 0);
+        EXPECT_NEAR(diff, 0, 1e-4);
+        EXPECT_NEAR(avr_dist, 6848, 70);  // the area between the two over the circumference
+    }
+}
+
+TEST(cont_recognise, a_hole_polygon_alone) {
+    for (const std::string &text : {box(0, 0, 1000000, 300000), STADIUM, std::string("1000,0>0,0 -1000,0>0,0")}) {
+        SCOPED_TRACE(text);
+        const mat_cont_holder island = test::polygon(text), hole = test::copy_of(island);
+        ASSERT_EQ(mat__poly_change_dir(hole), 0);
+        const auto answers = [](const mat__cont_rec_t *poly) {
+            double rect_diff, oval_diff;
+            int32_t rect_dist, oval_dist, round_dist, r, w, h;
+            mat__rect_t rect;
+            mat__seg_t seg;
+            uint8_t is_circle;
+            EXPECT_EQ(mat__cont_is_rect(poly, &rect_diff, &rect_dist, &rect), 0);
+            EXPECT_EQ(mat__cont_is_oval(poly, &oval_diff, &oval_dist, &r, &seg), 0);
+            EXPECT_EQ(mat__cont_is_circle(poly, -1, &is_circle), 0);
+            EXPECT_EQ(mat__cont_is_round_rect(poly, 10, &round_dist, &r, &w, &h), 0);
+            return std::tuple(rect_diff, rect_dist, rect.w, oval_diff, oval_dist, is_circle, round_dist, r, w, h);
+        };
+        EXPECT_EQ(answers(hole), answers(island));
     }
 }
 
