@@ -279,8 +279,8 @@ MAT_API int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p
 
 /* ---- Contours from shapes ---- */
 
-/* A bare clockwise polygon through at least 3 points, given in either direction. `shrink` asks mat__poly_shrink for 10
- * units, too few to move anything, so the result is the same. */
+/* A bare clockwise polygon through at least 3 points, given in either direction. `shrink` has no effect: it
+ * once asked for a shrink by 10 units, too few to move anything. */
 MAT_API int32_t mat__cont_create_simple(const mat__point_t *points, int32_t n, int8_t shrink, mat__cont_rec_t **result);
 
 /* The outline of a line, arc, circle, square or rectangle as a bare polygon; of an arc that closes into a ring, as a

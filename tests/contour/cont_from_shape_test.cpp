@@ -91,6 +91,13 @@ TEST(cont_from_shape, from_points) {
     EXPECT_EQ(test::text_of(cont), "0,0 0,9 9,9 9,0");
     EXPECT_EQ(test::faults_of(cont), "");
 
+    const mat__point_t thin[] = {{0, 0}, {90000, 0}, {180000, 0}};
+    for (const int8_t shrink : {0, 1}) {
+        cont.reset();
+        ASSERT_EQ(mat__cont_create_simple(thin, 3, shrink, &cont), 0);
+        EXPECT_EQ(test::text_of(cont), "0,0 90000,0 180000,0");
+    }
+
     const mat__limits_t limits = {0, 0, 10, 20};
     cont.reset();
     ASSERT_EQ(mat__cont_limits2poly(&limits, &cont), 0);

@@ -86,7 +86,8 @@ TEST(poly_measure, invisible) {
         int32_t status;
         bool invisible;
     } cases[] = {
-        {"0,0 0,300 10000,300 10000,0", 302, 0, true},
+        {"0,0 0,300 10000,300 10000,0", 300, 0, true},  // Two corners lie 299.87 from either diagonal.
+        {"0,0 0,300 10000,300 10000,0", 299, 0, false},
         {"0,0 0,300 10000,300 10000,0", 250, 0, false},
         {"0,300 10000,300 10000,0", 10, 0, false},
         {"0,9000 5000,4002 9000,0", 10, 0, true},  // along the falling diagonal

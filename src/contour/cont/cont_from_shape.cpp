@@ -44,7 +44,7 @@ int64_t largest_cut(int64_t dx, int64_t dy, bool is_round) {
 
 }  // namespace
 
-int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int8_t shrink, mat__cont_rec_t **result) {
+int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int8_t, mat__cont_rec_t **result) {
     CHECK(npoints >= 3);
     CHECK(IS_PTR(points) && IS_PTR(result));
 
@@ -59,7 +59,6 @@ int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int
     }
     TRY(mat__poly_close(poly));
     if (!is_island(poly)) TRY(mat__poly_change_dir(poly));
-    if (shrink) return mat__poly_shrink(poly, -10, result);
     *result = poly.release();
     return 0;
 }

@@ -85,7 +85,7 @@ int32_t mat__poly_is_convex(mat__cont_rec_t *poly, uint8_t *is_convex) {
 
 namespace {
 
-// Whether all edges lie in a stroke. They do when there are none.
+// Whether all edges lie in a stroke. They do when there are none. A stroke is convex, so it holds a segment with its ends.
 int32_t mat_poly_shape_inside(const mat__shape_t &stroke, const mat__cont_rec_t *poly, uint8_t &ok) {
     CHECK_AS(poly->e.poly.nedge >= -1, "nedge > 0");
 
@@ -93,10 +93,17 @@ int32_t mat_poly_shape_inside(const mat__shape_t &stroke, const mat__cont_rec_t 
     if (ok) return 0;
     const mat__line_t &line = stroke.s.line;
     const mat__dpoint_t axis_start = to_dpoint(line.seg.ps), axis_end = to_dpoint(line.seg.pe);
-    const double reach = static_cast<double>(line.w.r) + MAT_DIST_SLACK;
+    const double r = line.w.r;
+    const auto is_near = [&](const mat__point_t &p, double reach) {
+        return dist_from_seg(to_dpoint(p), axis_start, axis_end) <= reach;
+    };
     for (const mat__cont_rec_t &edge : edges_of(poly)) {
         CHECK_AS(is_edge_rec(edge), "( (((edge)->flags.type) == 3) || (((edge)->flags.type) == 4))");
-        if (dist_from_seg(to_dpoint(start_of(edge)), axis_start, axis_end) > reach) return 0;  // the usual case
+        if (is_seg(edge)) {
+            if (!is_near(start_of(edge), r) || !is_near(end_of(edge), r)) return 0;
+            continue;
+        }
+        if (!is_near(start_of(edge), r + MAT_DIST_SLACK)) return 0;  // the usual case
         const mat__shape_t shape = shape_of_edge(edge);
         mat__dist_t found = {};
         TRY(mat__dist(&stroke, &shape, &found, DIST_MODE_FULL));
