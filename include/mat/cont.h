@@ -234,7 +234,8 @@ MAT_API int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size
 MAT_API int32_t mat__cont_clean_islands_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_t mode);
 
 /* The intersection of a shape with the first island of a contour that has a hole index, as a new contour or bare
- * polygon. A shape that touches no boundary comes back whole, even when it lies outside. */
+ * polygon. A shape that touches no boundary comes back whole, even when it lies outside the island; in a hole it gives nothing:
+ * *result is null. */
 MAT_API int32_t mat__cont_shape_int_indinh(const mat__shape_t *shape, mat__cont_rec_t *cont, mat__cont_rec_t **result);
 
 /* ---- Polygons into contours ---- */
@@ -378,8 +379,8 @@ typedef struct mat__cont_violation_list_t {
 } mat__cont_violation_list_t;
 
 /* Finds what is wrong with a contour: crossings, misplaced islands and holes, and, where the limit is above 0,
- * polygons below size_limit (by a mode of mat__cont_clean_holes), spikes up to spike_len and edges below short_len.
- * first_only stops at the first. The kinds and marks of mat__cont_violation_t come as two arrays, null when there is
+ * polygons below size_limit (by a mode of mat__cont_clean_holes), spikes up to spike_len that are no wider than a
+ * hundredth of that, and edges below short_len. first_only stops at the first. The kinds and marks of mat__cont_violation_t come as two arrays, null when there is
  * none, which the caller frees with vez__mem_free. */
 MAT_API int32_t mat__cont_validate_control(mat__cont_rec_t *cont, uint32_t first_only, uint32_t size_limit,
                                            uint32_t size_mode, int32_t spike_len, int32_t short_len, int32_t unused,
