@@ -35,7 +35,8 @@ typedef struct mat__clip_rec_t {
  * alone are accepted too, and keep no piece of a segment, curve, line or arc.
  *
  * - Segments, curves and arcs are cut where their centre line meets the boundary, unless that is within 10 units of an
- *   end. Only the pieces of the wanted relation come back, and none for a segment under 10 units in both axes.
+ *   end. Only the pieces of the wanted relation come back, and none for a segment under 10 units in both axes. Those of
+ *   a stroked arc whose ends are not equally far from its centre may have a centre of their own.
  * - Lines are cut likewise, and each cut end is pulled in by the half width; their sides may stick out. Short pieces at
  *   the ends are dropped, and a line that is not cut comes back as it is. Lines without length and short round pieces
  *   between two cuts are cut as areas.

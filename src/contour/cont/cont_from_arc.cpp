@@ -10,6 +10,7 @@
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/arc.h"
 #include "kernel/base/holders.h"
+#include "kernel/base/uneven_arc.h"
 #include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "mat/trans.h"
@@ -153,12 +154,6 @@ mat__cont_rec_t cap_from(const mat__point_t &ps, const mat__point_t &about, bool
 
 // ---- Arcs whose ends lie at different distances from the centre ----
 
-// The point nearest to an arc's centre that lies equally far from both ends.
-mat__point_t centre_on_bisector(const mat__curve_t &arc) {
-    const mat__dpoint_t pc = to_dpoint(arc.pc), ps = to_dpoint(arc.ps), pe = to_dpoint(arc.pe), chord = pe - ps;
-    return round_point(pc - chord * (dot(pc - midpoint(ps, pe), chord) / dot(chord, chord)));
-}
-
 // An arc with one radius in the place of an uneven one. Up to half a turn the ends stay and the centre moves. The chord
 // of a longer arc may be short, and its far side would swing out about such a centre: there the ends move to their mean
 // distance from the centre.
@@ -179,16 +174,11 @@ mat__arc_t with_one_radius(const mat__arc_t &arc, bool is_long) {
 // the stroke gets in places, until its sides cross. Up to half a turn it loses no more than their distance, on the far
 // side of a nearly full turn twice as much.
 bool do_sides_part(const mat__cont_rec_t *outline, const mat__arc_t &arc, bool is_long) {
-    constexpr int32_t ROUNDING = 4;  // units; the centre of a cap moves by less
     const double max_gap = is_long ? arc.w.r / 4.0 : arc.w.r;
-    const auto is_side = [&](const mat__cont_rec_t &edge) {
-        const mat__point_t &pc = edge.e.curve.pc;
-        return is_arc(edge) && !within(pc, arc.ps, ROUNDING) && !within(pc, arc.pe, ROUNDING);
-    };
     for (const mat__cont_rec_t &outer : edges_of(outline)) {
-        if (!is_side(outer) || !outer.e.curve.flags.cw) continue;
+        if (!is_side(outer, arc) || !outer.e.curve.flags.cw) continue;
         for (const mat__cont_rec_t &inner : edges_of(outline)) {
-            if (!is_side(inner) || inner.e.curve.flags.cw) continue;
+            if (!is_side(inner, arc) || inner.e.curve.flags.cw) continue;
             if (point_dist(outer.e.curve.pc, inner.e.curve.pc) > max_gap) return true;
         }
     }

@@ -13,6 +13,7 @@
 #include <string_view>
 
 #include "drawing/util/util_internal.h"
+#include "kernel/base/uneven_arc.h"
 #include "mat/clip.h"
 #include "mat/query.h"
 #include "mat/trans.h"
@@ -61,7 +62,10 @@ mat__shape_t chord_of(const mat__shape_t &arc) {
 int32_t dash_edges(mat_util_shape_span_t edges, const pattern_t &pattern, mat_util_shapes_t &dashes) {
     int64_t element = -1;
     double element_rest = 0;
-    for (const mat__shape_t &edge : edges) {
+    for (const mat__shape_t &whole : edges) {
+        mat__shape_t edge = whole;
+        TRY(give_one_radius(edge));
+        bool is_cut = false;
         double edge_rest;
         TRY(length_of(edge, edge_rest));
         mat__point_t position = ends_of(edge).ps;
@@ -73,7 +77,8 @@ int32_t dash_edges(mat_util_shape_span_t edges, const pattern_t &pattern, mat_ut
             element_rest -= length;
 
             // Each end is measured from the end of the whole edge, so that rounding errors do not add up.
-            mat__shape_t piece = edge;
+            is_cut |= edge_rest > MIN_REST;
+            mat__shape_t piece = is_cut ? edge : whole;
             if (edge_rest > MIN_REST) TRY(mat__util_enlarge_edge(&piece, AT_END, -edge_rest, BY_LENGTH));
             ends_of(piece).ps = std::exchange(position, ends_of(piece).pe);
             if (is_curved(piece)) {

@@ -1,6 +1,8 @@
 // Single edges: their ends and widths, lengthening, and points and centres of arcs.
 #define MAT_MODULE "mat/mat_util"
 #include "drawing/util/util_internal.h"
+#include "kernel/base/uneven_arc.h"
+#include "kernel/trans/trans_arc.h"
 #include "mat/int.h"
 #include "mat/query.h"
 #include "mat/trans.h"
@@ -9,11 +11,6 @@ namespace {
 
 constexpr double MAX_RADIUS_MISMATCH = 5;      // units; below this the radii of an arc's ends differ by rounding
 constexpr double MIN_STEP = 1, MAX_STEP = 90;  // degrees between the points of an arc whose step is a length
-
-// Sets the ends and the sense of an arc about its present centre.
-int32_t set_polar_form(mat__curve_t &curve, mat_pline_polar_arc_t arc) {
-    return mat__trans_curve_representation(1, &curve, &arc.diameter, &arc.angle, &arc.sweep);
-}
 
 int32_t lengthen_seg(mat__seg_t &seg, int32_t end, double len, int32_t mode) {
     constexpr int32_t AWAY_FROM_OTHER_END = 1;
@@ -28,15 +25,14 @@ int32_t lengthen_seg(mat__seg_t &seg, int32_t end, double len, int32_t mode) {
     return 0;
 }
 
-int32_t lengthen_arc(mat__curve_t &curve, int32_t end, double len, int32_t mode) {
-    mat_pline_polar_arc_t arc;
-    TRY(mat_pline_polar_form(curve, arc));
-    if (arc.diameter == 0) return 0;
+void lengthen_arc(mat__curve_t &curve, int32_t end, double len, int32_t mode) {
+    mat_trans_polar_t arc = mat_trans_polar(curve);
+    if (arc.diameter == 0) return;
     const double signed_len = arc.sweep < 0 ? -len : len;
     const double change = mode == BY_LENGTH ? 2 * signed_len / arc.diameter : signed_len;
     arc.sweep = std::clamp(arc.sweep + change, -MAT_FULL_TURN, MAT_FULL_TURN);
-    if (end == AT_START) arc.angle -= change;
-    return set_polar_form(curve, arc);
+    if (end == AT_START) arc.start -= change;
+    mat_trans_set_polar(curve, arc);
 }
 
 int32_t accurate_centre(const mat__point_t &start, const mat__point_t &end, mat__point_t &centre) {
@@ -102,18 +98,19 @@ int32_t mat__util_enlarge_edge(mat__shape_t *shape, int32_t end, double len, int
     CHECK(end == AT_START || end == AT_END);
     CHECK(std::isfinite(len));
 
-    return is_straight(*shape) ? lengthen_seg(shape->s.seg, end, len, mode)
-                               : lengthen_arc(shape->s.curve, end, len, mode);
+    if (is_straight(*shape)) return lengthen_seg(shape->s.seg, end, len, mode);
+    TRY(give_one_radius(*shape));
+    lengthen_arc(shape->s.curve, end, len, mode);
+    return 0;
 }
 
 int32_t mat__util_mid_pt_on_curve(const mat__curve_t *mat_curve, mat__point_t *mid_pt) {
     CHECK(IS_PTR(mat_curve) && IS_PTR(mid_pt));
 
     mat__curve_t half = *mat_curve;
-    mat_pline_polar_arc_t arc;
-    TRY(mat_pline_polar_form(half, arc));
+    mat_trans_polar_t arc = mat_trans_polar(half);
     arc.sweep /= 2;
-    TRY(set_polar_form(half, arc));
+    mat_trans_set_polar(half, arc);
     *mid_pt = half.pe;
     return 0;
 }
@@ -122,10 +119,9 @@ int32_t mat__util_break_arc(const mat__curve_t *curve, double step, double **poi
     CHECK(IS_PTR(curve));
     CHECK(IS_PTR(points_p) && IS_PTR(num_p));
 
-    mat_pline_polar_arc_t arc;
-    TRY(mat_pline_polar_form(*curve, arc));
+    const mat_trans_polar_t arc = mat_trans_polar(*curve);
     if (step > 360) step = std::clamp(step * 360 / (arc.diameter * arc.sweep), MIN_STEP, MAX_STEP);
-    return mat__trans_break_arc_stat(curve->pc.x, curve->pc.y, arc.diameter, arc.diameter, arc.angle * 180 / MAT_PI,
+    return mat__trans_break_arc_stat(curve->pc.x, curve->pc.y, arc.diameter, arc.diameter, arc.start * 180 / MAT_PI,
                                      arc.sweep * 180 / MAT_PI, step, points_p, num_p);
 }
 

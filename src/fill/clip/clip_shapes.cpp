@@ -5,6 +5,7 @@
 #include "boolean/cop/cop_internal.h"
 #include "fill/clip/clip_internal.h"
 #include "kernel/base/shapes.h"
+#include "kernel/base/uneven_arc.h"
 
 namespace {
 
@@ -40,17 +41,28 @@ int32_t mat_clip_cont(const job_t &job, mat_cont_holder cont) {
 
 // ---- Segments, curves and arcs ----
 
+// An arc that is not cut keeps its own centre, whichever its centre line has.
 int32_t add_pieces(const job_t &job, const mat__cont_rec_t &centre_line) {
     mat_clip_pieces pieces;
     TRY(job.clipper.cut(centre_line, pieces));
-    for (const auto &[edge, relation] : pieces) {
+    for (auto &[edge, relation] : pieces) {
         if (!job.wants(relation)) continue;
+        const bool is_whole =
+            same_point(start_of(edge), start_of(centre_line)) && same_point(end_of(edge), end_of(centre_line));
+        if (is_arc(edge) && is_whole) edge.e.curve.pc = job.shape.s.curve.pc;
         const mat__shape_t piece = job.shape.type == MAT_SHAPE_ARC     ? stroke_of(edge, job.shape.s.arc.w)
                                    : job.shape.type == MAT_SHAPE_CURVE ? shape_of(edge.e.curve)
                                                                        : shape_of(edge.e.seg);
         job.records.add(job.ind, relation, piece);
     }
     return 0;
+}
+
+int32_t add_arc_pieces(const job_t &job) {
+    mat__shape_t arc = job.shape;
+    TRY(give_one_radius(arc));
+    const mat__curve_t &curve = arc.s.curve;
+    return add_pieces(job, curve_rec(curve.ps, curve.pe, curve.pc, curve.flags.cw));
 }
 
 // ---- Lines ----
@@ -137,7 +149,7 @@ int32_t add_by_type(const job_t &job) {
         return add_pieces(job, seg_rec(s.seg.ps, s.seg.pe));
     case MAT_SHAPE_CURVE:
     case MAT_SHAPE_ARC:
-        return add_pieces(job, curve_rec(s.curve.ps, s.curve.pe, s.curve.pc, s.curve.flags.cw));
+        return add_arc_pieces(job);
     case MAT_SHAPE_LINE:
         return mat_clip_line_shape(job);
     case MAT_SHAPE_POLY:

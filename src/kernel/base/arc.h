@@ -20,6 +20,12 @@ inline bool is_uneven(const mat__curve_t &arc) {
     return radius_gap(arc) > MAX_RADIUS_GAP;
 }
 
+// The point nearest to an arc's centre that lies equally far from both ends.
+inline mat__point_t centre_on_bisector(const mat__curve_t &arc) {
+    const mat__dpoint_t pc = to_dpoint(arc.pc), ps = to_dpoint(arc.ps), pe = to_dpoint(arc.pe), chord = pe - ps;
+    return round_point(pc - chord * (dot(pc - midpoint(ps, pe), chord) / dot(chord, chord)));
+}
+
 // The angle in radians that the arc sweeps, above 0 and up to a full turn, whichever its sense.
 inline double sweep_of(const mat__dcurve_t &arc) {
     const mat__dpoint_t start = arc.ps - arc.pc, end = arc.pe - arc.pc;

@@ -6,6 +6,7 @@
 #include "kernel/base/check.h"
 #include "kernel/base/holders.h"
 #include "kernel/base/shapes.h"
+#include "kernel/base/uneven_arc.h"
 #include "kernel/base/vec2.h"
 #include "kernel/trans/trans_arc.h"
 #include "mat/cont.h"
@@ -142,6 +143,7 @@ int32_t mat__query_split(mat__shape_t *shape, mat__shape_t *second) {
         const int64_t dx = int64_t{seg.pe.x} - seg.ps.x, dy = int64_t{seg.pe.y} - seg.ps.y;
         ends_of(*shape).pe = ends_of(*second).ps = moved_point(seg.ps, dx / 2, dy / 2);
     } else if (is_curved(*shape)) {
+        TRY(give_one_radius(*shape));
         mat__curve_t &curve = shape->s.curve;
         second->s.curve = curve;
         mat_trans_polar_t polar = mat_trans_polar(curve);
