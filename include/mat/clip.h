@@ -1,9 +1,10 @@
 /*
  * Clipping: shapes cut by a region, and bands of grid tiles along a region's boundary.
  *
- * The region, called the clipper, is a shape of one of three types: a rectangle; a point polygon of at least 3 points
- * without arcs, whose width is ignored; or a contour or closed polygon. Other types give MAT_CLIP_ERR_INTERNAL. A
- * point on the boundary of an island is inside, one on the boundary of a hole outside. Sizes are in board units.
+ * The region, called the clipper, is a shape of one of three types: a rectangle; a point polygon of at least 3 entries,
+ * whose width is ignored; or a contour or closed polygon. Other types give MAT_CLIP_ERR_INTERNAL. Point polygons, as
+ * clippers and as shapes, may hold arcs and several polygons (see mat/trans.h). A point on the boundary of an island is
+ * inside, one on the boundary of a hole outside. Sizes are in board units.
  */
 #ifndef MAT_CLIP_H
 #define MAT_CLIP_H

@@ -3,6 +3,7 @@
 #include "boolean/cop/cop_internal.h"
 #include "contour/poly/poly_internal.h"
 #include "kernel/base/check.h"
+#include "kernel/base/shapes.h"
 #include "kernel/base/uneven_arc.h"
 #include "kernel/trans/trans.h"
 #include "quelm/offset.h"
@@ -62,6 +63,44 @@ int32_t mat_cop_quelm_offset(const mat__cont_rec_t *cont, int32_t distance, mat_
     if (!status) result = std::move(offset);
     FREE_ARRAY(qresult);
     return status;
+}
+
+// Whether more than one polygon stands in a list. Each ends where it comes back to its start, and the last may be open. A
+// line there and back is one too where a polygon closes behind it; otherwise it is a barb of the polygon that goes on.
+static bool has_several_polygons(std::span<const mat__point_t> list) {
+    bool follows_line = false;
+    for (size_t start = 0, i = 1; i < list.size(); ++i) {
+        if (!same_point(list[i], list[start])) continue;
+        const size_t vertices = i - start;
+        if (vertices > 2) {
+            const auto is_end = [&](const mat__point_t &p) { return same_point(p, list[start]); };
+            return follows_line || !std::ranges::all_of(list.subspan(i), is_end);
+        }
+        if (vertices == 2) {  // Otherwise the vertex is only repeated.
+            follows_line = true;
+            ++i;
+        }
+        start = i;
+    }
+    return false;
+}
+
+// Coordinates may lie beyond the markers.
+static bool is_arc_marker(const mat__point_t &entry) {
+    return entry.x >= MAT_POLY_MARK_CENTRE && entry.x <= MAT_POLY_MARK_CCW_ANGLE;
+}
+
+int32_t mat_cop_region_of_list(const mat__points_t &list, mat_cont_holder &region) {
+    if (!IS_PTR(list.p) || list.num_p < 3) return 0;
+    const std::span<const mat__point_t> entries(list.p, list.num_p);
+    if (!has_several_polygons(entries) && std::ranges::none_of(entries, is_arc_marker)) return 0;
+
+    mat__cop_setup_t setup;
+    TRY(mat__cop_default_setup(&setup));
+    setup.method = MAT_COP_METHOD_NEW_CONTOURIZE;  // No other engine reads lists.
+    mat__cop_shape_t operand = {blank_shape(MAT_SHAPE_POLY), MAT_COP_OP_UNION};
+    operand.shape.s.poly = list;
+    return mat__cop_do(&operand, 1, &region, &setup);
 }
 
 // Quelm numbers its failures in ranges of its own. A shape beyond the coordinates is refused for good: the backup

@@ -12,6 +12,7 @@
 #include <array>
 #include <string_view>
 
+#include "boolean/cop/cop_internal.h"
 #include "drawing/util/util_internal.h"
 #include "kernel/base/uneven_arc.h"
 #include "mat/clip.h"
@@ -281,6 +282,10 @@ int32_t mat__util_hatch_shape(const mat__shape_t *shape, int32_t snap, uint32_t 
 
     const mat__width_t pen = line->s.line.w;
     hatch_t hatch = {{}, snap, (flags & MAT_HATCH_ALTERNATE) != 0, even, odd, spacings, static_cast<int32_t>(pen.r)};
+    mat_cont_holder region;
+    if (IS_PTR(shape) && shape->type == MAT_SHAPE_POLY) TRY(mat_cop_region_of_list(shape->s.poly, region));
+    const mat__shape_t region_shape = cont_shape(region);
+    if (region) shape = &region_shape;
     TRY(mat__trans_shape_limits(shape, &hatch.area_box));
     return mat_no_throw(MAT_UTIL_ERR_MEMORY, [&] {
         for (const double angle : directions) {
