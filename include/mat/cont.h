@@ -307,7 +307,7 @@ MAT_API int32_t mat__cont_square(const mat__square_t *square, mat__cont_rec_t **
 /* A rectangle as a bare polygon. */
 MAT_API int32_t mat__cont_rect(const mat__rect_t *rect, mat__cont_rec_t **result);
 
-/* A box as a bare polygon. */
+/* A box as a bare polygon; null for empty limits. */
 MAT_API int32_t mat__cont_limits2poly(const mat__limits_t *limits, mat__cont_rec_t **result);
 
 /* A rectangle about pc with rounded corners, as a bare polygon; null when the radius is negative or does not fit. */

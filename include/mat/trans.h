@@ -64,7 +64,8 @@ MAT_API int32_t mat__trans_expand_limits_s(mat__limits_t *limits, const mat__sha
 /* Widens limits so that they hold a point. */
 MAT_API int32_t mat__trans_expand_limits_p(mat__limits_t *limits, const mat__point_t *point);
 
-/* Moves the left and right sides of a box outward by dx, and its lower and upper sides by dy. */
+/* Moves the left and right sides of a box outward by dx, and its lower and upper sides by dy. Empty limits stay
+ * empty. */
 MAT_API int32_t mat__trans_expand_limits_d(mat__limits_t *limits, int32_t dx, int32_t dy);
 
 /* The same as mat__trans_expand_limits_d, with both distances in one record. */
@@ -235,7 +236,7 @@ MAT_API int32_t mat__trans_break_arc_stat(double x, double y, double w, double h
                                           double chord_angle, double **point_list, int32_t *npoints);
 
 /* The point of the ellipse about the origin with the axes w and h that lies in a direction, in degrees
- * counter-clockwise from the x axis. */
+ * counter-clockwise from the x axis. An ellipse of height 0 is the segment between its ends on the x axis. */
 MAT_API int32_t mat__trans_arc_point(double w, double h, double angle, double *x, double *y);
 
 /* ---- Outlines ---- */
@@ -292,7 +293,7 @@ MAT_API int32_t mat__trans_poly_add_point(mat__points_t *poly, const mat__point_
 
 /* The edge records of a point list, as an array that the caller frees with vez__mem_free; null for fewer than two
  * entries. Bit 0 of `flags` reverses counter-clockwise arcs that are huge and nearly closed among short edges;
- * clockwise ones stay. Bit 1 reads the list as one chain; without it a return to the first point ends a polygon, and
+ * clockwise ones and full circles stay. Bit 1 reads the list as one chain; without it a return to the first point ends a polygon, and
  * the next entry begins another. An arc about a centre that ends the list leads back to its polygon's first point. */
 MAT_API int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t flags, mat__cont_rec_t **edges_p,
                                          int32_t *ne_p);

@@ -104,6 +104,10 @@ TEST(cont_from_shape, from_points) {
     EXPECT_EQ(test::text_of(cont), "0,0 0,20 10,20 10,0");
     EXPECT_EQ(cont->e.poly.nedge, 4);
     EXPECT_EQ(cont[2].e.seg.ps, (mat__point_t{10, 0}));
+
+    cont.reset();
+    EXPECT_EQ(mat__cont_limits2poly(&MAT_NO_LIMITS, &cont), 0);
+    EXPECT_EQ(cont.cont, nullptr);
 }
 
 TEST(cont_from_shape, shapes_changed_in_place) {

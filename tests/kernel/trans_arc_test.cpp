@@ -387,6 +387,13 @@ TEST(trans_arc, point_of_an_ellipse) {
     EXPECT_EQ(mat__trans_arc_point(200, 100, 225, &x, &y), 0);
     EXPECT_NEAR(x, y, 1e-9);
     EXPECT_LT(y, 0);
+
+    const double flat[][2] = {{0, 100}, {30, 0}, {90, 0}, {180, -100}, {360, 100}};
+    for (const auto &[angle, end] : flat) {
+        EXPECT_EQ(mat__trans_arc_point(200, 0, angle, &x, &y), 0);
+        EXPECT_NEAR(x, end, 1e-9) << angle;
+        EXPECT_NEAR(y, 0, 1e-9) << angle;
+    }
 }
 
 }  // namespace

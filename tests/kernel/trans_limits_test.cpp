@@ -44,6 +44,8 @@ TEST(trans_limits, arcs) {
         {"full circle from the side", arc({40, 30}, {40, 30}, {0, 0}, true), {-50, -50, 50, 50}},
         {"short in one quadrant", arc({30, 40}, {40, 30}, {0, 0}, true), {30, 30, 40, 40}},
         {"long in one quadrant", arc({30, 40}, {40, 30}, {0, 0}, false), {-50, -50, 50, 50}},
+        {"full turn to a unit below its start", arc({0, 50}, {0, 49}, {0, 0}, false), {-49, -49, 49, 50}},
+        {"the same, a quarter turn on", arc({-50, 0}, {-49, 0}, {0, 0}, false), {-50, -49, 49, 49}},
         {"beyond 32 bits",
          arc({2147483647, 5}, {2147483647, 5}, {2147483647, -2000000000}, true),
          {147483642, -2147483648, 2147483647, 5}},
@@ -162,6 +164,13 @@ TEST(trans_limits, boxes) {
         EXPECT_EQ(mat__trans_ps2limits(&c.box, &box), 0);
         EXPECT_EQ(box, c.limits) << "anchor " << c.box.anchor;
     }
+
+    mat__limits_t grown = a, empty = MAT_NO_LIMITS;
+    const mat__size_t size = {100, 200};
+    EXPECT_EQ(mat__trans_expand_limits_z(&grown, &size), 0);
+    EXPECT_EQ(grown, (mat__limits_t{-100, -200, 110, 210}));
+    EXPECT_EQ(mat__trans_expand_limits_z(&empty, &size), 0);
+    EXPECT_EQ(empty, MAT_NO_LIMITS);
 }
 
 TEST(trans_limits, doubles_and_back) {

@@ -108,6 +108,10 @@ TEST(trans_point_list, lists_read_as_edges) {
          {{0, 0}, {0, 10}, {-100000, 5}, {CENTRE, 0}, {0, 0}},
          1,
          "0,0-0,10 0,10>0,0@-100000,5"},
+        {"a ring, whose full circles are no huge arcs",
+         {{350, 0}, {0, 0}, {CENTRE, 1}, {350, 0}, {250, 0}, {0, 0}, {CENTRE, 0}, {250, 0}},
+         1,
+         "350,0>350,0@0,0 250,0<250,0@0,0"},
         {"starts with a marker", {{CENTRE, 0}, {5, 5}}, 0, "status 18001"},
     };
     for (const auto &c : cases)

@@ -65,6 +65,11 @@ int32_t mat__cont_create_simple(const mat__point_t *points, int32_t npoints, int
 
 int32_t mat__cont_limits2poly(const mat__limits_t *limits, mat__cont_rec_t **result) {
     CHECK(IS_PTR(limits));
+    if (limits->x_min == MAT_FAR) {
+        CHECK(IS_PTR(result));
+        *result = nullptr;
+        return 0;
+    }
 
     const mat__point_t corners[5] = {{limits->x_max, limits->y_max},
                                      {limits->x_max, limits->y_min},

@@ -163,14 +163,15 @@ int32_t read_edge(const mat__points_t &poly, mat__point_t start, int32_t &i, mat
     return 0;
 }
 
-// Among short edges a huge arc of nearly a full turn was meant as the small one between the same points.
+// Among short edges a huge arc of nearly a full turn was meant as the small one between the same points. A full circle
+// was meant as it stands.
 void flip_large_arcs(mat__cont_rec_t *edges, int32_t ne) {
     double sum = 0;
     for (int32_t i = 0; i < ne; ++i)
         sum += point_dist(edges[i].e.seg.ps, edges[i].e.seg.pe);
     const double mean = sum / ne;
     for (int32_t i = 0; i < ne; ++i) {
-        if (!is_arc(edges[i])) continue;
+        if (!is_arc(edges[i]) || same_point(edges[i].e.curve.ps, edges[i].e.curve.pe)) continue;
         const mat_trans_polar_t polar = mat_trans_polar(edges[i].e.curve);
         if (polar.sweep > NEAR_FULL_SWEEP && polar.diameter > 10 * mean) edges[i].e.curve.flags.cw ^= 1;
     }
