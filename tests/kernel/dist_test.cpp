@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/base/vec2.h"
+#include "kernel/base/arc.h"
 #include "support/alloc_failure.h"
 #include "support/contours.h"
 #include "support/print.h"
@@ -340,4 +340,36 @@ TEST(dist, a_disc_on_the_centre_line_of_a_slanted_stroke_is_measured_across_it) 
     EXPECT_EQ(found.dist, -300);
     EXPECT_EQ(found.ps, (mat__point_t{702600, -195700}));
     EXPECT_EQ(found.pe, (mat__point_t{702840, -195880}));
+}
+
+// Seen from its centre line or from a few units beside it, a stroke is left square to that line.
+TEST(dist, from_the_middle_of_a_stroke_the_way_out_leads_to_its_edge) {
+    const int32_t hw = 50000;
+    const struct {
+        const char *what;
+        mat__shape_t stroke;
+    } cases[] = {
+        {"a slanted line", line({70000, -20000}, {370000, 380000}, hw)},
+        {"a quarter of a ring", test::arc({300000, 0}, {0, 300000}, {0, 0}, false, hw)},
+        {"a ring", test::arc({-300000, 90000}, {-300000, 90000}, {0, 0}, true, hw)},
+    };
+    for (const auto &[what, stroke] : cases) {
+        const bool is_arc = stroke.type == MAT_SHAPE_ARC;
+        const mat__shape_t middle = is_arc ? shape_of(*arc_curve(&stroke.s.arc)) : shape_of(stroke.s.line.seg);
+        const mat__point_t ps = stroke.s.seg.ps, pe = stroke.s.seg.pe;
+        const mat__point_t halfway = is_arc ? round_point(midpoint(to_dcurve(stroke.s.curve))) : int_midpoint(ps, pe);
+        for (const mat__point_t &at : {ps, pe, halfway}) {
+            for (const int32_t off : {0, 1, 7, 40}) {
+                const mat__point_t p = {at.x + off, at.y - off / 2};
+                for (const mat__shape_t &inner : {point(p), circle(p, 10000)}) {
+                    mat__dist_t d = {}, from_middle = {};
+                    ASSERT_EQ(mat__dist(&stroke, &inner, &d, DIST_MODE_FULL), 0);
+                    const mat__shape_t on_edge = point(d.ps);
+                    ASSERT_EQ(mat__dist(&middle, &on_edge, &from_middle, DIST_MODE_FULL), 0);
+                    EXPECT_NEAR(from_middle.dist, hw, 2) << what << " from " << p;
+                    EXPECT_NEAR(point_dist(d.ps, d.pe), -d.dist, 2) << what << " from " << p;
+                }
+            }
+        }
+    }
 }

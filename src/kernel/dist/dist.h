@@ -128,6 +128,18 @@ inline mat__dist_t mat_dist_pt2circle_impl(const mat__point_t &point, const mat_
 inline mat__dist_t mat_dist_pt2rect(const mat__point_t &point, const mat__rect_t &rect) {
     return mat_dist_foot(point, rect).from(point);
 }
+
+// The same for a round stroke, by a disc about the point of its centre line that is nearest to the other point.
+mat_dist_foot_t mat_dist_stroke_foot(const mat__point_t &point, const mat__seg_t &middle, const mat__circle_t &nearest);
+mat_dist_foot_t mat_dist_stroke_foot(const mat__point_t &point, const mat__curve_t &middle,
+                                     const mat__circle_t &nearest);
+
+// Whether a point is so near to a centre line that rounding its foot turns the way to the edge: the end of that way may
+// lie a unit or more inside the stroke.
+inline bool mat_dist_is_at_foot(double dist, int32_t half_width) {
+    return dist * dist < 4.0 * half_width;
+}
+
 int32_t mat_dist_pt2line(const mat__point_t &point, const mat__line_t &line, int32_t mode, mat__dist_t &d);
 int32_t mat_dist_pt2arc(const mat__point_t &point, const mat__arc_t &arc, mat__dist_t &d);
 

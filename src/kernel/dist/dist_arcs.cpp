@@ -224,7 +224,7 @@ int32_t mat_dist_pt2arc(const mat__point_t &point, const mat__arc_t &arc, mat__d
     }
     if (arc.w.r == 0) return 0;
 
-    d = mat_dist_pt2circle_impl(point, {d.pe, half_width_of(arc)});
+    d = mat_dist_stroke_foot(point, centre_line(arc), {d.pe, half_width_of(arc)}).from(point);
     return d.dist < 0 && covers_itself(arc) ? correct_depth(point, arc, d) : 0;
 }
 

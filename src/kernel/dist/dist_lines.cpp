@@ -162,7 +162,13 @@ int32_t wide_line_to_circle(const mat__line_t &line, const mat__circle_t &circle
         return 0;
     }
     TRY(mat_dist_circle2circle({middle.pe, hw}, circle, DIST_MODE_NON_INT, d));
-    if (d.dist > 0 || (d.dist < 0 && d.inclusion == MAT_DIST_INC_2_IN_1)) return 0;
+    if (d.dist > 0) return 0;
+    if (d.dist < 0 && d.inclusion == MAT_DIST_INC_2_IN_1) {
+        if (!mat_dist_is_at_foot(middle.dist, hw)) return 0;
+        d.ps = mat_dist_stroke_foot(circle.pc, line.seg, {middle.pe, hw}).at;
+        d.pe = mat_dist_pt2circle_impl(d.ps, circle).pe;
+        return 0;
+    }
     if (d.dist < -1 && mode == DIST_MODE_NON_INT) {  // They cross, and nobody has looked for that.
         mat_check_failed_softly("*inclusion == MAT_DIST_INC_2_IN_1", MAT_MODULE, __LINE__);
         return MAT_DIST_ERR_ARGUMENT;
@@ -435,7 +441,7 @@ int32_t mat_dist_pt2line(const mat__point_t &point, const mat__line_t &line, int
     if (mode == DIST_MODE_INT_ONLY) {
         d.intersect = disc.r > point_dist(point, disc.pc);  // The edge itself is outside.
     } else {
-        d = mat_dist_pt2circle_impl(point, disc);
+        d = mat_dist_stroke_foot(point, line.seg, disc).from(point);
     }
     return 0;
 }

@@ -1,6 +1,7 @@
 // The distance of a point from segments, curves, circles and boxes, and the scratch that all distance kernels share.
 #define MAT_MODULE "mat/mat_dist"
 #include "kernel/base/check.h"
+#include "kernel/base/vec2.h"
 #include "kernel/dist/dist.h"
 
 mat_dist_scratch_t mat_dist_scratch = {};
@@ -107,6 +108,49 @@ mat_dist_foot_t mat_dist_foot(const mat__point_t &point, const mat__rect_t &rect
                                               : mat__point_t{point.x, sat_i32(is_low ? y1 : y2)};
     const int64_t depth = std::min(depth_x, depth_y);
     return {q, sat_i32(-depth), depth > 0 ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_NONE};
+}
+
+// ---- Round strokes ----
+
+namespace {
+
+// The direction in which a point beside a centre line leaves the stroke: square to the line, on the point's own side. A
+// stroke as wide as its circle has no inner side. `nearest` is the stroke's disc there.
+mat__dpoint_t way_out(const mat__seg_t &middle, const mat__circle_t &, const mat__point_t &point) {
+    const mat__dpoint_t along = between(middle.ps, middle.pe), left = left_normal(along) / length(along);
+    return cross(along, between(middle.ps, point)) >= 0 ? left : -left;
+}
+
+mat__dpoint_t way_out(const mat__curve_t &middle, const mat__circle_t &nearest, const mat__point_t &point) {
+    const mat__dpoint_t outward = between(middle.pc, nearest.pc);
+    const double radius = point_dist(middle.ps, middle.pc);
+    const bool is_outside = nearest.r >= radius || point_dist(point, middle.pc) >= radius;
+    return outward / (is_outside ? length(outward) : -length(outward));
+}
+
+//     ___________q__      The edge is reached from the foot f by way of the point p. Beside f that way is wrong: f has been
+//              /          rounded, and the way may even lead along the stroke, to a point q inside it.
+//     ------- f p ---
+template <class Middle>
+mat_dist_foot_t stroke_foot(const mat__point_t &point, const Middle &middle, const mat__circle_t &nearest) {
+    const auto [f, hw] = nearest;
+    mat_dist_foot_t found = mat_dist_foot(point, nearest);
+    if (found.dist >= 0 || !mat_dist_is_at_foot(double(hw) + found.dist, hw)) return found;
+    if (mat_dist_foot(found.at, middle).dist >= hw - MAT_DIST_ROUNDING) return found;
+    found.at = round_point(to_dpoint(f) + way_out(middle, nearest, point) * hw);
+    return found;
+}
+
+}  // namespace
+
+mat_dist_foot_t mat_dist_stroke_foot(const mat__point_t &point, const mat__seg_t &middle,
+                                     const mat__circle_t &nearest) {
+    return stroke_foot(point, middle, nearest);
+}
+
+mat_dist_foot_t mat_dist_stroke_foot(const mat__point_t &point, const mat__curve_t &middle,
+                                     const mat__circle_t &nearest) {
+    return stroke_foot(point, middle, nearest);
 }
 
 // ---- Exports ----
