@@ -11,7 +11,7 @@
 
 namespace {
 
-using test::point, test::seg, test::line, test::circle, test::square, test::rect;
+using test::point, test::seg, test::curve, test::line, test::circle, test::square, test::rect;
 
 mat__shape_t cont(const mat_cont_holder &c) {
     mat__shape_t s = {};
@@ -303,6 +303,34 @@ TEST(dist, interlaced_shapes) {
     }
     uint8_t interlace;
     EXPECT_EQ(mat__dist_interlace(&LYING, &LYING, 0, &interlace), 15001);
+}
+
+// Shapes with one point in common. Rounding puts it off the circle of a curve, or out of reach of a corner.
+TEST(dist, shapes_that_touch_meet_in_every_mode) {
+    const mat__shape_t quarter = curve({-8768, 14719}, {6269, 13782}, {-1637, 8031}, true);
+    const struct {
+        const char *what;
+        mat__shape_t a, b;
+    } cases[] = {
+        {"curves joined end to end, turning apart", curve({400000, 0}, {346410, 200000}, {0, 0}, false),
+         curve({346410, 200000}, {746410, 600000}, {746410, 200000}, true)},
+        {"curves joined at an end that lies off both circles", quarter,
+         curve({-18635, 4635}, {-8768, 14719}, {-18635, 14505}, false)},
+        {"a curve and its own end", quarter, point({6269, 13782})},
+        {"a segment that ends in a corner", seg({40000, 40000}, {60000, 40000}), square({0, 0}, 40000)},
+        {"a slanted one", seg({41003, -41003}, {60000, -52000}), square({0, 0}, 41003)},
+        {"a disc in a corner", circle({40001 + 3000, 40001 + 4000}, 5000), square({0, 0}, 40001)},
+        {"a stroke's end in a corner", line({40001 + 300, 40001 + 400}, {60000, 90000}, 500), square({0, 0}, 40001)},
+    };
+    for (const auto &[what, a, b] : cases) {
+        for (const auto &[first, second] : {std::pair{a, b}, {b, a}}) {
+            for (const int32_t mode : {DIST_MODE_FULL, DIST_MODE_INT_ONLY}) {
+                mat__dist_t d = {};
+                ASSERT_EQ(mat__dist(&first, &second, &d, mode), 0) << what;
+                EXPECT_EQ(d.intersect, 1) << what << ", mode " << mode << ": " << d;
+            }
+        }
+    }
 }
 
 TEST(dist, survives_failing_allocations) {

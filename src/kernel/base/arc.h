@@ -17,6 +17,10 @@ inline double radius_gap(const mat__curve_t &arc) {
 // Whether no circle about the centre passes through both ends, as is common in real data.
 inline bool is_uneven(const mat__curve_t &arc) {
     constexpr double MAX_RADIUS_GAP = 2;  // units; rounding the ends explains up to 1.5
+    // The difference of the squares is the gap times the sum of the radii. Most arcs are decided without the roots.
+    const mat__dpoint_t start = between(arc.pc, arc.ps), end = between(arc.pc, arc.pe);
+    const double least_radius = std::max(std::fabs(start.x), std::fabs(start.y));
+    if (std::fabs(dot(start, start) - dot(end, end)) <= MAX_RADIUS_GAP * least_radius) return false;
     return radius_gap(arc) > MAX_RADIUS_GAP;
 }
 

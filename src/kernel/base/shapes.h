@@ -9,6 +9,11 @@ inline mat__width_t width_of_stroke(int32_t half_width, mat__cap_t cap = MAT_CAP
     return {static_cast<uint32_t>(cap), static_cast<uint32_t>(half_width)};
 }
 
+// Types are single bits. One of several bits could pass for a pair that it isn't.
+inline bool is_one_type(uint32_t type) {
+    return type && (type & (type - 1)) == 0;
+}
+
 inline mat__shape_t blank_shape(mat__shape_type_t type) {
     mat__shape_t shape;
     std::memset(&shape, 0, sizeof shape);

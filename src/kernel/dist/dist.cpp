@@ -1,6 +1,5 @@
 // How far apart any two shapes are: the pair of their types picks the kernel that measures. The stages stand in dist.h.
 #define MAT_MODULE "mat/mat_dist"
-#include <bit>
 #include <optional>
 
 #include "kernel/base/check.h"
@@ -162,6 +161,109 @@ int32_t mat_dist_pair(const mat__shape_t &a, const mat__shape_t &b, int32_t mode
     FAIL_CHECK("0", MAT_DIST_ERR_PAIR);
 }
 
+namespace {
+
+// A point is an end of itself.
+bool is_end_of(const mat__shape_t &shape, const mat__point_t &p) {
+    const auto &[ps, pe] = ends_of(shape);
+    return same_point(ps, p) || (shape.type != POINT && same_point(pe, p));
+}
+
+// Shapes without width that share an end are not apart, even where rounding has taken that end off the circle of a
+// curve.
+void correct_at_joint(const mat__shape_t &shape1, const mat__shape_t &shape2, mat__dist_t &d) {
+    constexpr uint32_t WITH_ENDS = POINT | SEG | CURVE | LINE | ARC;
+    if ((shape1.type | shape2.type) & ~WITH_ENDS) return;
+    if (half_width_of(shape1) > 0 || half_width_of(shape2) > 0) return;
+    const auto &[ps, pe] = ends_of(shape1);
+    for (const mat__point_t &p : {ps, pe}) {
+        if (is_end_of(shape1, p) && is_end_of(shape2, p)) d = {p, p, 0, 0, MAT_DIST_INC_NONE};
+    }
+}
+
+// The shapes are brought into the kernels' order, and the result into that of the caller. Inline, since calls for simple
+// shapes are so short that another call within them counts.
+inline int32_t measure(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t mode, int32_t bound,
+                       mat__dist_t &d) {
+    const bool is_exchanged = shape1->type != shape2->type && place_of(*shape1) > place_of(*shape2);
+    if (is_exchanged) std::swap(shape1, shape2);
+
+    // A point, a segment and a curve come back in the caller's order in every mode, also at a distance of 0.
+    const uint32_t pair = shape1->type | shape2->type;
+    const bool is_plain = is_exchanged && (pair == (POINT | SEG) || pair == (POINT | CURVE) || pair == (SEG | CURVE));
+    if (is_plain) std::swap(d.ps, d.pe);
+    const int32_t status = mat_dist_pair(*shape1, *shape2, mode, d, bound);
+    if (is_plain) std::swap(d.ps, d.pe);
+    TRY(status);
+    if (d.dist > 0 && d.dist <= MAT_DIST_SLACK) correct_at_joint(*shape1, *shape2, d);
+    return finish(mode, is_exchanged && !is_plain, d);
+}
+
+inline bool is_uneven_arc(const mat__shape_t &shape) {
+    return (shape.type == ARC || shape.type == CURVE) && is_uneven(shape.s.curve);
+}
+
+// A shape, or in its place one curve or two.
+struct pieces_t {
+    mat__shape_t piece[2];
+    int32_t count = 1;
+
+    const mat__shape_t *begin() const { return piece; }
+    const mat__shape_t *end() const { return piece + count; }
+};
+
+// An uneven arc without width has no outline. It becomes curves with one radius each, which run where the middle of a
+// stroke's outline does. Up to half a turn its ends stay and its centre moves. A longer arc is two such halves that meet
+// at the mean of both radii. An arc with an end in its centre has no direction, and stays.
+int32_t split_uneven(const mat__shape_t &shape, pieces_t &pieces) {
+    pieces.piece[0] = shape;
+    const mat__curve_t &arc = shape.s.curve;
+    if (!is_uneven_arc(shape) || half_width_of(shape) > 0) return 0;
+    if (same_point(arc.ps, arc.pc) || same_point(arc.pe, arc.pc)) return 0;
+
+    mat__dcurve_t dcurve = to_dcurve(arc);
+    if (sweep_of(dcurve) <= MAT_PI) {
+        double r;
+        TRY(mat__trans_dcurve_round(&dcurve, &r));
+        mat__curve_t even = round_curve(dcurve);
+        if (sweep_of(dcurve) > MAT_PI) even.pc = centre_on_bisector(arc);  // The centre has crossed the chord.
+        pieces.piece[0] = shape_of(even);
+        return 0;
+    }
+    const double mean_radius = (point_dist(arc.ps, arc.pc) + point_dist(arc.pe, arc.pc)) / 2;
+    const mat__dpoint_t way = midpoint(dcurve) - dcurve.pc;
+    const mat__point_t middle = round_point(dcurve.pc + way * (mean_radius / length(way)));
+    mat__curve_t halves[] = {{arc.ps, middle, arc.pc, arc.flags}, {middle, arc.pe, arc.pc, arc.flags}};
+    for (mat__curve_t &half : halves)
+        half.pc = centre_on_bisector(half);
+    pieces = {{shape_of(halves[0]), shape_of(halves[1])}, 2};
+    return 0;
+}
+
+// With a width, an uneven arc is measured as its outline, else piece by piece. The closest pieces count, inside the
+// other shape as outside it: a curve doesn't leave it without a crossing.
+int32_t measure_uneven(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t mode, int32_t bound,
+                       mat__dist_t &d) {
+    mat_uneven_arc_t arc1, arc2;
+    TRY(arc1.replace_by_outline(shape1));
+    TRY(arc2.replace_by_outline(shape2));
+    pieces_t pieces1, pieces2;
+    TRY(split_uneven(*shape1, pieces1));
+    TRY(split_uneven(*shape2, pieces2));
+    const mat__dist_t nothing = d;
+    for (const mat__shape_t &piece1 : pieces1) {
+        for (const mat__shape_t &piece2 : pieces2) {
+            mat__dist_t found = nothing;
+            TRY(measure(&piece1, &piece2, mode, bound, found));
+            if (found.intersect || abs_i32(found.dist) <= abs_i32(d.dist)) d = found;
+            if (found.intersect) return 0;
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
 int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist, int32_t dist_mode) {
     TRY(mat_dist_init_statics());
     CHECK(IS_PTR(shape1) && IS_PTR(shape2) && IS_PTR(mat_dist));
@@ -176,22 +278,13 @@ int32_t mat__dist(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__d
     d.dist = MAT_FAR;  // A kernel that is only asked whether the shapes meet leaves the points.
     d.intersect = 0;
     d.inclusion = MAT_DIST_INC_NONE;
-    CHECK_AS(std::has_single_bit(shape1->type) && std::has_single_bit(shape2->type), "0", MAT_DIST_ERR_PAIR);
+    CHECK_AS(is_one_type(shape1->type) && is_one_type(shape2->type), "0", MAT_DIST_ERR_PAIR);
 
-    mat_uneven_arc_t arc1, arc2;
-    TRY(arc1.replace_by_outline(shape1));
-    TRY(arc2.replace_by_outline(shape2));
-    const bool is_exchanged = place_of(*shape1) > place_of(*shape2);
-    if (is_exchanged) std::swap(shape1, shape2);
-
-    // A point, a segment and a curve come back in the caller's order in every mode, also at a distance of 0.
-    const uint32_t pair = shape1->type | shape2->type;
-    const bool is_plain = is_exchanged && (pair == (POINT | SEG) || pair == (POINT | CURVE) || pair == (SEG | CURVE));
-    if (is_plain) std::swap(d.ps, d.pe);
-    const int32_t status = mat_dist_pair(*shape1, *shape2, dist_mode, d, bound);
-    if (is_plain) std::swap(d.ps, d.pe);
-    TRY(status);
-    return finish(dist_mode, is_exchanged && !is_plain, d);
+    const bool has_arc = (shape1->type | shape2->type) & (ARC | CURVE);
+    if (has_arc && (is_uneven_arc(*shape1) || is_uneven_arc(*shape2))) {
+        return measure_uneven(shape1, shape2, dist_mode, bound, d);
+    }
+    return measure(shape1, shape2, dist_mode, bound, d);
 }
 
 int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t z_dim_dist, mat__dist_t *mat_dist,

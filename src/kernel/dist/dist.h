@@ -2,7 +2,8 @@
 //
 //     stage          file        what is true after it
 //     mat__dist      dist.cpp    The record is empty. An arc whose ends lie at different distances from its centre has
-//                                become a contour. The shapes stand in the order in which the kernels take them.
+//                                become a contour, or curves if it has no width. The shapes stand in the order in which
+//                                the kernels take them.
 //     mat_dist_pair  dist.cpp    The types have picked a kernel, or a touch test when nothing else is asked. Squares
 //                                have become boxes, and a shape beside a contour has become an outline.
 //     the kernel     dist_*.cpp  The record describes the pair, the kernel's first shape first:

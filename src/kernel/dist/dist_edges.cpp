@@ -25,6 +25,14 @@ mat__dist_t closest_end(const Edge1 &edge1, const Edge2 &edge2) {
     return i < 2 ? feet[i].from(ends[i]) : mat_dist_exchanged(feet[i].from(ends[i]));
 }
 
+// Whether two curves share an end. Rounding can take it off their circles, so that no crossing is found there.
+bool are_joined(const mat__curve_t &curve1, const mat__curve_t &curve2) {
+    const auto is_end_of_2 = [&](const mat__point_t &p) {
+        return same_point(p, curve2.ps) || same_point(p, curve2.pe);
+    };
+    return is_end_of_2(curve1.ps) || is_end_of_2(curve1.pe);
+}
+
 // Two circles whose radii have been rounded. Where they cross by no more than that rounding they only touch, and their
 // closest points lie on the line through the centres, as for circles apart.
 enum class crossing_t {
@@ -91,6 +99,7 @@ int32_t mat_dist_seg2curve(const mat__seg_t &seg, const mat__curve_t &curve, int
 
 int32_t mat_dist_curve2curve(const mat__curve_t &curve1, const mat__curve_t &curve2, int32_t mode, mat__dist_t &d) {
     TRY(mat_dist_curve2curve_int(curve1, curve2, mode, d));
+    if (mode == DIST_MODE_INT_ONLY) d.intersect = d.intersect || are_joined(curve1, curve2);
     if (mode == DIST_MODE_INT_ONLY || d.intersect) return 0;
 
     crossing_t crossing;

@@ -10,6 +10,10 @@ namespace {
 
 constexpr double HALF_DIAGONAL = 1.4142135623730951;  // of a square, in half sides
 
+// Units by which rounding lengthens the way from the centre of a square to a shape that touches a corner: up to 0.71 for
+// the closest point and 0.5 for the distance.
+constexpr double ROUNDED_WAY = 1.21;
+
 mat__line_t line_without_width(const mat__seg_t &seg) {
     return {seg, width_of_stroke(0)};
 }
@@ -148,7 +152,7 @@ int32_t mat_dist_line2square_touch(const mat__line_t &line, const mat__square_t 
     const mat__dist_t centre = mat_dist_pt2seg_impl(square.pc, line.seg);
     const int64_t hw = line.w.r;
     touches = centre.dist <= square.r + hw;
-    if (touches || centre.dist > square.r * HALF_DIAGONAL + double(hw)) return 0;
+    if (touches || centre.dist > square.r * HALF_DIAGONAL + double(hw) + ROUNDED_WAY) return 0;
     return touch_near_corner(line, square, centre.pe, touches);
 }
 
@@ -200,7 +204,7 @@ int32_t mat_dist_square2circle_touch(const mat__square_t &square, const mat__cir
     const int64_t reach = int64_t{square.r} + circle.r;
     const int32_t dist = rounded_dist(square.pc, circle.pc);
     touches = dist <= reach;
-    if (touches || dist > square.r * HALF_DIAGONAL + circle.r) return 0;
+    if (touches || dist > square.r * HALF_DIAGONAL + circle.r + ROUNDED_WAY) return 0;
 
     const int64_t dx = std::abs(int64_t{square.pc.x} - circle.pc.x), dy = std::abs(int64_t{square.pc.y} - circle.pc.y);
     if (std::max(dx, dy) > reach) return 0;

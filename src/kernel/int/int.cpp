@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kernel/base/check.h"
+#include "kernel/base/shapes.h"
 #include "kernel/base/uneven_arc.h"
 
 namespace {
@@ -54,11 +55,6 @@ int32_t intersect_pair(const mat__shape_t &a, const mat__shape_t &b, mat__ip_t &
     }
     // clang-format on
     FAIL_CHECK("0", MAT_INT_ERR_PAIR);
-}
-
-// A type of several bits could pass for a pair that it isn't.
-bool is_one_type(uint32_t type) {
-    return type && (type & (type - 1)) == 0;
 }
 
 }  // namespace
