@@ -166,7 +166,7 @@ MAT_API int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_
 
 /* Cuts a contour or a closed polygon, which is not changed, into pieces by horizontal cuts from every vertex and from
  * the top and bottom of every arc. A piece has at most four edges, but for rounding; arcs stay arcs. Pieces that are
- * under 80 units both wide and high are left out.
+ * under 80 units both wide and high are left out, and so are hairlines that have no area once they are rounded.
  *
  * Each polygon is first offset on its own, as by mat__poly_enlarge and mat__poly_shrink: a positive `island_offset`
  * grows the islands, and a positive `hole_offset` shrinks the holes. The offsets must not make polygons cross.
@@ -174,8 +174,9 @@ MAT_API int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_
  * `poly_list` must be empty (a zeroed record will do), and is empty after a failure. It receives the pieces as bare
  * polygons; release it with mat__fill_free_poly_list.
  *
- * Where the cutting fails it is tried on rotated copies, so the cuts may run in another direction. When all eight
- * attempts fail, the status is 0 all the same, the list is empty, and the contour is written to /tmp/mat_fill. */
+ * Each island is cut by itself. Where that fails it is tried on rotated copies, so its cuts may run in another direction.
+ * When all eight attempts fail for an island, the status is 0 all the same, the list is empty, and the contour is written
+ * to /tmp/mat_fill. */
 MAT_API int32_t mat__fill_decompose(const mat__cont_rec_t *contour, int32_t island_offset, int32_t hole_offset,
                                     mat__fill_poly_list_t *poly_list);
 

@@ -37,8 +37,10 @@ struct decomposition : mat__fill_poly_list_t, mat_no_copy {
     std::string fault(const mat__cont_rec_t *region, int32_t tolerance) const {
         if (status != 0 || num == 0) return "no pieces";
         mat_operands operands;
-        for (const mat__cont_rec_t *piece : pieces())
+        for (const mat__cont_rec_t *piece : pieces()) {
+            if (!is_island(piece) || area_of(piece) <= 0) return "no island with an area: " + text_of(piece);
             operands.add_borrowed(piece);
+        }
         mat_cont_holder united;
         if (operands.combine(united)) return "the pieces cannot be united";
         if (std::fabs(area() - area_of(united)) > 0.002 * area()) return "the pieces overlap";
@@ -136,6 +138,47 @@ TEST(fill_decompose, tries_again_at_a_right_angle_and_turns_the_pieces_back) {
         EXPECT_LT(width_of(box_of(piece)), 200000) << "The cuts are not vertical: " << text_of(piece);
 }
 
+TEST(fill_decompose, rotates_only_the_island_that_needs_it) {
+    const std::string before = "-500000,0 -400000,90000 -300000,0", after = "700000,0 800000,90000 900000,0";
+    const std::string defeats_cuts =
+        square(-200000, -300000, 700000) + " | -81280,0<0,0 81280,0<0,0 | 172720,0<254000,0 335280,-1<254000,0";
+    const auto texts_of_pieces = [](const std::string &text) {
+        const mat_cont_holder cont = contour(text);
+        const decomposition result(cont, false);
+        std::vector<std::string> texts;
+        for (const mat__cont_rec_t *piece : result.pieces())
+            texts.push_back(text_of(piece));
+        return texts;
+    };
+    std::vector<std::string> texts = texts_of_pieces(all({after, defeats_cuts, before}));
+    std::vector<std::string> rotated = texts_of_pieces(defeats_cuts);
+    ASSERT_EQ(texts.size(), rotated.size() + 2);
+    EXPECT_EQ(texts.front(), before) << "The pieces do not run from left to right.";
+    EXPECT_EQ(texts.back(), after);
+    EXPECT_TRUE(std::is_permutation(rotated.begin(), rotated.end(), texts.begin() + 1));
+}
+
+TEST(fill_decompose, gives_islands_with_an_area) {
+    const struct {
+        const char *name;
+        std::string text;
+        bool controlled;
+    } cases[] = {
+        {"thinner than the tolerance of thinning", "0,0 500,100000 900,0", true},
+        {"the same, slanted", "7000000,0 7070000,71000 7070500,70300", true},
+        {"a vertex of one island in the middle of another's arc",
+         "603112,457338 457338,603112>609600,609600 | 218575,483938 233789,744445 457200,609600 "
+         "457065,603182<406400,406400",
+         false},
+        {"a cut less than a unit above a vertex", "334704,52239<355600,203200 434927,73073 457200,50800 355600,0",
+         false},
+    };
+    for (const auto &c : cases) {
+        const mat_cont_holder cont = contour(c.text);
+        EXPECT_EQ(decomposition(cont, c.controlled).fault(cont, 200), "") << c.name;
+    }
+}
+
 // The island crosses itself.
 TEST(fill_decompose, gives_up_with_an_empty_list_and_a_dump) {
     const mat_cont_holder cont = contour("50000,90000 90000,70000 80000,50000 90000,90000 70000,0 | 250000,0<200000,0");
@@ -169,7 +212,7 @@ TEST(fill_trace, logs_the_graph_of_a_failed_walk_only_when_asked) {
         std::string log;
         vez__log_set_output([](void *to, const char *, const char *text) { *static_cast<std::string *>(to) += text; },
                             &log);
-        mat_vector<mat_cont_holder> pieces;
+        mat_vector<mat_fill_face_t> pieces;
         EXPECT_EQ(mat_fill_trace_pieces(graph, setup, pieces), MAT_FILL_ERR_ARGUMENT);
         vez__log_set_output(nullptr, nullptr);
         EXPECT_NE(log.find("Unconnected point"), std::string::npos) << log;
@@ -252,6 +295,7 @@ TEST(fill_decompose, pieces_make_up_the_islands_of_a_layer) {
                     many_sided += !controlled && piece->e.poly.nedge > 4;
             }
             EXPECT_EQ(bad, 0u) << name << controlled;
+            EXPECT_EQ(decomposition(copper, controlled).pieces().size(), pieces) << name << controlled;
             EXPECT_LE(many_sided, pieces / 100) << name;
         }
     }

@@ -49,10 +49,10 @@ bool is_degenerate(const mat__cont_rec_t *poly) {
 int32_t mat_fill_create_lines(mat_filler_t &f) {
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#10988@$@#Creation of fill lines...", MAT_FILL_ERR_STOPPED);
     TRY(progress.open((f.graph.g_cont.num + f.graph.cuts.num) / EDGES_PER_PIECE));
-    mat_vector<mat_cont_holder> pieces;
+    mat_vector<mat_fill_face_t> pieces;
     TRY(mat_fill_trace_pieces(f.graph, f.setup, pieces));
     int32_t done = 0;
-    for (mat_cont_holder &poly : pieces) {
+    for (auto &[poly, start] : pieces) {
         TRY(mat__poly_simplify(&poly));
         if (is_degenerate(poly)) continue;
         TRY(mat_fill_attempt([&] { mat_fill_piece(f, poly); }));

@@ -84,14 +84,19 @@ using mat_fill_on_cut_t = std::function<int32_t(const mat__dpoint_t &from, const
 // The same after mat_fill_copy_to_graph, with a progress frame.
 int32_t mat_fill_partition_with_seams(mat_fill_graph_t &graph, const mat_fill_on_cut_t &on_cut);
 
+struct mat_fill_face_t {
+    mat_cont_holder poly;
+    mat__cop_cp_t start;  // The walk around it began here, at its leftmost vertex and the lowest of several.
+};
+
 // The faces from left to right, as closed polygons. Left out are those without area, and those that are neither wider
 // nor higher than a sixteenth of the setup's resolution. With the setup's `print`, a walk that fails logs the graph.
 int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_setup_t &setup,
-                              mat_vector<mat_cont_holder> &pieces);
+                              mat_vector<mat_fill_face_t> &pieces);
 
 // Drops the vertex between two segments where the second ends less than 1000 units from the first. The first and the
-// last vertex stay, and so do enough of a long run of such vertices to keep its shape to 3000 units. After a failure
-// the polygon is as it was.
+// last vertex stay, and so do enough of a long run of such vertices to keep its shape to 3000 units. The polygon is as it
+// was after a failure, and where it would lose its whole area.
 int32_t mat_fill_poly_drop_vertices(mat_cont_holder &poly);
 
 // Writes a setup and a contour that could not be partitioned to /tmp/mat_fill, for a report of the fault.

@@ -103,7 +103,7 @@ void mat_fill_debug_print(const mat_cop_points_t &points) {
 }  // namespace
 
 int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_setup_t &setup,
-                              mat_vector<mat_cont_holder> &pieces) {
+                              mat_vector<mat_fill_face_t> &pieces) {
     const int32_t min_size = setup.resolution / MIN_SIZE_DIVISOR;
     mat_fill_walk_t walk = {graph.g_cont};
     const mat_cop_points_t &points = walk.points;
@@ -113,11 +113,11 @@ int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_set
     mat_vector<mat__cont_rec_t> edges;
     for (int32_t np = 0; np < points.size(); ++np) {
         if (!points[np].is_start || points[np].nt < 2) continue;
-        mat_cont_holder piece;
-        const int32_t status = mat_fill_trace_piece(walk, min_size, np, edges, piece);
+        mat_fill_face_t piece = {{}, points[np]};
+        const int32_t status = mat_fill_trace_piece(walk, min_size, np, edges, piece.poly);
         if (status != 0 && setup.print) mat_fill_debug_print(points);
         TRY(status);
-        if (piece) pieces.push_back(std::move(piece));
+        if (piece.poly) pieces.push_back(std::move(piece));
     }
     return 0;
 }
