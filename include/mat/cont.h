@@ -285,7 +285,7 @@ MAT_API int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p
 MAT_API int32_t mat__cont_create_simple(const mat__point_t *points, int32_t n, int8_t shrink, mat__cont_rec_t **result);
 
 /* The outline of a line, arc, circle, square or rectangle as a bare polygon; of an arc that closes into a ring, as a
- * contour. A contour shape is copied. Other shapes fail. */
+ * contour. An arc with square caps ends flat, where its centre line does. A contour shape is copied. Other shapes fail. */
 MAT_API int32_t mat__cont_shape(const mat__shape_t *shape, mat__cont_rec_t **result);
 
 /* Replaces a shape by a MAT_SHAPE_CONT of its outline, whose contour the caller frees. A contour shape stays as it

@@ -34,7 +34,7 @@ typedef struct mat__dist_t {
 /* The distance between two shapes of any type but a point polygon, with their closest points, whether they intersect
  * and which contains the other. dist_mode is a mat__dist_mode_t. A shape inside the other has a negative distance;
  * `intersect` is set for it only in DIST_MODE_INT_ONLY. A plane with many holes is measured up to a hundred times
- * faster after mat__cont_make_inh has given it a hole index.
+ * faster after mat__cont_make_inh has given it a hole index. A stroked arc has round ends here, also with square caps.
  *
  * Touching and crossing are not told apart: both give the distance 0, with `ps` and `pe` on one point that the shapes
  * share, but for rounding. Which one may depend on the hole index. Where two stroked arcs only touch, the points can
@@ -49,7 +49,7 @@ MAT_API int32_t mat__dist_3d(const mat__shape_t *shape1, const mat__shape_t *sha
                              mat__dist_t *mat_dist, int32_t dist_mode);
 
 /* *near_p is 1 when two shapes are at most `threshold` apart. *dist_p is their distance, never below 0; beyond the
- * threshold it may be only a bound. Pass DIST_MODE_FULL; DIST_MODE_INT_ONLY is refused. */
+ * threshold it may be an upper bound. Pass DIST_MODE_FULL; DIST_MODE_INT_ONLY is refused. */
 MAT_API int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t threshold,
                                int32_t dist_mode, uint8_t *near_p, int32_t *dist_p);
 

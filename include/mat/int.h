@@ -1,5 +1,9 @@
 /* Intersection points of the boundaries of shapes. Every function takes a set made by mat__int_construct, and
- * `append`: 1 adds to the points in it, 0 empties it first. All return a status. */
+ * `append`: 1 adds to the points in it, 0 empties it first. All return a status.
+ *
+ * `tangent` of the set is 1 when a segment, arc or circle touches an arc or circle without crossing it. It is also 1
+ * without a point, when only the full circle of an arc would be touched. For two segments it is always 0, and of other
+ * shapes it says nothing. */
 #ifndef MAT_INT_H
 #define MAT_INT_H
 

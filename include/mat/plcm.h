@@ -55,8 +55,8 @@ typedef struct mat__plcm_resp_t {
     int32_t quality;       /* from 10000 down to -2147483647; an exact fit of equal pins gets 9998 */
     int32_t out;           /* pins that do not fit a pad closely */
     int32_t dist;          /* the weighted distance of the first pin from its reference */
-    int32_t pads_mismatch; /* pins without a pad, or round pins on angular pads */
-    int32_t size_mismatch; /* 1 for each size of pin, and more where equal pins lie on unequal pads */
+    int32_t pads_mismatch; /* pins without a pad, or round pins on angular pads; 0 above 20 pins */
+    int32_t size_mismatch; /* 1 for each size of pin, and more where equal pins lie on unequal pads; 0 above 20 */
 } mat__plcm_resp_t;
 
 /* The placements of one check. The caller frees `r` with vez__mem_free. */

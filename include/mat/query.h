@@ -86,7 +86,7 @@ MAT_API int32_t mat__query_sin(const mat__shape_t *shape1, const mat__shape_t *s
                                uint8_t flag);
 
 /* A segment about w long across the corner where shape1 ends and shape2 starts, both segments or curves. It is
- * shorter where a side is too short. *ok_p is 0 when there is none. */
+ * shorter where a side is too short, and can be far longer beside a curve. *ok_p is 0 when there is none. */
 MAT_API int32_t mat__query_close_tri(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t w,
                                      mat__shape_t *close_seg_p, uint8_t *ok_p);
 
@@ -132,7 +132,7 @@ MAT_API int32_t mat__query_are_shapes_equal(const mat__shape_t *shape1, const ma
 MAT_API int32_t mat__query_shape_len(const mat__shape_t *trace, double *len);
 
 /* The area of a shape in square units, the caps of a stroke included; 0 for points, segments, curves and point
- * polygons. The overlap of an arc with itself is counted twice. */
+ * polygons. The overlap of an arc with itself is counted twice. Square caps add a whole square to an arc. */
 MAT_API int32_t mat__query_shape_area(const mat__shape_t *shape, double *surface);
 
 /* *flag_p is 1 when a contour shape of one polygon is an upright rectangle whose corners are cut by at most

@@ -219,7 +219,7 @@ typedef struct mat__ip_t {
     int32_t alloc;
     mat__point_t *pt;   /* the points, rounded */
     mat__dpoint_t *dpt; /* the same points as they were computed */
-    int16_t tangent;    /* 1: two segments, arcs or circles touch without crossing; says nothing of other shapes */
+    int16_t tangent;    /* 1: an arc or circle is touched without a crossing; mat/int.h says more */
 } mat__ip_t;
 
 /* ---- Outlines: a stroked shape as points, segments, curves and circles ---- */

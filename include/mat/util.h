@@ -52,6 +52,8 @@ MAT_API int32_t mat__util_find_accurate_arc_center(int32_t xs, int32_t ys, int32
  * or CURVE becomes a stroke, with square caps when `cap` is 1. A LINE or ARC keeps its caps, and grows only when `cap`
  * is -1; otherwise its width BECOMES w. A contour is enlarged by mat__cont_enlarge, and is empty when it vanishes.
  *
+ * Of a point polygon only the pen grows, with which no function draws.
+ *
  * `shape` may be `edge` itself. Otherwise it must be initialised, because a contour in it is FREED; a contour in `edge`
  * is copied, the points of a point polygon are not. When the enlargement fails, the contour of `shape` is null. */
 MAT_API int32_t mat__util_thick_edge(const mat__shape_t *edge, mat__shape_t *shape, int32_t w, int32_t cap);
