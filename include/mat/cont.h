@@ -234,8 +234,8 @@ MAT_API int32_t mat__cont_clean_holes(mat__cont_rec_t **cont_p, int32_t min_size
 MAT_API int32_t mat__cont_clean_islands_holes(mat__cont_rec_t **cont_p, int32_t min_size, int32_t mode);
 
 /* The intersection of a shape with the first island of a contour that has a hole index, as a new contour or bare
- * polygon. A shape that touches no boundary comes back whole, even when it lies outside the island; in a hole it gives nothing:
- * *result is null. */
+ * polygon. A shape that touches no boundary comes back whole, even when it lies outside the island; in a hole it gives an
+ * empty contour. */
 MAT_API int32_t mat__cont_shape_int_indinh(const mat__shape_t *shape, mat__cont_rec_t *cont, mat__cont_rec_t **result);
 
 /* ---- Polygons into contours ---- */

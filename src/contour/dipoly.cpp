@@ -10,6 +10,7 @@
 
 #include "kernel/base/holders.h"
 #include "kernel/base/shapes.h"
+#include "kernel/base/vec2.h"
 #include "kernel/int/int.h"
 #include "kernel/trans/trans_arc.h"
 #include "mat/query.h"
@@ -249,7 +250,28 @@ int32_t mat_dipoly_self_int(const mat__dipoly_t &dpoly, bool first_only, mat__ip
     return 0;
 }
 
+// Whether a polygon of segments turns to the same side at each vertex and goes round once, as most holes do.
+static bool is_strictly_convex(const mat__cont_rec_t *poly) {
+    const auto is_rising = [](const mat__cont_rec_t &edge) {
+        const mat__point_t &ps = start_of(edge), &pe = end_of(edge);
+        return pe.y != ps.y ? pe.y > ps.y : pe.x > ps.x;
+    };
+    const mat__cont_rec_t *before = edges_of(poly).end() - 1;
+    int32_t side = 0, rounds = 0;
+    for (const mat__cont_rec_t &edge : edges_of(poly)) {
+        const mat__cont_rec_t &previous = *std::exchange(before, &edge);
+        if (!is_seg(edge)) return false;
+        const int32_t turn = exact_turn(start_of(previous), start_of(edge), end_of(edge));
+        if (turn == 0 || turn == -side) return false;
+        side = turn;
+        if (is_rising(edge) && !is_rising(previous)) ++rounds;
+    }
+    return rounds == 1;
+}
+
 int32_t mat_dipoly_crossings_of(const mat__cont_rec_t *poly, bool first_only, mat__ip_t &ip) {
+    ip.num = 0;
+    if (is_strictly_convex(poly)) return 0;
     mat__dipoly_t dpoly = {};
     int32_t status = build(dpoly, poly, false);  // The shared index is left out, since nobody looks edges up.
     if (!status) status = mat_dipoly_self_int(dpoly, first_only, ip);

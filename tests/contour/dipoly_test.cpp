@@ -49,6 +49,10 @@ TEST(dipoly, crossings) {
         mat_cont_holder poly = test::polygon(c.poly);
         EXPECT_EQ(crossings_of(poly), c.points) << c.name;
     }
+    // A pentagram turns to one side throughout, but goes round twice.
+    mat_cont_holder pentagram = test::polygon("0,1000 588,-809 -951,309 951,309 -588,-809");
+    EXPECT_EQ(crossings_of(pentagram).size(), 5u);
+
     // Two crossings, of which the first is enough.
     mat_cont_holder poly = test::polygon("0,0 900,900 1800,0 1800,900 900,0 0,900");
     EXPECT_EQ(crossings_of(poly).size(), 2u);
