@@ -63,6 +63,10 @@ typedef struct mat__util_shape_array_t {
  * where the choice is clear; edges that are left over are tried again with at least 40 units. Chains made of those
  * keep `closed` 0 even when their ends meet, so call mat__pline_close_set afterwards.
  *
+ * Where a drawing has gaps at many corners, as exporters leave them, their size is measured, and all ends that are about
+ * that near are one corner. So boards may touch, and slots may be narrower than the tolerance if they are wider than the
+ * gaps. A line that hangs on an outline becomes a polyline of its own.
+ *
  * Segments without length are left out, and so are spikes: a SEG directly followed by its reverse, where one end touches
  * nothing else. Counter-clockwise full circles are moved to the end. Ids and the entries of dupl_p are positions
  * in the array after that.
@@ -77,8 +81,8 @@ typedef struct mat__util_shape_array_t {
  * be null. Success overwrites it, without freeing, with a list that the caller releases with
  * vez__sort_ind_list_destruct; when there is no edge only its `num` is set to 0.
  *
- * With `split`, polylines are cut at their self-crossings. Set it when other lines may hang on an outline: without it
- * the outline can be chained together with such a line and then does not close.
+ * With `split`, polylines are cut at their self-crossings. Set it when outlines listed in no order may have common
+ * corners: without it they can be chained into one polyline.
  *
  * s_arr_f_ind may be null; it and `reserved` do not affect the result.
  *

@@ -1,10 +1,12 @@
 // Loose edges to polylines: the records that pass between the stages, and the stages in running order.
 //
 //     stage               file                   true afterwards
+//     corners             pline_corners.cpp      ends that belong together are at one point
 //     filter, edge set    pline_edges.cpp        every edge is a segment or an arc with a fitting centre
 //     natural order       pline_edges.cpp        rings that the host drew edge after edge are closed polylines
 //     duplicates          pline_edges.cpp        of edges that repeat each other only one is unused
 //     stretches           pline_stretch.cpp      edges that overlap on a line or circle are one (if configured)
+//     dead ends           pline_edges.cpp        the edges that lead to no ring are known
 //     seeds               pline_grow.cpp         every unused edge has grown into a polyline; lone edges are given back
 //     overlapped edges    pline_grow.cpp         open polylines are extended by dropped and lone edges
 //     leftovers           pline_grow.cpp         every edge that is still unused has grown into a polyline
@@ -51,6 +53,11 @@ struct mat_pline_chaining_t {
     int32_t look_aheads = 0;         // the branches tried out so far
     int32_t nested_look_aheads = 0;  // those tried out during another look-ahead
     bool is_looking_ahead = false;
+    bool has_branches = false;             // more than two ends may meet at a corner
+    mat_vector<uint8_t> is_dead_end = {};  // for each id, whether the edge leads to no ring
+
+    // A line that hangs on the corner of an outline is not chained with it.
+    bool may_chain(int32_t id, int32_t other) const { return is_dead_end[id] == is_dead_end[other]; }
 
     // Moves a finished polyline into the result.
     int32_t store(mat__pline_t &pline) {
@@ -67,6 +74,11 @@ bool mat_pline_repeats(const mat__cont_rec_t &a, const mat__cont_rec_t &b);
 // Whether `next` sets out from the end of `edge` in the direction that `edge` came from.
 int32_t mat_pline_go_back(const mat__cont_rec_t &edge, const mat__cont_rec_t &next, bool &back);
 
+// Copies the shapes with the ends that belong together moved to one point; without gaps the copy stays empty.
+// `has_branches` gets true where more than two ends may meet at one.
+int32_t mat_pline_join_ends(std::span<const mat__shape_t> shapes, int32_t tol, mat_vector<mat__shape_t> &joined,
+                            bool &has_branches);
+
 // Merges overlapping edges, writes the merged ones back into their shapes, and marks the others as overlapped.
 int32_t mat_pline_stretch_pass(mat__pline_edge_set_t &set, std::span<mat__shape_t> shapes);
 
@@ -82,4 +94,8 @@ int32_t mat_pline_next_edge(mat_pline_chaining_t &chaining, mat__pline_edge_set_
                             int32_t &next);
 
 // An unused edge that starts on the last edge of a polyline and runs on beyond it, or NO_EDGE. It is cut to that rest.
-int32_t mat_pline_overlap_next(mat__pline_edge_set_t &set, const mat__pline_t &pline, int32_t tol, int32_t &next);
+int32_t mat_pline_overlap_next(const mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set,
+                               const mat__pline_t &pline, int32_t &next);
+
+// Cuts the first edge of a ring back to the end of the last one, if the two overlap.
+int32_t mat_pline_cut_overlapping_start(mat__pline_t &pline, int32_t tol);

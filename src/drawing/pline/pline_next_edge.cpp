@@ -6,7 +6,8 @@
 // 3. Where no end coincides, the nearest edge within the tolerance, if it is clearly nearer than the others.
 // 4. An edge that overlaps the last one and runs on beyond it (pline_overlap.cpp).
 //
-// An edge that folds back on the last one is no candidate. Candidates are met in the order of the edges, and the
+// An edge that folds back on the last one is no candidate, and an outline does not go on along a line that hangs on it.
+// Candidates are met in the order of the edges, and the
 // outcome of rule 3 depends on that order.
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"
@@ -41,13 +42,14 @@ struct candidates_t {
 int32_t mat_pline_choose_candidate(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline,
                                    int32_t &next);
 
-int32_t mat_pline_natural_next(const mat__pline_edge_set_t &set, const mat__pline_t &pline, int32_t &next) {
+int32_t mat_pline_natural_next(const mat_pline_chaining_t &chaining, const mat__pline_edge_set_t &set,
+                               const mat__pline_t &pline, int32_t &next) {
     // In a set that holds only some of the edges, an id may lie beyond the last position.
     const int32_t last = last_id(pline);
     if (last + 1 >= set.size()) return 0;
     const mat_pline_loose_edge_t &follower = set.edges[last + 1];
     if (follower.used || follower.id != set.edges[last].id + 1) return 0;
-    if (!coincide(end_of(pline), start_of(follower.edge))) return 0;
+    if (!chaining.may_chain(last, follower.id) || !coincide(end_of(pline), start_of(follower.edge))) return 0;
 
     bool back;
     TRY(mat_pline_go_back(pline.edge[pline.num - 1], follower.edge, back));
@@ -96,7 +98,8 @@ int32_t may_follow(const mat__cont_rec_t &last, mat__cont_rec_t &edge, bool &may
     return 0;
 }
 
-int32_t find_candidates(mat__pline_edge_set_t &set, const mat__pline_t &pline, candidates_t &candidates) {
+int32_t find_candidates(const mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, const mat__pline_t &pline,
+                        candidates_t &candidates) {
     const mat__point_t end = end_of(pline);
     TRY(set.table.find(cells_under(box_around(end, set.reach)), set.found));
 
@@ -110,7 +113,7 @@ int32_t find_candidates(mat__pline_edge_set_t &set, const mat__pline_t &pline, c
 
         bool may;
         TRY(may_follow(pline.edge[pline.num - 1], loose.edge, may));
-        if (!may) continue;
+        if (!may || !chaining.may_chain(last_id(pline), loose.id)) continue;
         accepted = i;
         if (coincide(ps, end) || coincide(pe, end)) {
             candidates.exact.push_back(i);
@@ -183,13 +186,13 @@ int32_t choose_branch(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set
 int32_t mat_pline_choose_candidate(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline,
                                    int32_t &next) {
     next = NO_EDGE;
-    TRY(mat_pline_natural_next(set, pline, next));
+    TRY(mat_pline_natural_next(chaining, set, pline, next));
     if (next != NO_EDGE) return 0;
 
     TRY(flatten_tiny_arc(pline.edge[pline.num - 1]));
     if (ends_coincide(pline)) return 0;
     candidates_t candidates;
-    TRY(find_candidates(set, pline, candidates));
+    TRY(find_candidates(chaining, set, pline, candidates));
     if (candidates.exact.size() > 1) return choose_branch(chaining, set, pline, candidates.exact, next);
 
     const bool is_clear =
@@ -207,5 +210,5 @@ int32_t mat_pline_choose_candidate(mat_pline_chaining_t &chaining, mat__pline_ed
 int32_t mat_pline_next_edge(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &set, mat__pline_t &pline,
                             int32_t &next) {
     TRY(mat_pline_choose_candidate(chaining, set, pline, next));
-    return next == NO_EDGE ? mat_pline_overlap_next(set, pline, chaining.tol, next) : 0;
+    return next == NO_EDGE ? mat_pline_overlap_next(chaining, set, pline, next) : 0;
 }
