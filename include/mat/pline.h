@@ -81,8 +81,8 @@ typedef struct mat__util_shape_array_t {
  * be null. Success overwrites it, without freeing, with a list that the caller releases with
  * vez__sort_ind_list_destruct; when there is no edge only its `num` is set to 0.
  *
- * With `split`, polylines are cut at their self-crossings. Set it when outlines listed in no order may have common
- * corners: without it they can be chained into one polyline.
+ * With `split`, polylines are cut where they cross themselves or come back to a vertex. Set it when outlines listed in no
+ * order may have common corners: without it they can be chained into one polyline.
  *
  * s_arr_f_ind may be null; it and `reserved` do not affect the result.
  *

@@ -11,8 +11,8 @@
 //     overlapped edges    pline_grow.cpp         open polylines are extended by dropped and lone edges
 //     leftovers           pline_grow.cpp         every edge that is still unused has grown into a polyline
 //
-// Growth asks pline_next_edge.cpp for each edge, and that asks pline_overlap.cpp as its last resort. The stages return
-// a status, and throw when memory runs out.
+// Growth asks pline_next_edge.cpp for each edge, and that asks pline_overlap.cpp as its last resort. A finished polyline
+// is stored by pline_loops.cpp. The stages return a status, and throw when memory runs out.
 #pragma once
 
 #include "drawing/pline/pline.h"
@@ -49,7 +49,7 @@ struct mat__pline_edge_set_t {
 struct mat_pline_chaining_t {
     mat__pline_set_t &plines;        // the result
     int32_t tol;                     // units; the gap that the running stage closes
-    bool split;                      // polylines are cut at their self-crossings
+    bool split;                      // polylines are cut where they cross or touch themselves
     int32_t look_aheads = 0;         // the branches tried out so far
     int32_t nested_look_aheads = 0;  // those tried out during another look-ahead
     bool is_looking_ahead = false;
@@ -59,10 +59,8 @@ struct mat_pline_chaining_t {
     // A line that hangs on the corner of an outline is not chained with it.
     bool may_chain(int32_t id, int32_t other) const { return is_dead_end[id] == is_dead_end[other]; }
 
-    // Moves a finished polyline into the result.
-    int32_t store(mat__pline_t &pline) {
-        return split ? mat_pline_set_add_split(plines, tol, pline) : mat_pline_set_add(plines, pline);
-    }
+    // Moves a finished polyline into the result, with `split` in pieces.
+    int32_t store(mat__pline_t &pline);
 };
 
 // Appends an edge of the set to a polyline, and marks it used unless the polyline refuses it.
