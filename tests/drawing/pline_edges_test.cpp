@@ -115,6 +115,10 @@ TEST(pline_edges, drawings_as_exported) {
         const char *expected;
     } cases[] = {
         {"boards that touch", touching, 1000, false, "(0 1 2 3) (4 5 6 7)"},
+        {"boards that touch, with a single gap where they do",
+         "0,0 400000,0 400000,300000 300,300000 | 0,300000 0,0 | 0,300000 400000,300000 400000,600000 0,600000 "
+         "0,300000",
+         1000, false, "(0 1 4 3) (2 7 6 5)"},
         {"a line that ends at a corner", hung, 1000, false, "(0 1 2 3) 4 |"},
         {"a line that ends at a corner, listed first",
          "100000,0 200000,0 | 100020,0 100000,90000 | 0,0 100000,10 | 0,90010 0,0 | 100000,90000 10,90000", 1000, false,

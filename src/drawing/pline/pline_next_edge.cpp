@@ -113,10 +113,10 @@ int32_t find_candidates(const mat_pline_chaining_t &chaining, mat__pline_edge_se
 
         bool may;
         TRY(may_follow(pline.edge[pline.num - 1], loose.edge, may));
-        if (!may || !chaining.may_chain(last_id(pline), loose.id)) continue;
+        if (!may) continue;
         accepted = i;
         if (coincide(ps, end) || coincide(pe, end)) {
-            candidates.exact.push_back(i);
+            if (chaining.may_chain(last_id(pline), loose.id)) candidates.exact.push_back(i);
         } else {
             candidates.add_distant(i, std::min(rounded_dist(ps, end), rounded_dist(pe, end)));
         }
