@@ -22,10 +22,11 @@ using namespace polyline;
 
 namespace {
 
-constexpr int32_t MIN_SEPARATION = 2;     // A corner lies apart if the next end is this many times its size away.
-constexpr double MAX_DIAGONAL = 1.9;      // of a corner, in widest links; ends in a row, as those of a hatch, take 2
-constexpr int32_t GAP_SPREAD = 2;         // Gaps may be this many times wider than the widest that was measured.
-constexpr double MAX_DETOUR = 2;          // from the middle of a gap to the joint of its ends, in widths of the gap
+constexpr int32_t MIN_SEPARATION = 2;  // A corner lies apart if the next end is this many times its size away.
+constexpr double MAX_DIAGONAL = 1.9;   // of a corner, in widest links; ends in a row, as those of a hatch, take 2
+constexpr int32_t MAX_SIZE_STEP = 5;   // A gap that is this many times wider than the next smaller one is no rounding.
+constexpr int32_t GAP_SPREAD = 2;      // Gaps may be this many times wider than the widest that was measured.
+constexpr double MAX_DETOUR = 2;       // from the middle of a gap to the joint of its ends, in widths of the gap
 constexpr size_t MAX_TRIES_PER_END = 64;  // in the search for near ends; a drawing that takes more is too dense for it
 
 using shape_span_t = std::span<const mat__shape_t>;
@@ -178,7 +179,8 @@ public:
     bool is_alone(int32_t end) const { return ends[end].next == end; }
     void join(const near_ends_t &near);
 
-    // The size of the largest corner that lies apart from all other ends. No more ends can be joined afterwards.
+    // How wide gaps of rounding are, as the corners show that lie apart from all other ends. No more ends can be joined
+    // afterwards.
     int32_t gap_size();
 
     // Takes the corner of an end apart, and lists its ends.
@@ -201,7 +203,7 @@ private:
     void measure(end_t &corner, int32_t dist_to_next);
 
     mat_vector<end_t> ends;
-    int32_t largest_apart = 0;
+    mat_vector<int32_t> sizes_apart;  // of the corners that lie apart
 };
 
 int32_t corners_t::corner_of(int32_t end) {
@@ -225,7 +227,7 @@ void corners_t::measure(end_t &corner, int32_t dist_to_next) {
     corner.is_measured = true;
     const auto [x_min, y_min, x_max, y_max] = corner.box;
     const double diagonal = point_dist(mat__point_t{x_min, y_min}, mat__point_t{x_max, y_max});
-    if (diagonal < MAX_DIAGONAL * corner.widest_link) largest_apart = std::max(largest_apart, size);
+    if (diagonal < MAX_DIAGONAL * corner.widest_link) sizes_apart.push_back(size);
 }
 
 void corners_t::join(const near_ends_t &near) {
@@ -244,11 +246,18 @@ void corners_t::join(const near_ends_t &near) {
     widen(ends[large].box, ends[small].box);
 }
 
+// A side that stops short leaves a gap that is far wider than those of rounding. So the sizes are followed from the median
+// upward, as long as none is much larger than the one before.
 int32_t corners_t::gap_size() {
     for (int32_t end = 0; end < std::ssize(ends); ++end) {
         if (ends[end].parent == end) measure(ends[end], MAT_FAR);
     }
-    return largest_apart;
+    if (sizes_apart.empty()) return 0;
+    std::ranges::sort(sizes_apart);
+    const auto usual = sizes_apart.begin() + sizes_apart.size() / 2;
+    const auto jump = std::adjacent_find(usual, sizes_apart.end(),
+                                         [](int32_t size, int32_t next) { return next / MAX_SIZE_STEP >= size; });
+    return jump == sizes_apart.end() ? sizes_apart.back() : *jump;
 }
 
 void corners_t::take_apart(int32_t end, mat_vector<int32_t> &list) {
