@@ -247,8 +247,9 @@ MAT_API int32_t mat__cont_create_from_npoly(mat__cont_rec_t **poly_list, int32_t
                                             mat__cont_rec_t **cont_p);
 
 /* The same as mat__cont_create_from_npoly for polygons that may cross. They are united first, unless keep_crossing is
- * set; one that only touches another from within, or sticks out of it by up to 0.1 mil, is not. Of two that still touch or cross, the smaller one is shrunk by 0.1 mil, and then counts as lying inside the
- * other one even where it crosses it. But it stays as it was if it would then lie beside the other one, or vanish. */
+ * set; one that only touches another from within, or sticks out of it by up to 0.1 mil, is not. Of two that still touch
+ * or cross, the smaller one is shrunk by 0.1 mil, and then counts as lying inside the other one even where it crosses
+ * it. But it stays as it was if it would then lie beside the other one, or vanish. */
 MAT_API int32_t mat__cont_create_from_npoly_int(mat__cont_rec_t **poly_list, uint32_t num_polys, uint8_t keep_crossing,
                                                 mat__cont_rec_t **cont_p);
 
@@ -280,8 +281,8 @@ MAT_API int32_t mat__cont_split_curve(mat__cont_rec_t **cont_p, uint8_t *split_p
 
 /* ---- Contours from shapes ---- */
 
-/* A bare clockwise polygon through at least 3 points, given in either direction. `shrink` has no effect: it
- * once asked for a shrink by 10 units, too few to move anything. */
+/* A bare clockwise polygon through at least 3 points, given in either direction. `shrink` has no effect: it once asked
+ * for a shrink by 10 units, too few to move anything. */
 MAT_API int32_t mat__cont_create_simple(const mat__point_t *points, int32_t n, int8_t shrink, mat__cont_rec_t **result);
 
 /* The outline of a line, arc, circle, square or rectangle as a bare polygon; of an arc that closes into a ring, as a
@@ -333,7 +334,8 @@ MAT_API int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l
 /* ---- Recognition ----
  *
  * A model is fitted to the contour, or to a hole polygon alone. *avr_dist_p is the average distance between the two, or
- * 2147483647 when there is no fit; the caller decides what is near enough. Corners are listed top right, top left, bottom left, bottom right.
+ * 2147483647 when there is no fit; the caller decides what is near enough. Corners are listed top right, top left,
+ * bottom left, bottom right.
  */
 
 /* *result is 1 when a contour is a circle within a relative tolerance; -1.0 selects 0.01. */
@@ -378,10 +380,10 @@ typedef struct mat__cont_violation_list_t {
     int32_t capacity;
 } mat__cont_violation_list_t;
 
-/* Finds what is wrong with a contour: crossings, misplaced islands and holes, and, where the limit is above 0,
- * polygons below size_limit (by a mode of mat__cont_clean_holes), spikes up to spike_len that are no wider than a
- * hundredth of that, and edges below short_len. first_only stops at the first. The kinds and marks of mat__cont_violation_t come as two arrays, null when there is
- * none, which the caller frees with vez__mem_free. */
+/* Finds what is wrong with a contour: crossings, misplaced islands and holes, and, where the limit is above 0, polygons
+ * below size_limit (by a mode of mat__cont_clean_holes), spikes up to spike_len that are no wider than a hundredth of
+ * that, and edges below short_len. first_only stops at the first. The kinds and marks of mat__cont_violation_t come as
+ * two arrays, null when there is none, which the caller frees with vez__mem_free. */
 MAT_API int32_t mat__cont_validate_control(mat__cont_rec_t *cont, uint32_t first_only, uint32_t size_limit,
                                            uint32_t size_mode, int32_t spike_len, int32_t short_len, int32_t unused,
                                            uint32_t *num_violations, uint32_t **violation_type,

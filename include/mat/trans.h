@@ -293,8 +293,9 @@ MAT_API int32_t mat__trans_poly_add_point(mat__points_t *poly, const mat__point_
 
 /* The edge records of a point list, as an array that the caller frees with vez__mem_free; null for fewer than two
  * entries. Bit 0 of `flags` reverses counter-clockwise arcs that are huge and nearly closed among short edges;
- * clockwise ones and full circles stay. Bit 1 reads the list as one chain; without it a return to the first point ends a polygon, and
- * the next entry begins another. An arc about a centre that ends the list leads back to its polygon's first point. */
+ * clockwise ones and full circles stay. Bit 1 reads the list as one chain; without it a return to the first point ends
+ * a polygon, and the next entry begins another. An arc about a centre that ends the list leads back to its polygon's
+ * first point. */
 MAT_API int32_t mat__trans_poly_to_edges(const mat__points_t *poly, uint16_t flags, mat__cont_rec_t **edges_p,
                                          int32_t *ne_p);
 

@@ -7,8 +7,7 @@
 // 4. An edge that overlaps the last one and runs on beyond it (pline_overlap.cpp).
 //
 // An edge that folds back on the last one is no candidate, and an outline does not go on along a line that hangs on it.
-// Candidates are met in the order of the edges, and the
-// outcome of rule 3 depends on that order.
+// Candidates are met in the order of the edges, and the outcome of rule 3 depends on that order.
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"
 
