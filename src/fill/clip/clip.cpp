@@ -2,7 +2,6 @@
 #define MAT_MODULE "mat/mat_clip"
 #include "boolean/cop/cop_internal.h"
 #include "fill/clip/clip_internal.h"
-#include "mat/poly.h"
 
 static bool is_known_mode(int32_t mode) {
     constexpr int32_t MODES[] = {1, 2, 8, 9, 10, 16, 17, 18};
@@ -12,9 +11,7 @@ static bool is_known_mode(int32_t mode) {
 int32_t mat_clip_poly_points(const mat__points_t &points, mat_cont_holder &cont) {
     TRY(mat_cop_region_of_list(points, cont));
     if (cont) return 0;
-    TRY(mat__cont_create_simple(points.p, points.num_p, 1, &cont));
-    TRY(mat__poly_close(cont));
-    return 0;
+    return mat__cont_create_simple(points.p, points.num_p, 0, &cont);
 }
 
 int32_t mat_clip_to_cont(const mat__cont_rec_t *source, mat_cont_holder &cont) {

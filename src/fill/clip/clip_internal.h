@@ -89,8 +89,7 @@ int32_t mat_clip_to_cont(const mat__cont_rec_t *source, mat_cont_holder &cont);
 // The same for a clipper shape: a rectangle, a point polygon or a contour.
 int32_t mat_clip_shape_to_cont(const mat__shape_t &shape, mat_cont_holder &cont);
 
-// A list of points as a contour, or as a bare polygon where it is one without arcs. That polygon's shrink by 10 units is
-// below what the offset engine carries out.
+// A list of points as a contour, or as a bare polygon where it is one without arcs.
 int32_t mat_clip_poly_points(const mat__points_t &points, mat_cont_holder &cont);
 
 // A point of a shape that is neither a point polygon nor a contour: its centre, or the start of a stroke.
