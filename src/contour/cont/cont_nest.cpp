@@ -43,6 +43,7 @@ private:
     mat_vector<mat_region> regions;  // the entries' polygons
     mat_cont_array pieces;           // split off by shrinking
 
+    void put_smaller_first(int32_t i, int32_t c);
     int32_t replace_by_piece(int32_t i, int32_t c, const mat__cont_rec_t *piece, mat__dist_t &dist);
     int32_t shrink_further(mat_cont_holder &poly, int32_t c, mat__dist_t &dist);
     int32_t add_piece(const mat__cont_rec_t *poly);
@@ -82,6 +83,8 @@ int32_t nesting_t::find_depths(Settle &&settle) {
     for (int32_t i = 0; i < num; ++i) {
         TRY(vez__2d_remove(table.id, i));  // Only larger ones can hold it.
         TRY(table.find(cells_of(hdls[i].limits), near));
+        for (const int32_t c : near)
+            put_smaller_first(i, c);
         for (const int32_t c : near) {
             mat__dist_t dist = {};
             dist.dist = MAT_REGION_NEAR;
@@ -93,6 +96,13 @@ int32_t nesting_t::find_depths(Settle &&settle) {
         }
     }
     return 0;
+}
+
+// The sort has not decided between two entries with the same box. They have the same place in the table, too.
+void nesting_t::put_smaller_first(int32_t i, int32_t c) {
+    if (!box_holds(hdls[i].limits, hdls[c].limits) || !mat_cont_is_smaller(hdls[c], hdls[i])) return;
+    std::swap(hdls[i], hdls[c]);
+    std::swap(regions[i], regions[c]);
 }
 
 void nesting_t::replace(int32_t i, mat_cont_holder &poly) {

@@ -12,6 +12,7 @@
 
 #include <span>
 
+#include "contour/poly/poly_internal.h"
 #include "kernel/base/holders.h"
 #include "mat/cont.h"
 
@@ -32,6 +33,14 @@ struct mat__cont_poly_hdl_t {
 inline mat__cont_poly_hdl_t mat_cont_poly_hdl(mat__cont_rec_t *poly, bool owned) {
     const mat__limits_t &box = box_of(poly);
     return {area_of(box), 0, -1, poly, box, owned, 0};
+}
+
+// Whether an entry counts as the smaller one of two. Where their boxes are equally large, as those of a square and of the disc
+// in it, the areas of the polygons decide, for only the one with the smaller area can lie in the other.
+inline bool mat_cont_is_smaller(const mat__cont_poly_hdl_t &a, const mat__cont_poly_hdl_t &b) {
+    if (a.area != b.area) return a.area < b.area;
+    double area_a = 0, area_b = 0;
+    return mat_poly_signed_area(a.poly, area_a) == 0 && mat_poly_signed_area(b.poly, area_b) == 0 && area_a < area_b;
 }
 
 // Merges polygons that cross each other, directly or over others; the array may be replaced by another one.

@@ -9,7 +9,6 @@
 #define MAT_MODULE "mat/mat_cont"
 #include "contour/cont/cont_nest.h"
 #include "contour/cont/cont_prepared.h"
-#include "contour/poly/poly_internal.h"
 #include "kernel/base/shapes.h"
 #include "mat/cop.h"
 #include "mat/poly.h"
@@ -69,13 +68,13 @@ int32_t merger_t::merge() {
     return 0;
 }
 
-// How two entries lie to each other. The one with the smaller box counts as lying inside when it only touches the other from
+// How two entries lie to each other. The smaller one counts as lying inside when it only touches the other from
 // within; but when each fits in the other, they are the same polygon given twice.
 int32_t merger_t::relate(int32_t i, int32_t j, mat__dist_t &dist) {
     dist = {};
     TRY(mat_region::relate(regions[i], regions[j], DIST_MODE_INT_ONLY, &dist));
-    if (!dist.intersect || dist.inclusion != MAT_DIST_INC_NONE || hdls[i].area == hdls[j].area) return 0;
-    const bool is_smaller = hdls[i].area < hdls[j].area;
+    if (!dist.intersect || dist.inclusion != MAT_DIST_INC_NONE) return 0;
+    const bool is_smaller = mat_cont_is_smaller(hdls[i], hdls[j]);
     const int32_t inner = is_smaller ? i : j, outer = is_smaller ? j : i;
     bool is_inside, is_same = false;
     TRY(fits_in(inner, outer, is_inside));
