@@ -86,7 +86,7 @@ int32_t mat_fill_partition_with_seams(mat_fill_graph_t &graph, const mat_fill_on
 
 struct mat_fill_face_t {
     mat_cont_holder poly;
-    mat__cop_cp_t start;  // The walk around it began here, at its leftmost vertex and the lowest of several.
+    mat__dpoint_t start;  // The walk around it began here, at its leftmost vertex and the lowest of several.
 };
 
 // The faces from left to right, as closed polygons. Left out are those without area, and those that are neither wider

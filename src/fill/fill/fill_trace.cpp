@@ -113,7 +113,7 @@ int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_set
     mat_vector<mat__cont_rec_t> edges;
     for (int32_t np = 0; np < points.size(); ++np) {
         if (!points[np].is_start || points[np].nt < 2) continue;
-        mat_fill_face_t piece = {{}, points[np]};
+        mat_fill_face_t piece = {{}, points[np].p};
         const int32_t status = mat_fill_trace_piece(walk, min_size, np, edges, piece.poly);
         if (status != 0 && setup.print) mat_fill_debug_print(points);
         TRY(status);
