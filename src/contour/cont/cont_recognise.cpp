@@ -56,10 +56,14 @@ struct envelope_t {
 //       |    |    |      stadium lies a strip of that height; at the round ends it is a part of a sector about q.
 //       |  s-q--  |
 double mat_cont_cancelled_area(const mat__cont_rec_t *cont, const mat__seg_t &skeleton, double r) {
-    constexpr int32_t PIECES = 16;  // of an edge
+    constexpr int32_t MAX_PIECES = 16;         // of an edge
+    constexpr double PIECES_PER_RADIUS = 8.0;  // of its length
     const mat__dpoint_t s = to_dpoint(skeleton.ps), axis = between(skeleton.ps, skeleton.pe);
     const double len2 = dot(axis, axis);
     double outside = 0, inside = 0;
+    const auto pieces_of = [&](double length) {
+        return std::clamp(std::ceil(length / r * PIECES_PER_RADIUS), 1.0, double{MAX_PIECES});
+    };
     const auto add = [&](const mat__dpoint_t &p, const mat__dpoint_t &piece) {
         const double at = len2 > 0 ? dot(p - s, axis) / len2 : -1;
         const mat__dpoint_t q = s + std::clamp(at, 0.0, 1.0) * axis;
@@ -71,16 +75,18 @@ double mat_cont_cancelled_area(const mat__cont_rec_t *cont, const mat__seg_t &sk
     each_poly(cont, [&](const mat__cont_rec_t *poly, int32_t) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
             if (is_seg(edge)) {
-                const mat__dpoint_t piece = between(start_of(edge), end_of(edge)) / PIECES;
-                for (int32_t i = 0; i < PIECES; ++i)
-                    add(to_dpoint(start_of(edge)) + (i + 0.5) * piece, piece);
+                const mat__dpoint_t chord = between(start_of(edge), end_of(edge));
+                const double pieces = pieces_of(length(chord));
+                for (double i = 0.5; i < pieces; ++i)
+                    add(to_dpoint(start_of(edge)) + i / pieces * chord, chord / pieces);
                 continue;
             }
             const mat__dcurve_t arc = to_dcurve(edge.e.curve);
-            const double step = sweep_of(arc) / PIECES, turn = arc.flags.cw ? -step : step;
+            const double sweep = sweep_of(arc), pieces = pieces_of(sweep * point_dist(arc.ps, arc.pc));
+            const double step = sweep / pieces, turn = arc.flags.cw ? -step : step;
             const double sine = portable::sin(turn), cosine = portable::cos(turn);
             mat__dpoint_t spoke = point_after(arc, step / 2) - arc.pc;
-            for (int32_t i = 0; i < PIECES; ++i) {
+            for (double i = 0.5; i < pieces; ++i) {
                 add(arc.pc + spoke, left_normal(spoke) * turn);
                 spoke = spoke * cosine + left_normal(spoke) * sine;
             }
