@@ -105,10 +105,9 @@ int32_t mat_sliver_near_edges(mat_sliver_poly_t &walked, mat_sliver_poly_t &othe
 int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep_t keep,
                               mat_sliver_side_t &side);
 
-// The gaps between two sides: one for each near edge of the side that has more of them, or else of the first, and one for
-// each further place.
-int32_t mat_sliver_gaps_between(const mat_sliver_side_t &first, const mat_sliver_side_t &second, int32_t width,
-                                mat_sliver_gaps_t &gaps);
+// The gaps between a side and the opposite one: one for each near edge of that which has more of them, or else of the
+// first, and one for each further place.
+int32_t mat_sliver_gaps_between(const mat_sliver_side_t &first, int32_t width, mat_sliver_gaps_t &gaps);
 
 // ---- Candidates within one polygon ----
 
