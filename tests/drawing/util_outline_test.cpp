@@ -112,6 +112,8 @@ TEST(util_outline, DrawingsAsExported) {
         {"triangles with a common corner",
          "0,0 0,400000 | 0,0 0,-400000 | 0,400000 400000,0 | 400000,0 0,0 | 0,-400000 -400000,0 | -400000,0 0,0",
          "0,0 0,400000 400000,0 | 0,0 0,-400000 -400000,0", false},
+        {"a letter beside the board",
+         board + " | 5000000,0 5000000,900000 5400000,900000 5400000,400000 5000000,400000", region, false},
     };
     for (const auto &c : cases) {
         const mat_cont_holder found = outline_of(loose_edges(c.drawing), 1000, 1, 0, MAT_SHAPE_CONT, c.closed);

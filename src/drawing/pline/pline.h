@@ -193,6 +193,9 @@ inline std::span<mat__pline_t> plines_of(const mat__pline_set_t &set) {
 int32_t mat_pline_set_add(mat__pline_set_t &set, mat__pline_t &pline);
 int32_t mat_pline_set_add_split(mat__pline_set_t &set, int32_t tol, mat__pline_t &pline);
 
+// Cuts loops off the polylines that come back to one of their vertices, and adds them at the end.
+int32_t mat_pline_cut_loops(mat__pline_set_t &plines);
+
 // Removes the polylines without edges.
 void mat_pline_set_compact(mat__pline_set_t &set);
 

@@ -76,6 +76,15 @@ int32_t cut_loops(mat__pline_t &pline, mat__pline_set_t &loops) {
 
 }  // namespace
 
+int32_t mat_pline_cut_loops(mat__pline_set_t &plines) {
+    mat_pline_set_holder loops;
+    for (mat__pline_t &pline : plines_of(plines))
+        TRY(cut_loops(pline, loops));
+    for (mat__pline_t &loop : plines_of(loops))
+        TRY(mat_pline_set_add(plines, loop));
+    return 0;
+}
+
 int32_t mat_pline_chaining_t::store(mat__pline_t &pline) {
     if (!split) return mat_pline_set_add(plines, pline);
     mat_pline_set_holder loops;
