@@ -154,6 +154,19 @@ TEST(pline_edges, drawings_as_exported) {
     }
 }
 
+// Each letter Y beside the board is a branch, as its strokes meet within the tolerance.
+TEST(pline_edges, a_board_with_much_text) {
+    shapes_t shapes = loose_edges("0,0 90000,0 | 90000,90000 0,90000 | 90000,0 90000,90000 | 0,90000 0,0");
+    constexpr mat__seg_t STROKES[] = {{{0, 0}, {0, 500}}, {{0, 510}, {-300, 900}}, {{0, 530}, {300, 900}}};
+    for (const auto &[ps, pe] : STROKES) {
+        for (int32_t x = 100000; x < 200000; x += 1000)
+            shapes.push_back(seg({x + ps.x, ps.y}, {x + pe.x, pe.y}));
+    }
+    mat_pline_set_holder set;
+    ASSERT_EQ(chain(shapes, 100, 0, set), 0);
+    EXPECT_EQ(rings_of(set).substr(0, 9), "(0 3 1 2)");
+}
+
 TEST(pline_edges, duplicates_are_dropped_and_reported) {
     const struct {
         const char *edges;

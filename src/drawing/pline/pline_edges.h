@@ -53,6 +53,7 @@ struct mat_pline_chaining_t {
     int32_t look_aheads = 0;         // the branches tried out so far
     int32_t nested_look_aheads = 0;  // those tried out during another look-ahead
     bool is_looking_ahead = false;
+    bool has_joined_ends = false;          // the drawing had gaps
     bool has_branches = false;             // more than two ends may meet at a corner
     mat_vector<uint8_t> is_dead_end = {};  // for each id, whether the edge leads to no ring
 
