@@ -142,6 +142,9 @@ TEST(pline_edges, drawings_as_exported) {
          1000, false, "(0 4 1 6 2 7 5 3)"},
         {"triangles with a common corner, the first edge between them",
          "400000,0 0,0 | 0,0 0,-400000 -400000,0 0,0 | 400000,0 0,400000 | 0,0 0,400000", 100, true, "(1 2 3) (0 5 4)"},
+        {"triangles with a common corner where the ends differ by a unit",
+         "400000,0 0,0 | 1,0 0,-400000 | 0,-400000 -400000,0 | -400000,0 0,1 | 400000,0 0,400000 | 1,1 0,400000", 100,
+         true, "(1 2 3) (0 5 4)"},
         {"a cusp between arcs that bend to one side",
          "-300000,0>0,0 300000,0 | 300000,0<200000,0 100000,0 | 100000,0<-100000,0 -300000,0", 100, false, "(0 1 2)"},
     };

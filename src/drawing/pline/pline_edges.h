@@ -15,6 +15,8 @@
 // is stored by pline_loops.cpp. The stages return a status, and throw when memory runs out.
 #pragma once
 
+#include <tuple>
+
 #include "drawing/pline/pline.h"
 #include "kernel/base/progress.h"
 
@@ -32,6 +34,31 @@ struct mat__pline_ep_t {
     int32_t edge;
     mat__point_t pt;
 };
+
+inline void sort_ends(mat_vector<mat__pline_ep_t> &ends) {
+    std::sort(ends.begin(), ends.end(), [](const mat__pline_ep_t &a, const mat__pline_ep_t &b) {
+        return std::tie(a.pt.x, a.pt.y, a.edge) < std::tie(b.pt.x, b.pt.y, b.edge);
+    });
+}
+
+// Calls test(end) for the sorted ends that coincide with a point, until it holds for one; the result tells whether it
+// did. All lines of a hatch may start at one x, so the ends above and below the point are skipped by bisection.
+template <class Test>
+bool any_end_at(std::span<const mat__pline_ep_t> sorted, const mat__point_t &pt, Test &&test) {
+    const mat__limits_t around = box_around(pt, polyline::EXACT_COINCIDENCE);
+    for (auto end = sorted.begin(); end != sorted.end() && end->pt.x <= around.x_max;) {
+        const bool is_above = end->pt.y > around.y_max;
+        if (end->pt.x >= around.x_min && end->pt.y >= around.y_min && !is_above) {
+            if (test(*end++)) return true;
+            continue;
+        }
+        const int64_t x = std::max(int64_t{end->pt.x} + is_above, int64_t{around.x_min});
+        end = std::partition_point(end, sorted.end(), [&](const mat__pline_ep_t &other) {
+            return other.pt.x < x || (other.pt.x == x && other.pt.y < around.y_min);
+        });
+    }
+    return false;
+}
 
 // The edges to be chained, and an index of the ends of those that were unused when it was built.
 struct mat__pline_edge_set_t {

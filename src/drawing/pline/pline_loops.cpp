@@ -8,26 +8,29 @@
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"
 
-#include <tuple>
-
 using namespace polyline;
 
 namespace {
 
-// The number of each vertex from the start to the end: that of the first one at the same point.
+// The number of each vertex from the start to the end: that of the first one that coincides with it.
 mat_vector<int32_t> numbered_vertices(const mat__pline_t &pline) {
-    mat_vector<mat__pline_ep_t> sorted;
-    sorted.reserve(pline.num + 1);
+    mat_vector<mat__pline_ep_t> vertices;
+    vertices.reserve(pline.num + 1);
     for (int32_t i = 0; i < pline.num; ++i)
-        sorted.push_back({i, start_of(pline.edge[i])});
-    sorted.push_back({pline.num, end_of(pline)});
-    std::sort(sorted.begin(), sorted.end(), [](const mat__pline_ep_t &a, const mat__pline_ep_t &b) {
-        return std::tie(a.pt.x, a.pt.y, a.edge) < std::tie(b.pt.x, b.pt.y, b.edge);
-    });
-    mat_vector<int32_t> numbers(sorted.size());
-    for (size_t k = 0; k < sorted.size(); ++k) {
-        const bool is_new = k == 0 || !same_point(sorted[k].pt, sorted[k - 1].pt);
-        numbers[sorted[k].edge] = is_new ? sorted[k].edge : numbers[sorted[k - 1].edge];
+        vertices.push_back({i, start_of(pline.edge[i])});
+    vertices.push_back({pline.num, end_of(pline)});
+    mat_vector<mat__pline_ep_t> sorted = vertices;
+    sort_ends(sorted);
+
+    mat_vector<int32_t> numbers;
+    numbers.reserve(vertices.size());
+    for (const auto &[i, pt] : vertices) {
+        int32_t first = i;
+        any_end_at(sorted, pt, [&](const mat__pline_ep_t &other) {
+            if (other.edge < first) first = numbers[other.edge];
+            return false;  // All of them are wanted.
+        });
+        numbers.push_back(first);
     }
     return numbers;
 }
