@@ -73,13 +73,13 @@ public:
 
     // Notes that a gap ends on an edge.
     void cover(const mat_sliver_edge_t &edge, const mat__point_t &end) {
-        const auto on_edge =
-            std::ranges::equal_range(contacts, edge, {}, [](const contact_t &c) { return c.gap.from; });
-        if (on_edge.empty()) return;
+        const auto edge_of = [](const contact_t &c) { return c.gap.from; };
+        const auto first = std::ranges::lower_bound(contacts, edge, {}, edge_of);
+        const auto last = std::ranges::upper_bound(first, contacts.end(), edge, {}, edge_of);
+        if (first == last) return;
         const double way = way_to(*edge, end);
-        auto nearest = std::ranges::lower_bound(on_edge, way, {}, &contact_t::way);
-        if (nearest == on_edge.end() || (nearest != on_edge.begin() && way - nearest[-1].way < nearest->way - way))
-            --nearest;
+        auto nearest = std::ranges::lower_bound(first, last, way, {}, &contact_t::way);
+        if (nearest == last || (nearest != first && way - nearest[-1].way < nearest->way - way)) --nearest;
         nearest->is_covered = true;
     }
 
@@ -150,7 +150,7 @@ private:
             TRY(add_gap(*start, missing));
             start->is_covered = true;
         }
-        std::ranges::rotate(outline, start);
+        std::rotate(outline.begin(), start, outline.end());
 
         // A contact that is joined to a covered one is covered too.
         const size_t n = outline.size();

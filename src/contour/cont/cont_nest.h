@@ -35,8 +35,8 @@ inline mat__cont_poly_hdl_t mat_cont_poly_hdl(mat__cont_rec_t *poly, bool owned)
     return {area_of(box), 0, -1, poly, box, owned, 0};
 }
 
-// Whether an entry counts as the smaller one of two. Where their boxes are equally large, as those of a square and of the disc
-// in it, the areas of the polygons decide, for only the one with the smaller area can lie in the other.
+// Whether an entry counts as the smaller one of two. Where their boxes are equally large, as those of a square and of
+// the disc in it, the areas of the polygons decide, for only the one with the smaller area can lie in the other.
 inline bool mat_cont_is_smaller(const mat__cont_poly_hdl_t &a, const mat__cont_poly_hdl_t &b) {
     if (a.area != b.area) return a.area < b.area;
     double area_a = 0, area_b = 0;

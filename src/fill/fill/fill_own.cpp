@@ -52,7 +52,8 @@ int32_t mat_fill_create_lines(mat_filler_t &f) {
     mat_vector<mat_fill_face_t> pieces;
     TRY(mat_fill_trace_pieces(f.graph, f.setup, pieces));
     int32_t done = 0;
-    for (auto &[poly, start] : pieces) {
+    for (mat_fill_face_t &piece : pieces) {
+        mat_cont_holder &poly = piece.poly;
         TRY(mat__poly_simplify(&poly));
         if (is_degenerate(poly)) continue;
         TRY(mat_fill_attempt([&] { mat_fill_piece(f, poly); }));
