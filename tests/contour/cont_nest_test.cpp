@@ -329,6 +329,24 @@ TEST(cont_nest, cost_follows_what_is_near) {
     EXPECT_EQ(faults_of(cont), "");
 }
 
+// Two issues of one outline, of very many edges. Half of the vertices of each lie outside the other, all of them near it.
+TEST(cont_nest, the_same_outline_a_little_moved) {
+    constexpr int32_t EDGES = 10000, PITCH = 40000, MOVED = 300;
+    std::ostringstream texts[2];
+    for (int32_t k = 0; k < 2; ++k) {
+        texts[k] << MOVED * k << ",-1000000";
+        for (int32_t i = 0; i < EDGES; ++i)
+            texts[k] << ' ' << i * PITCH + MOVED * k << ',' << i % 2 * 5000 + MOVED * k;
+        texts[k] << ' ' << EDGES * PITCH + MOVED * k << ",-1000000";
+    }
+    polys_t polys({texts[0].str(), texts[1].str()});
+    mat_cont_holder cont;
+    ASSERT_EQ(mat__cont_create_from_npoly_int(polys.list.data(), polys.num(), 0, &cont), 0);
+    int32_t left;
+    ASSERT_EQ(mat__cont_count_poly(cont, &left), 0);
+    EXPECT_EQ(left, 1);
+}
+
 // More islands than their order has numbers for: such a contour comes in inherited order.
 TEST(cont_nest, very_many_islands) {
     constexpr int32_t SIDE = 220;

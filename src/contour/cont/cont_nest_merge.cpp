@@ -84,13 +84,17 @@ int32_t merger_t::relate(int32_t i, int32_t j, mat__dist_t &dist) {
 }
 
 // Whether a vertex of an entry lies too far outside another one for the first to fit in it. Most that cross are told by this.
+// Each distance takes a walk around the other one, so few are measured: two large outlines may run side by side.
 int32_t merger_t::sticks_out(int32_t i, int32_t other, bool &out) {
+    constexpr int32_t MAX_MEASURED = 16;
+    int32_t measured = 0;
     out = !box_holds(grown_box(hdls[other].limits, MAT_PARTING_STEP), hdls[i].limits);
     for (const mat__cont_rec_t &edge : edges_of(hdls[i].poly)) {
-        if (out) break;
+        if (out || measured == MAX_MEASURED) break;
         int32_t is_inside;
         TRY(regions[other].holds(start_of(edge), &is_inside));
         if (is_inside) continue;
+        ++measured;
         const mat__shape_t vertex = shape_of(start_of(edge)), region = cont_shape(hdls[other].poly);
         mat__dist_t dist = {};
         TRY(mat__dist(&vertex, &region, &dist, DIST_MODE_FULL));
