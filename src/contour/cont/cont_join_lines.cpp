@@ -25,6 +25,7 @@ namespace {
 
 constexpr double PARALLEL_SIN = 0.001;  // lines nearer to parallel than one of these are not joined
 constexpr double PARALLEL_COS = 0.999;
+constexpr int32_t ROUNDING = 3;  // units by which the same corner of a patch may differ
 constexpr mat__line_t NO_LINE = {{{0, 0}, {0, 0}}, {MAT_CAP_ROUND, 1}};  // a patch stands in its place
 
 // The sides of a line, as signs of a distance to its left.
@@ -194,8 +195,14 @@ int32_t mat__cont_join_lines(const mat__line_t *l1, const mat__line_t *l2, uint3
 
     const trimmed_t end1 = mat_cont_join_line_end(first, tan_fi, *ext, *in, true);
     const trimmed_t start2 = mat_cont_join_line_end(second, tan_fi, *ext, *in, false);
-    const mat__point_t patch[] = {end1.ext_pt, *ext, start2.ext_pt, start2.int_pt, *in, end1.int_pt, end1.ext_pt};
+    mat__point_t patch[] = {end1.ext_pt, *ext, start2.ext_pt, start2.int_pt, *in, end1.int_pt, end1.ext_pt};
     TRY(make_patch(patch, cont_p));
+    if (!*cont_p) {
+        // Both lines are trimmed at the inner corner. At a sharp turn, rounding can exchange the three points there.
+        for (mat__point_t &p : patch)
+            p = within(p, *ext, ROUNDING) ? *ext : within(p, *in, ROUNDING) ? *in : p;
+        TRY(make_patch(patch, cont_p));
+    }
     if (!*cont_p) return 0;
     new_l1->seg.pe = end1.end;
     new_l2->seg.ps = start2.end;
