@@ -140,6 +140,12 @@ TEST(pline_edges, drawings_as_exported) {
          "40420,30000 40000,30020 | 90000,60020 40400,60000 | 0,20 90000,0 | 40010,30000 40000,60000 | 40420,60020 "
          "40400,30020 | 40000,60020 0,60000 | 90020,20 90000,59300 | 20,60000 20,0",
          1000, false, "(0 4 1 6 2 7 5 3)"},
+        {"lines that run side by side",
+         "0,0 400000,0 400000,300000 0,300000 0,0 | 9000,9000 390000,9000 | 9000,9500 390000,9500", 1000, false,
+         "(0 1 2 3) 4 | 5 |"},
+        {"a meander that is narrower than the tolerance, with a single gap",
+         "0,0 90000,0 90000,500 0,500 0,1000 90000,1000 | 90070,1000 90000,1500 0,1500", 1000, false,
+         "0 1 2 3 4 5 6 |"},
         {"triangles with a common corner, the first edge between them",
          "400000,0 0,0 | 0,0 0,-400000 -400000,0 0,0 | 400000,0 0,400000 | 0,0 0,400000", 100, true, "(1 2 3) (0 5 4)"},
         {"triangles with a common corner where the ends differ by a unit",
