@@ -271,6 +271,11 @@ TEST(tsp, keeps_a_shorter_order_that_starts_at_the_home_of_the_machine) {
         job.constr = {{0, 0}, {0, 0}, 0, MIL};
         ASSERT_EQ(job.run(), 0);
         EXPECT_TRUE(job.is_given_order(job.order)) << testing::PrintToString(job.order);
+
+        // An order that separates the holes of a set is replaced, also by a longer one.
+        job.holes[0].set = job.holes[3].set = 9;
+        ASSERT_EQ(job.run(), 0);
+        EXPECT_EQ(job.place_of(3), job.place_of(0) + 1) << testing::PrintToString(job.order);
     }
 }
 

@@ -245,13 +245,24 @@ int32_t find_route(const job_t &job, mat_tsp_holes_t &holes, mat_progress &progr
     return 0;
 }
 
+// Whether the holes of each set follow each other in the given order.
+bool keeps_sets(std::span<const mat__tsp_point_t> given) {
+    mat_vector<int32_t> runs;  // the set of each run of holes
+    for (size_t i = 0; i < given.size(); ++i) {
+        if (given[i].set != 0 && (i == 0 || given[i].set != given[i - 1].set)) runs.push_back(given[i].set);
+    }
+    std::ranges::sort(runs);
+    return std::ranges::adjacent_find(runs) == runs.end();
+}
+
 // Whether the given order keeps the fixed ends as well as a route from hole `first` to hole `last`. Where one hole is
-// nearest to both points, an order may end anywhere. Groups have to leave an order, so with them it needs the same ends.
+// nearest to both points, an order may end anywhere. Groups have to leave an order, and the holes of a set have to follow
+// each other. A given order that breaks this needs the same ends.
 bool keeps_ends(std::span<const mat__tsp_point_t> given, int32_t first, int32_t last, bool has_groups,
                 const job_t &job) {
     const int32_t given_last = static_cast<int32_t>(given.size()) - 1;
     if (first == 0 && last == given_last) return true;
-    if (has_groups) return false;
+    if (has_groups || !keeps_sets(given)) return false;
 
     const auto dist = [&](int32_t hole, const mat__point_t &target) {
         return wide_rounded_dist(mat_tsp_scale_speed(given[hole].p, job.space), mat_tsp_scale_speed(target, job.space));
