@@ -8,6 +8,8 @@
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"
 
+#include <numeric>
+
 using namespace polyline;
 
 namespace {
@@ -19,19 +21,19 @@ mat_vector<int32_t> numbered_vertices(const mat__pline_t &pline) {
     for (int32_t i = 0; i < pline.num; ++i)
         vertices.push_back({i, start_of(pline.edge[i])});
     vertices.push_back({pline.num, end_of(pline)});
-    mat_vector<mat__pline_ep_t> sorted = vertices;
-    sort_ends(sorted);
+    sort_ends(vertices);
 
-    mat_vector<int32_t> numbers;
-    numbers.reserve(vertices.size());
-    for (const auto &[i, pt] : vertices) {
-        int32_t first = i;
-        any_end_at(sorted, pt, [&](const mat__pline_ep_t &other) {
-            if (other.edge < first) first = numbers[other.edge];
+    mat_vector<int32_t> numbers(vertices.size());
+    std::iota(numbers.begin(), numbers.end(), 0);
+    for (size_t k = 0; k < vertices.size(); ++k) {
+        any_end_at(std::span(vertices).subspan(k + 1), vertices[k].pt, [&](const mat__pline_ep_t &other) {
+            const auto [first, again] = std::minmax(vertices[k].edge, other.edge);
+            numbers[again] = std::min(numbers[again], first);
             return false;  // All of them are wanted.
         });
-        numbers.push_back(first);
     }
+    for (int32_t &number : numbers)
+        number = numbers[number];
     return numbers;
 }
 
