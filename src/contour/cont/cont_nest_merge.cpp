@@ -69,12 +69,13 @@ int32_t merger_t::merge() {
 }
 
 // How two entries lie to each other. The smaller one counts as lying inside when it only touches the other from
-// within; but when each fits in the other, they are the same polygon given twice.
+// within; but when each fits in the other, they are the same polygon given twice. Of equally large ones none lies inside.
 int32_t merger_t::relate(int32_t i, int32_t j, mat__dist_t &dist) {
     dist = {};
     TRY(mat_region::relate(regions[i], regions[j], DIST_MODE_INT_ONLY, &dist));
     if (!dist.intersect || dist.inclusion != MAT_DIST_INC_NONE) return 0;
     const bool is_smaller = mat_cont_is_smaller(hdls[i], hdls[j]);
+    if (!is_smaller && !mat_cont_is_smaller(hdls[j], hdls[i])) return 0;
     const int32_t inner = is_smaller ? i : j, outer = is_smaller ? j : i;
     bool is_inside, is_same = false;
     TRY(fits_in(inner, outer, is_inside));
