@@ -68,7 +68,7 @@ int32_t replace_by_loops(mat__cont_rec_t *&cont) {
     int32_t status = mat__cont_make_inh_by_nesting(&nested);
     if (status == 0) status = mat__sip_clean_self_inter(nested, DEFAULT_SHRINK, &loops);
     if (mat_is_out_of_memory(status)) return status;
-    if (status || is_void(loops)) return mat__blaze_clean_simplify_control(&cont, 0);
+    if (status || is_void(loops)) return trace_crossing(cont, 0);
 
     if (polys_of(nested).size() > 1 && polys_of(loops).size() > 1) {
         mat__cont_rec_t *combined = loops;
