@@ -100,11 +100,9 @@ TEST(util_outline, DrawingsAsExported) {
     const std::string board = "0,0 4000000,0 4000000,3000000 800000,3000000>0,3000000 0,2200000 0,0",
                       region = "0,0 0,2200000<0,3000000 800000,3000000 4000000,3000000 4000000,0";
     std::string panel;
-    for (int32_t i = 0; i < 6; ++i) {
-        for (const mat__point_t corner : {mat__point_t{1, 0}, {1, 1}, {0, 1}, {0, 0}, {1, 0}})
-            panel +=
-                std::to_string((i % 3 + corner.x) * 900000) + "," + std::to_string((i / 3 + corner.y) * 900000) + " ";
-        panel += "| ";
+    for (const int32_t y : {0, 900000}) {
+        for (const int32_t x : {0, 900000, 1800000})
+            panel += test::square(x, y, 900000) + " " + std::to_string(x) + "," + std::to_string(y) + " | ";
     }
     const struct {
         const char *name;

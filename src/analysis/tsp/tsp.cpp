@@ -247,17 +247,17 @@ int32_t find_route(const job_t &job, mat_tsp_holes_t &holes, mat_progress &progr
 
 // Whether the holes of each set follow each other in the given order.
 bool keeps_sets(std::span<const mat__tsp_point_t> given) {
-    mat_vector<int32_t> runs;  // the set of each run of holes
-    for (size_t i = 0; i < given.size(); ++i) {
-        if (given[i].set != 0 && (i == 0 || given[i].set != given[i - 1].set)) runs.push_back(given[i].set);
+    mat_vector<int32_t> sets;  // one for each run of its holes
+    for (const int32_t first : mat_tsp_sets_compress(given)) {
+        if (given[first].set != 0) sets.push_back(given[first].set);
     }
-    std::ranges::sort(runs);
-    return std::ranges::adjacent_find(runs) == runs.end();
+    std::ranges::sort(sets);
+    return std::ranges::adjacent_find(sets) == sets.end();
 }
 
 // Whether the given order keeps the fixed ends as well as a route from hole `first` to hole `last`. Where one hole is
-// nearest to both points, an order may end anywhere. Groups have to leave an order, and the holes of a set have to follow
-// each other. A given order that breaks this needs the same ends.
+// nearest to both points, an order may end anywhere. But groups have to leave an order, and the holes of a set have to
+// follow each other in it; where the given one breaks this, it needs the same ends.
 bool keeps_ends(std::span<const mat__tsp_point_t> given, int32_t first, int32_t last, bool has_groups,
                 const job_t &job) {
     const int32_t given_last = static_cast<int32_t>(given.size()) - 1;

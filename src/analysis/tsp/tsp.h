@@ -3,6 +3,8 @@
 // Functions that allocate throw std::bad_alloc.
 #pragma once
 
+#include <span>
+
 #include "kernel/base/box.h"
 #include "kernel/base/memory.h"
 #include "mat/tsp.h"
@@ -82,8 +84,8 @@ inline void mat_tsp_route_rotate(mat_tsp_tour_t &tour, int32_t position) {
 // Marks columns, rows and clusters among the free holes. Afterwards each set is contiguous and in its drilling order.
 void mat_tsp_find_sets(mat_tsp_holes_t &holes, int32_t pitch);
 
-// Every free hole and the first hole of each set.
-mat_tsp_order_t mat_tsp_sets_compress(const mat_tsp_holes_t &holes);
+// Every free hole and the first of each run of holes that are in one set.
+mat_tsp_order_t mat_tsp_sets_compress(std::span<const mat__tsp_point_t> holes);
 
 // The route with all holes of the selected sets in place of their first ones.
 mat_tsp_order_t mat_tsp_sets_expand(const mat_tsp_order_t &route, const mat_tsp_holes_t &holes,

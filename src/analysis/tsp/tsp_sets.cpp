@@ -99,7 +99,7 @@ void mat_tsp_find_sets(mat_tsp_holes_t &holes, int32_t pitch) {
     mat_tsp_sort_by_set(holes);
 }
 
-mat_tsp_order_t mat_tsp_sets_compress(const mat_tsp_holes_t &holes) {
+mat_tsp_order_t mat_tsp_sets_compress(std::span<const mat__tsp_point_t> holes) {
     mat_tsp_order_t route;
     for (size_t i = 0; i < holes.size(); ++i) {
         if (i == 0 || holes[i].set == 0 || holes[i].set != holes[i - 1].set) route.push_back(static_cast<int32_t>(i));

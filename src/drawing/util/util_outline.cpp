@@ -84,27 +84,28 @@ int32_t by_joining(const drawing_t &drawing, mat_cont_holder &outline) {
     return 0;
 }
 
-// `has_open` tells whether some chain could only be closed by a segment that nobody drew.
-int32_t chain_edges(const drawing_t &drawing, int32_t duplicates_mode, mat__pline_set_t &chains, bool &has_open) {
+int32_t chain_edges(const drawing_t &drawing, int32_t duplicates_mode, mat__pline_set_t &chains) {
     TRY(mat__pline_edges2plines_c(drawing.shapes.data(), nullptr, drawing.num(), drawing.tol, duplicates_mode, 0, 0,
                                   &chains, nullptr));
     TRY(mat_pline_cut_loops(chains));
-    TRY(mat__pline_close_set(&chains, 0, drawing.tol));
-    has_open = std::ranges::any_of(plines_of(chains), [](const mat__pline_t &chain) {
+    return mat__pline_close_set(&chains, 0, drawing.tol);
+}
+
+// Whether a segment that nobody drew would make a polygon of some chain. It makes none of a lone segment.
+bool has_open_chain(const mat__pline_set_t &chains) {
+    return std::ranges::any_of(plines_of(chains), [](const mat__pline_t &chain) {
         return polyline::is_open(chain) && (chain.num > 1 || is_arc(chain.edge[0]));
     });
-    return 0;
 }
 
 int32_t chained_polygons(const drawing_t &drawing, mat_cont_array &polys) {
     mat_pline_set_holder chains;
-    bool has_open = true;
-    int32_t status = chain_edges(drawing, 0, chains, has_open);
-    if (drawing.closed && has_open && !fatal_part_of(status)) {
+    int32_t status = chain_edges(drawing, 0, chains);
+    if (drawing.closed && !fatal_part_of(status) && (status || has_open_chain(chains))) {
         // What is left of an outline that is drawn twice would be closed too, so copies are dropped first. Boards that
         // each draw the side that they share need both copies, and leave nothing open.
         mat__pline_free_set(&chains);
-        status = chain_edges(drawing, 2, chains, has_open);
+        status = chain_edges(drawing, 2, chains);
     }
     if (status) return fatal_part_of(status);
     if (drawing.closed) TRY(mat__pline_close_set_by_mode(&chains, 1, drawing.tol));
