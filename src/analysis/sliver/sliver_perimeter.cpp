@@ -100,6 +100,7 @@ double mat_sliver_edge_cut(const mat__dedge_t &edge, const mat__dpoint_t &at, bo
     return edge.len * (to_end ? 1 - share : share);
 }
 
+// The short straight piece at an end of an edge that stands for the whole edge when the foot is that end.
 mat__dedge_t mat_sliver_edge_stub(const mat__dedge_t &edge, bool at_end) {
     const mat__dpoint_t p = at_end ? edge.pe : edge.ps;
     const mat__dpoint_t along = is_arc(edge) ? left_normal(edge.u.arc.pc - p) : edge.pe - edge.ps;
