@@ -11,14 +11,6 @@ namespace {
 constexpr int32_t MIN_ROUNDED = 100;  // corners below this are cut straight
 constexpr int32_t MIN_CUT = 10;       // and below this not cut at all
 
-mat__cont_rec_t seg_from(const mat__point_t &ps) {
-    return seg_rec(ps, ps);
-}
-
-mat__cont_rec_t curve_from(const mat__point_t &ps, const mat__point_t &pc) {
-    return curve_rec(ps, ps, pc, true);
-}
-
 // Eight edges around a rectangle: sides from the even points, corner cuts from the odd ones.
 int32_t close_corners(const mat__point_t (&p)[8], const mat__point_t (&centres)[4], bool rounded,
                       mat__cont_rec_t **result) {
