@@ -399,7 +399,7 @@ TEST(dist_arcs, strokes_meet_where_their_boundaries_do) {
         {"an uneven arc and a curve",
          test::arc({-93013, -2099}, {-92673, -1290}, {-5938, 405}, true, 9051),
          test::curve({-67109, 16708}, {-64175, 16788}, {-66057, -832}, false),
-         {-83660, -466}},
+         {-83628, -968}},
         {"two uneven arcs",
          test::arc({-63327, 39020}, {60761, 51718}, {-1543, 49498}, false, 2072),
          test::arc({-26963, 154}, {28095, 3194}, {572, -773}, true, 5035),
