@@ -30,6 +30,8 @@ public:
 
     int32_t relation_of(const mat__point_t &point, mat__clip_rel_t *relation);
 
+    bool has_edge_near(const mat__limits_t &box) const;
+
     // Whether an edge has a point in common with the shape, its interior included. Each edge near the shape is measured
     // against all of it, so it should be a simple one.
     int32_t touches_boundary(const mat__shape_t &shape, bool *touches) const;
@@ -51,7 +53,6 @@ private:
     mat_vector<mat_poly_edge_t> near_edges;
     mat_ip_holder crossings;
 
-    bool has_edge_near(const mat__limits_t &box) const;
     void find_near_edges(const mat__cont_rec_t &edge);
 };
 
