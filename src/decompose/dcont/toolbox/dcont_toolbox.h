@@ -210,11 +210,6 @@ inline bool boundaries_meet(mat__dcont_relation_t relation) {
     return relation == DCONT_RELATION_TOUCH || relation >= DCONT_RELATION_1_IN_2_TOUCH;
 }
 
-inline bool has_area(const mat__shape_t &shape) {
-    return shape.type & (MAT_SHAPE_LINE | MAT_SHAPE_CIRCLE | MAT_SHAPE_SQUARE | MAT_SHAPE_RECT | MAT_SHAPE_ARC |
-                         MAT_SHAPE_POLY | MAT_SHAPE_CONT);
-}
-
 // The points lie on the first and the second record; for DCONT_RELATION_1_IN_2 the other way round.
 int32_t mat_dcont_distance(const mat__dcont_t &dcont1, const mat__dcont_t &dcont2, mat__dcont_relation_t relation,
                            mat_dcont_distance_t &distance);
