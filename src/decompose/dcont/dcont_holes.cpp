@@ -93,7 +93,7 @@ int32_t mat_dcont_subtract_bad_holes(const mat__cont_rec_t *cont, const mat_vect
                                      mat_cont_holder &result) {
     struct island_t {
         mat_cont_holder rest;
-        mat_dcont_polys cutouts;
+        mat_pieces_t cutouts;
     };
     mat_vector<island_t> islands;
     TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) {

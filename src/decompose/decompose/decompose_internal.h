@@ -2,10 +2,9 @@
 // memory, and each appends to the pieces that it is given.
 #pragma once
 
+#include "decompose/dcont/dcont.h"
 #include "fill/fill/fill_region.h"
 #include "mat/decompose.h"
-
-using mat_pieces_t = mat_vector<mat_cont_holder>;
 
 enum class mat_decompose_mode_t {
     SELECTED,  // two cuts for each hole

@@ -29,7 +29,7 @@ mat_vector<mat__dcont_vertex_info_t> mat_dcont_vertex_info(const mat__dcont_t &d
 
 int32_t mat_dcont_get_cont(int32_t dcd, mat_cont_holder &cont) {
     return with_record(dcd, [&](const mat__dcont_t &dcont) {
-        mat_dcont_polys polys;
+        mat_pieces_t polys;
         TRY(mat_dcont_make_islands(dcont, polys));
         mat_vector<mat__cont_rec_t *> list(polys.begin(), polys.end());
         mat_cont_holder nested;
