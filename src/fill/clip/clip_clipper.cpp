@@ -38,6 +38,14 @@ bool line_passes(const mat__seg_t &seg, const mat__limits_t &box) {
     return std::fabs(cross(along, midpoint(low, high))) <= std::fabs(along.x) * half.y + std::fabs(along.y) * half.x;
 }
 
+// The same for the circle of an arc.
+bool circle_passes(const mat__curve_t &arc, const mat__limits_t &box) {
+    const mat__dpoint_t low = between(arc.pc, {box.x_min, box.y_min}), high = between(arc.pc, {box.x_max, box.y_max});
+    const mat__dpoint_t farthest = {std::max(-low.x, high.x), std::max(-low.y, high.y)};
+    const auto [inner, outer] = std::minmax({point_dist(arc.ps, arc.pc), point_dist(arc.pe, arc.pc)});
+    return std::sqrt(squared_gap(box_around(arc.pc), box)) <= outer + REACH && length(farthest) >= inner - REACH;
+}
+
 int32_t relation_in(mat_region &region, const mat__point_t &point, mat__clip_rel_t *relation) {
     int32_t inside = 0;
     TRY(region.holds(point, &inside));
@@ -133,7 +141,10 @@ bool mat_clipper::has_edge_near(const mat__limits_t &box) const {
     const mat__limits_t around = grown_box(box, REACH);
     bool found = false;
     edges.search([&](const mat__limits_t &close, const mat__limits_t &) { return !found && boxes_meet(close, around); },
-                 [&](const mat_box_tree::item_t &) { found = true; });
+                 [&](const mat_box_tree::item_t &item) {
+                     const mat__cont_rec_t &edge = *item.rec;
+                     found |= is_arc(edge) ? circle_passes(edge.e.curve, box) : line_passes(edge.e.seg, box);
+                 });
     return found;
 }
 
