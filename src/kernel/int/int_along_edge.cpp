@@ -109,9 +109,11 @@ private:
     // Whether rounding may decide if, or how often, a contour edge is crossed: it is only touched, or met at one of its
     // ends, or crossed at a flat angle. Two arcs that cross at a small angle a meet again after they were a²/2k apart,
     // or more, where k is the sum of their curvatures.
-    bool is_doubtful(const mat__cont_rec_t &other, int32_t from) const {
+    bool is_doubtful(const mat__cont_rec_t &other, int32_t from) {
+        const bool passes_start = passes(start_of(other)), passes_end = passes(end_of(other));
+        if (passes_start && passes_end && is_seg(edge) && is_seg(other)) seen.followed.push_back(other.e.seg);
         if (ip.num == from) return false;
-        if (ip.tangent || passes(start_of(other)) || passes(end_of(other))) return true;
+        if (ip.tangent || passes_start || passes_end) return true;
         return std::any_of(ip.pt + from, ip.pt + ip.num, [&](const mat__point_t &q) {
             const mat__dpoint_t along = direction_at(edge, q), along_other = direction_at(other, q);
             const double sine = cross(along, along_other) / (length(along) * length(along_other));
@@ -341,8 +343,8 @@ int32_t mat_int_edge2cont(const mat__cont_rec_t &edge, const mat__cont_rec_t *co
     mat_vector<uint8_t> in_pair;
     const bool ask = !walk.seen.doubtful.empty() && !keep_touches;
     TRY(remove_pairs(*ip, from, keep_touches, ask ? &in_pair : nullptr));
-    if (ask) TRY(mat_int_keep_changes(edge, cont, *ip, from, walk.seen.doubtful, in_pair));
-    if (flags & FIND_START_SIDE) TRY(mat_int_start_side(edge, cont, walk.seen, *ip, from, *inout_p));
+    if (ask) TRY(mat_int_keep_changes(edge, cont, *ip, from, walk.seen, in_pair));
+    if (flags & FIND_START_SIDE) TRY(mat_int_start_side(edge, cont, walk.seen, *ip, from, keep_touches, *inout_p));
     return 0;
 }
 

@@ -50,12 +50,14 @@ struct mat_int_seen_t {
     bool hit_vertex = false;
     bool hit_start = false;             // the edge's own
     mat_vector<mat__point_t> doubtful;  // points at which rounding may decide whether the contour is crossed
+    mat_vector<mat__seg_t> followed;    // contour edges that a segment runs along
 };
 
 // Keeps the crossings among the points from an index on. `in_pair` marks those that were touches at first sight.
 int32_t mat_int_keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, mat__ip_t &ip, int32_t from,
-                             mat_vector<mat__point_t> &doubtful, const mat_vector<uint8_t> &in_pair);
+                             mat_int_seen_t &seen, const mat_vector<uint8_t> &in_pair);
 
-// `inout` is a mat__clip_rel_t, and stays as it is where nothing tells.
+// `inout` is a mat__clip_rel_t, and stays as it is where nothing tells. The points may be crossings alone, or touches as
+// well.
 int32_t mat_int_start_side(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat_int_seen_t &seen,
-                           const mat__ip_t &ip, int32_t from, int32_t &inout);
+                           const mat__ip_t &ip, int32_t from, bool with_touches, int32_t &inout);
