@@ -37,6 +37,7 @@ TEST(dist, one_pair_in_each_mode) {
         {"one point, not asked for crossings", point({5, 6}), point({5, 6}), DIST_MODE_NON_INT, 0, 0, 0},
         {"one point, asked only whether they meet", point({5, 6}), point({5, 6}), DIST_MODE_INT_ONLY, 0, 1, 0},
         {"on the side of a lying line", point({500, 50}), LYING, DIST_MODE_FULL, 0, 1, 1},
+        {"the same, exchanged", LYING, point({500, 50}), DIST_MODE_FULL, 0, 1, -1},
         {"the same, whether they meet", point({500, 50}), LYING, DIST_MODE_INT_ONLY, 2147483647, 1, 0},
         {"on the side of a slanted line", point({110, 230}), SLANTED, DIST_MODE_FULL, 0, 1, 0},
         {"the same: its edge is outside", point({110, 230}), SLANTED, DIST_MODE_INT_ONLY, 2147483647, 0, 0},
