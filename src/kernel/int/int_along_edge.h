@@ -57,7 +57,6 @@ struct mat_int_seen_t {
 int32_t mat_int_keep_changes(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, mat__ip_t &ip, int32_t from,
                              mat_int_seen_t &seen, const mat_vector<uint8_t> &in_pair);
 
-// `inout` is a mat__clip_rel_t, and stays as it is where nothing tells. The points may be crossings alone, or touches as
-// well.
+// `inout` is a mat__clip_rel_t, and stays as it is where nothing tells. The points are crossings alone, or touches too.
 int32_t mat_int_start_side(const mat__cont_rec_t &edge, const mat__cont_rec_t *cont, const mat_int_seen_t &seen,
                            const mat__ip_t &ip, int32_t from, bool with_touches, int32_t &inout);

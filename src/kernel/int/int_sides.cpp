@@ -182,8 +182,8 @@ int32_t mat_int_start_side(const mat__cont_rec_t &edge, const mat__cont_rec_t *c
             TRY(mat__query_point_in_cont(cont, &seg.ps, &start.inside));
             if (seen.hit_start) TRY(forget_if_on_boundary(cont, start));
         }
-        // Otherwise the first piece that is clear of the boundary decides, and the number of crossings before it. Touches
-        // must not be counted.
+        // Otherwise the first piece that is clear of the boundary decides, and the number of crossings before it.
+        // Touches must not be counted.
         const pieces_t pieces = {edge, cont, {ip.pt + from, ip.pt + ip.num}, seen.followed};
         const size_t last = with_touches ? 1 : pieces.points.size();
         for (size_t i = 0; start.inside == -1 && i <= last; ++i) {
