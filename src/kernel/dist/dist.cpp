@@ -231,6 +231,7 @@ int32_t measure_uneven(const mat__shape_t *shape1, const mat__shape_t *shape2, i
         for (const mat__shape_t &piece2 : pieces2) {
             mat__dist_t found = nothing;
             TRY(measure(&piece1, &piece2, mode, bound, found));
+            if (found.dist == 0) found = mat_dist_meeting(found.ps);  // The end counts as inside when it only touches.
             if (found.intersect || abs_i32(found.dist) <= abs_i32(d.dist)) d = found;
             if (found.intersect) return 0;
             if (found.dist < 0) inside = found.inclusion == MAT_DIST_INC_1_IN_2 ? found.ps : found.pe;
