@@ -54,6 +54,28 @@ TEST(cop_store, the_index_follows_splits_and_reused_edges) {
     }
 }
 
+// A zigzag of 1000 edges that an index with the usual cells would hold in two rows.
+TEST(cop_store, a_row_index_finds_little_more_than_the_edges_at_a_height) {
+    constexpr double X = 7e6, Y = -9e6, STEP = 90;
+    mat__cop_le_control_t store;
+    mat__cop_gcont_t chain(store);
+    for (int32_t i = 0; i < 1000; ++i)
+        mat_cop_gcont_append(
+            chain, mat_cop_seg_edge({X + i % 2 * 4e5, Y + i * STEP}, {X + (i + 1) % 2 * 4e5, Y + (i + 1) * STEP}));
+    mat_cop_gcont_create_row_index(chain, nullptr);
+    for (int32_t i = 0; i < 1000; ++i)
+        ASSERT_EQ(mat_cop_le_split(chain, i, {X + 2e5, Y + (i + 0.5) * STEP}), 0);
+
+    for (double y = Y; y <= Y + 1000 * STEP; y += STEP / 4) {
+        const auto found = listed(mat_cop_edges_near(chain, {X, y, X + 4e5, y}));
+        EXPECT_LE(found.size(), 4u);
+        for (int32_t id = 0; id < chain.num; ++id) {
+            const bool is_at_height = chain[id].lim.y_min <= y && y <= chain[id].lim.y_max;
+            EXPECT_TRUE(!is_at_height || std::ranges::count(found, id) == 1) << id << " at " << y;
+        }
+    }
+}
+
 TEST(cop_store, pieces_of_a_circle) {
     const struct {
         const char *name;

@@ -79,8 +79,14 @@ void throw_if_failed(int32_t status) {
     if (status) throw std::bad_alloc();
 }
 
+mat_cells_t cells_in_index(const mat__cop_gcont_t &chain, const mat__dlimits_t &box) {
+    if (chain.index_stretch == 1) return cells_of(box);
+    const auto stretched = [&](double y) { return (y - chain.index_y) * chain.index_stretch; };
+    return cells_of(mat__dlimits_t{box.x_min, stretched(box.y_min - 1), box.x_max, stretched(box.y_max + 1)});
+}
+
 void enter_in_index(mat__cop_gcont_t &chain, int32_t edge) {
-    if (chain.is_indexed()) throw_if_failed(chain.index.enter(cells_of(chain[edge].lim), edge));
+    if (chain.is_indexed()) throw_if_failed(chain.index.enter(cells_in_index(chain, chain[edge].lim), edge));
 }
 
 void remove_from_index(mat__cop_gcont_t &chain, int32_t edge) {
@@ -132,8 +138,19 @@ void mat_cop_gcont_create_index(mat__cop_gcont_t &chain, const int32_t *params, 
         enter_in_index(chain, edge);
 }
 
+void mat_cop_gcont_create_row_index(mat__cop_gcont_t &chain, const int32_t *params) {
+    constexpr double FULL_RANGE = 4294967296;  // units from the lowest coordinate to the highest
+    const auto [y_min, y_max] = std::pair(chain.lim.y_min, chain.lim.y_max);
+    if (chain.num > 0) {
+        chain.index_y = (y_min + y_max) / 2;
+        chain.index_stretch = std::max(1.0, FULL_RANGE / (y_max - y_min + 2));
+    }
+    mat_cop_gcont_create_index(chain, params);
+}
+
 void mat_cop_gcont_delete_index(mat__cop_gcont_t &chain) {
     if (chain.is_indexed()) vez__2d_delete(chain.index.release());
+    chain.index_stretch = 1;
     chain.order = mat_cop_search_order_t::ALONG_CHAIN;
 }
 
@@ -188,7 +205,7 @@ void mat_cop_le_transfer(mat__cop_gcont_t &from, int32_t edge, mat__cop_gcont_t 
 }
 
 void mat_cop_le_reindex(mat__cop_gcont_t &chain, int32_t edge, const mat__dlimits_t &old_lim) {
-    const mat_cells_t before = cells_of(old_lim), now = cells_of(chain[edge].lim);
+    const mat_cells_t before = cells_in_index(chain, old_lim), now = cells_in_index(chain, chain[edge].lim);
     if (before.x1 == now.x1 && before.y1 == now.y1 && before.x2 == now.x2 && before.y2 == now.y2) return;
     remove_from_index(chain, edge);
     enter_in_index(chain, edge);
@@ -208,7 +225,7 @@ std::span<const int32_t> mat_cop_all_edges(mat__cop_gcont_t &chain) {
 
 std::span<const int32_t> mat_cop_edges_near(mat__cop_gcont_t &chain, const mat__dlimits_t &box) {
     if (!chain.is_indexed()) return mat_cop_all_edges(chain);
-    throw_if_failed(chain.index.find(cells_of(box), chain.index_hits));
+    throw_if_failed(chain.index.find(cells_in_index(chain, box), chain.index_hits));
     if (chain.order == mat_cop_search_order_t::BY_INDEX) return {chain.index_hits.begin(), chain.index_hits.end()};
 
     chain.found.assign(chain.index_hits.begin(), chain.index_hits.end());

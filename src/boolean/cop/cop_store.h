@@ -110,6 +110,7 @@ struct mat__cop_gcont_t : mat_no_copy {
     mat__dlimits_t lim = MAT_NO_DLIMITS;
 
     mat_cell_table index;
+    double index_y = 0, index_stretch = 1;  // The index sees heights stretched so many times about this one.
     mat_cop_search_order_t order = mat_cop_search_order_t::ALONG_CHAIN;
     mat_ind_list index_hits;
     mat_vector<int32_t> found;  // the answer of the last search
@@ -122,6 +123,10 @@ struct mat__cop_gcont_t : mat_no_copy {
 // Gives a chain without one a cell index of its edges. `params` is null or the four words of vez__2d_create.
 void mat_cop_gcont_create_index(mat__cop_gcont_t &chain, const int32_t *params,
                                 mat_cop_search_order_t order = mat_cop_search_order_t::BY_INDEX);
+
+// The same for a chain that has its edges already and is searched by horizontal rays. The cells are so low that the chain
+// fills their whole range. Where the boundary has many short edges, a ray then finds little more than those it crosses.
+void mat_cop_gcont_create_row_index(mat__cop_gcont_t &chain, const int32_t *params);
 void mat_cop_gcont_delete_index(mat__cop_gcont_t &chain);
 
 // Empties a chain in constant time. An index is emptied and kept.
