@@ -91,9 +91,9 @@ MAT_API int32_t mat__raster_get(const mat__raster_setup_t *setup_st, int32_t *rs
 MAT_API int32_t mat__raster_add_special(int32_t rsd, const mat__raster_special_t *sym_shape);
 
 /* Adds a copy of an element, its contour included. It fails once reading has begun, and for a symbol that is not
- * registered. A shape thinner than half the resolution is dropped; an arc, circle, square or rectangle thinner than
- * the resolution is widened to it. A point, segment, curve or point polygon is accepted here, but makes
- * mat__raster_get_line fail when its rows are reached. */
+ * registered or a shape with a negative count. A shape thinner than half the resolution is dropped; an arc, circle,
+ * square or rectangle thinner than the resolution is widened to it. A point, segment, curve or point polygon is
+ * accepted here, but makes mat__raster_get_line fail when its rows are reached. */
 MAT_API int32_t mat__raster_shape(int32_t rsd, const mat__raster_shape_t *shape_p);
 
 /* Stores a pointer to the next row, or null after the last one. The row belongs to the session and is valid until the

@@ -5,6 +5,7 @@
 #define MAT_MODULE "mat/mat_raster"
 #include <numeric>
 
+#include "boolean/cop/cop_internal.h"
 #include "boolean/raster/raster_internal.h"
 #include "mat/cont.h"
 #include "mat/trans.h"
@@ -140,6 +141,7 @@ int32_t mat_raster_session_t::add(const mat__raster_shape_t &element) {
     }
 
     mat__shape_t &shape = entry.element.s.shape;
+    CHECK(mat_cop_has_count(shape));
     if (is_too_thin(shape, setup.resolution)) return 0;
     if (shape.type == MAT_SHAPE_CONT) {
         TRY(mat__cont_dup_fn(shape.s.cont, &entry.cont, MAT_MODULE, __LINE__));
