@@ -175,11 +175,13 @@ TEST(blaze, is_the_third_method_and_refuses_what_it_cannot_draw) {
     EXPECT_EQ(test::text_of(result), test::square(0, 0, 40000));
 
     // The first operand with an area starts the result of mat__cop_do, also when it is to be subtracted.
+    const mat_cont_holder flat = test::contour("0,0 0,90000");
     operands = {{test::rect({0, 0}, 0, 90000), UNION},
+                {cont_shape(flat), UNION},
                 {test::rect({0, 0}, 40000, 40000), DIFF},
                 {test::rect({0, 24000}, 90000, 90000), DIFF}};
     result.reset();
-    ASSERT_EQ(mat__cop_do(operands.data(), 3, &result, &setup), 0);
+    ASSERT_EQ(mat__cop_do(operands.data(), 4, &result, &setup), 0);
     EXPECT_EQ(test::text_of(result), "0,0 0,24000 40000,24000 40000,0");
 
     EXPECT_EQ(blaze({{operands[0].shape, MAT_COP_OP_INTERSECT}}, 0, none), MAT_BLAZE_ERR_ARGUMENT);

@@ -1,8 +1,9 @@
 /*
  * 2-D cell tables: integer keys entered under boxes of cells, and the keys found under a box.
  *
- * A cell is a square of 65,536 board units; callers pass board coordinates shifted right by 16. A table that is searched
- * by horizontal rays may have lower cells. Cell numbers lie in -32768 to 32767. Tables are named by ids from 1 on, so that both 0 and -1 can stand for "no table".
+ * A cell is a square of 65,536 board units; callers pass board coordinates shifted right by 16. A table that is
+ * searched by horizontal rays may have lower cells. Cell numbers lie in -32768 to 32767. Tables are named by ids from 1
+ * on, so that both 0 and -1 can stand for "no table".
  * Every function but vez__2d_legal_id returns a status, 0 for success.
  */
 #ifndef VEZ_MIDLEVEL_H

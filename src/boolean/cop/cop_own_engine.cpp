@@ -8,6 +8,7 @@
 #include "boolean/cop/cop_internal.h"
 #include "boolean/cop/cop_sweep.h"
 #include "kernel/base/failures.h"
+#include "mat/blaze.h"
 #include "mat/int.h"
 
 namespace {
@@ -182,4 +183,16 @@ int32_t mat_cop_two_op_own(std::span<mat__cop_shape_t, 2> pair, mat__cont_rec_t 
     CHECK(IS_CONT_OR_POLY(c2));
 
     return run_tries(&tries_t::combine_pair, pair, *setup, res_cont_p);
+}
+
+int32_t mat_cop_raster_engine(std::span<mat__cop_shape_t> operands, mat__cont_rec_t **res_cont_p,
+                              const mat__cop_setup_t *setup) {
+    return mat_no_throw(MAT_COP_ERR_MEMORY, [&] {
+        mat_cop_list_t list(operands);
+        TRY(mat_cop_skip_list(list));
+        const size_t first = list.first_used();
+        mat_vector<mat__cop_shape_t> taken(operands.begin(), operands.end());
+        if (first < taken.size() && taken[first].op == MAT_COP_OP_DIFF) taken[first].op = MAT_COP_OP_UNION;
+        return mat__blaze_do(taken.data(), static_cast<int32_t>(taken.size()), res_cont_p, setup);
+    });
 }
