@@ -169,6 +169,38 @@ TEST(sliver, every_place_between_two_polygons_is_measured) {
     }
 }
 
+TEST(sliver, necks_of_one_polygon_are_listed_once) {
+    const struct {
+        const char *name, *text;
+        int32_t width;
+        double ratio;
+        std::set<int32_t> widths;
+    } cases[] = {
+        {"a neck that takes the place of a wider one and is listed farther on",
+         "100000,-200000 0,-50000 -150000,-400000 -350000,-450000 -100000,-100000 50000,850000",
+         100000,
+         3,
+         {72218}},
+        {"the same in the opposite direction, from the first vertex",
+         "37046,76309 130945,174927 241037,299955 354003,145447 -78019,-235023 -7787,172994 229019,980796",
+         236181,
+         2,
+         {60584, 169546}},
+        {"a neck between stretches of outline that are longer than 2^31 units",
+         "-500000000,-500000000 -500000000,500000000 0,20000 500000000,500000000 500000000,-500000000 0,-20000",
+         60000,
+         3,
+         {40000}},
+    };
+    for (const auto &c : cases) {
+        mat_cont_holder copper = test::contour(c.text);
+        const found_t found(copper, NECKS, IGNORE_PAIRS, c.width, c.ratio);
+        const int32_t *const widths = found.report.dist;
+        EXPECT_EQ(std::set(widths, widths + found.report.count), c.widths) << c.name;
+        EXPECT_EQ(found.report.count, std::ssize(c.widths)) << c.name;
+    }
+}
+
 // The offsets round, and where traces end side by side, the region begins beside the closest points.
 TEST(sliver, gaps_that_are_hardly_narrower_than_the_width) {
     const std::pair<const char *, int32_t> cases[] = {
