@@ -15,8 +15,8 @@ double closest_ends(const mat__seg_t &a, const mat__seg_t &b) {
     return std::min({point_dist(a.ps, b.ps), point_dist(a.ps, b.pe), point_dist(a.pe, b.ps), point_dist(a.pe, b.pe)});
 }
 
-// The ends of a segment in a fixed order. From the first vertex of a polygon, where its last edge ends and its first one
-// starts, a segment is found in both directions.
+// The ends of a segment in a fixed order. From the first vertex of a polygon, where its last edge ends and its first
+// one starts, a segment is found in both directions.
 auto sorted_ends(const mat__seg_t &seg) {
     return std::minmax({std::pair(seg.ps.x, seg.ps.y), std::pair(seg.pe.x, seg.pe.y)});
 }
