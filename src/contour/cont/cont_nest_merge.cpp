@@ -21,8 +21,6 @@ namespace {
 
 using hdl_t = mat__cont_poly_hdl_t;
 
-constexpr int32_t ROUNDING = 4;  // units by which the sides of slanted traces on one line may lie apart
-
 class merger_t : mat_no_copy {
 public:
     explicit merger_t(std::span<hdl_t> entries) : hdls(entries) {}
@@ -48,6 +46,7 @@ private:
     int32_t leave_out_inner(size_t from);
     int32_t find_near(int32_t i) { return table.find(cells_of(hdls[i].limits), near); }
     int32_t relate(int32_t i, int32_t j, mat__dist_t &dist);
+    int32_t cross(int32_t i, int32_t j, bool &crossing);
     int32_t sticks_out(int32_t i, int32_t other, bool &out);
     int32_t is_hole_in(int32_t i, int32_t other, bool &is_hole);
     int32_t lies_in(int32_t i, int32_t other, bool &is_inside);
@@ -73,23 +72,31 @@ int32_t merger_t::merge() {
     return 0;
 }
 
-// How two entries lie to each other. They cross, or touch as copper does that is to be united, when `intersect` is set.
-// Of equally large ones none lies inside.
+// How two entries lie to each other. One that lies inside, but no farther from the outline than rounding goes, touches it.
 int32_t merger_t::relate(int32_t i, int32_t j, mat__dist_t &dist) {
+    constexpr int32_t ROUNDING = 4;  // units, for the sides of slanted traces on one line
     dist = {};
     dist.dist = MAT_REGION_NEAR;
     TRY(mat_region::relate(regions[i], regions[j], DIST_MODE_BOUNDED, &dist));
-    const bool touches = dist.intersect || (dist.inclusion != MAT_DIST_INC_NONE && dist.dist >= -ROUNDING);
-    if (!touches) return 0;
+    if (dist.inclusion == MAT_DIST_INC_NONE || dist.dist < -ROUNDING) return 0;
     dist.intersect = 1;
     dist.inclusion = MAT_DIST_INC_NONE;
-    const bool is_smaller = mat_cont_is_smaller(hdls[i], hdls[j]);
-    if (!is_smaller && !mat_cont_is_smaller(hdls[j], hdls[i])) return 0;
-    bool is_hole;
-    TRY(is_hole_in(is_smaller ? i : j, is_smaller ? j : i, is_hole));
-    if (!is_hole) return 0;
-    dist.intersect = 0;
-    dist.inclusion = is_smaller ? MAT_DIST_INC_1_IN_2 : MAT_DIST_INC_2_IN_1;
+    return 0;
+}
+
+// Whether two entries are to be united: they cross or touch, and the smaller one is no hole in the other.
+int32_t merger_t::cross(int32_t i, int32_t j, bool &crossing) {
+    mat__dist_t dist;
+    TRY(relate(i, j, dist));
+    crossing = dist.intersect;
+    if (!crossing) return 0;
+    bool is_hole = false;
+    if (mat_cont_is_smaller(hdls[i], hdls[j])) {
+        TRY(is_hole_in(i, j, is_hole));
+    } else if (mat_cont_is_smaller(hdls[j], hdls[i])) {
+        TRY(is_hole_in(j, i, is_hole));
+    }
+    crossing = !is_hole;
     return 0;
 }
 
@@ -113,12 +120,12 @@ int32_t merger_t::sticks_out(int32_t i, int32_t other, bool &out) {
     return 0;
 }
 
-// Whether an entry that touches another one is a hole in it. Shrunk as the nesting would do it, a hole lies inside, behind
-// a thin wall, and can be pushed away from there. Copper that lies on copper can't, such as a short trace along a long one:
-// there are thin walls on opposite sides, and as a hole it would cut the larger one apart.
+// Whether an entry that touches another one is a hole in it. Shrunk as the nesting will do it, a hole lies behind a thin
+// wall, and there is room to push it away from that wall. There is none for copper on copper, such as a short trace along a
+// long one of its width: with thin walls on opposite sides, it would cut the long one apart as a hole.
 int32_t merger_t::is_hole_in(int32_t i, int32_t other, bool &is_hole) {
-    constexpr int32_t MAX_PUSHES =
-        4;  // In a corner two walls are thin, and a push from the one may lead towards the other.
+    constexpr int32_t MAX_PUSHES = 4;               // In a corner, a push from one wall can lead towards the other one.
+    constexpr int32_t THIN = MAT_PARTING_STEP + 4;  // Distances are rounded, and so are the outlines.
     is_hole = false;
     bool out;
     TRY(sticks_out(i, other, out));
@@ -131,7 +138,7 @@ int32_t merger_t::is_hole_in(int32_t i, int32_t other, bool &is_hole) {
         wall.dist = 2 * MAT_PARTING_STEP;
         TRY(mat_cont_dist(core, hdls[other].poly, DIST_MODE_BOUNDED, wall));
         if (wall.inclusion != MAT_DIST_INC_1_IN_2) return 0;
-        is_hole = wall.dist < -(MAT_PARTING_STEP + ROUNDING);
+        is_hole = wall.dist < -THIN;
         if (is_hole) return 0;
         const mat__dpoint_t away = between(wall.pe, wall.ps);
         mat__trans_t push = {};
@@ -152,9 +159,9 @@ int32_t merger_t::find_group(int32_t first) {
         TRY(find_near(i));
         for (const int32_t j : near) {
             if (is_taken[j]) continue;
-            mat__dist_t dist;
-            TRY(relate(i, j, dist));
-            if (!dist.intersect) continue;
+            bool crossing;
+            TRY(cross(i, j, crossing));
+            if (!crossing) continue;
             is_taken[j] = 1;
             group.push_back(j);
         }
