@@ -29,16 +29,8 @@ bool mat_cont_find_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec
     return is_found;
 }
 
-// Where the box of a polygon reaches that comes closer to a point than tol.
-mat__limits_t reach_around(const mat__point_t &pt, int32_t tol) {
-    return box_around(pt, std::max(tol, 0) + int64_t{2});  // Distances are rounded.
-}
-
 // Whether a point lies in the polygon, on its edge, or closer to it than tol.
 int32_t is_at(const mat__cont_rec_t *poly, const mat__point_t &pt, int32_t tol, bool &at) {
-    at = false;
-    if (!boxes_meet(box_of(poly), reach_around(pt, tol))) return 0;
-
     int32_t is_inside;
     TRY(mat__query_point_in_cont_poly(poly, &pt, &is_inside));
     at = is_inside;
@@ -50,19 +42,22 @@ int32_t is_at(const mat__cont_rec_t *poly, const mat__point_t &pt, int32_t tol, 
     return 0;
 }
 
-// Calls visit(poly, record index) for the polygons that can be closer to a point than tol.
+// Calls visit(poly, record index) for the polygons whose boxes come closer to a point than tol.
 template <class Visit>
 int32_t try_each_poly_near(mat__cont_rec_t *cont, const mat__point_t &pt, int32_t tol, Visit &&visit) {
-    if (!is_indexed_plane(cont)) return try_each_poly(cont, visit);
+    const mat__limits_t reach = box_around(pt, tol + int64_t{2});  // Distances are rounded.
+    const auto visit_near = [&](const mat__cont_rec_t *poly, int32_t i) {
+        return boxes_meet(box_of(poly), reach) ? visit(poly, i) : 0;
+    };
+    if (!is_indexed_plane(cont)) return try_each_poly(cont, visit_near);
     static mat_ind_list near;  // The index knows the few holes that can be there.
-    const mat__limits_t box = reach_around(pt, tol);
     TRY(near.empty(10, 100));
-    TRY(mat__cont_get_touching_rough(cont, &box, &near));
+    TRY(mat__cont_get_touching_rough(cont, &reach, &near));
     for (const int32_t i : near) {
         CHECK_AS(has_poly_at(cont, i), "has_poly_at(cont_p, near.ind[n])");
-        TRY(visit(cont + i, i));
+        TRY(visit_near(cont + i, i));
     }
-    return visit(cont + 2, 2);  // The island comes last: its outline is long, and a hole spares the walk around it.
+    return visit_near(cont + 2, 2);  // The island comes last: a hole at the point spares the walk around its outline.
 }
 
 int32_t mat_cont_find_poly_at(wanted_t wanted, mat__cont_rec_t *cont_p, int32_t tol, const mat__point_t *pt_p,
