@@ -8,6 +8,7 @@
 namespace {
 
 constexpr int32_t BOX_SLACK = 10;    // units by which rounding may move the boundary of a stroke
+constexpr int32_t TOUCH_SLACK = 2;   // units by which rounding may part a link from another one that ends on it
 constexpr int32_t RAY_MARGIN = 100;  // units by which a ray leaves the limits of the path
 
 // The links with what is needed to search them.
@@ -45,19 +46,25 @@ int32_t mat_util_rout_end_connected(indexed_links_t &all, int32_t id, const mat_
 int32_t mat_util_rout_trim(indexed_links_t &all, int32_t id, mat__seg_t &ends) {
     mat__ip_t *ip;
     TRY(all.points.ready(10, &ip));
-    ip->num = 0;
     TRY(all.index.find(all.index[id], all.nearby));
     const mat__shape_t own = skeleton_of(all.links[id]);
+    mat_vector<mat__point_t> crossings;
     for (const int32_t k : all.nearby) {
+        if (k == id) continue;
         const mat__shape_t other = skeleton_of(all.links[k]);
-        if (k != id) TRY(mat__int(&own, &other, ip, 1));
+        TRY(mat__int(&own, &other, ip, 0));
+        crossings.insert(crossings.end(), ip->pt, ip->pt + ip->num);
+        if (ip->num > 0) continue;
+        mat__dist_t dist = {};
+        TRY(mat__dist(&own, &other, &dist, DIST_MODE_FULL));
+        if (dist.dist <= TOUCH_SLACK) crossings.push_back(dist.ps);
     }
-    if (ip->num == 0) return 0;
+    if (crossings.empty()) return 0;
 
     const double max_overshoot = biased_dist(ends.ps, ends.pe) / 3;
     for (mat__point_t *end : {&ends.pe, &ends.ps}) {
-        const mat__point_t crossing = std::ranges::min(std::span(ip->pt, ip->num), {},
-                                                       [&](const mat__point_t &p) { return biased_dist(p, *end); });
+        const mat__point_t crossing =
+            std::ranges::min(crossings, {}, [&](const mat__point_t &p) { return biased_dist(p, *end); });
         if (biased_dist(crossing, *end) < max_overshoot) *end = crossing;
     }
     return 0;
