@@ -163,7 +163,13 @@ int32_t as_rout_path(const drawing_t &drawing, mat_cont_holder &outline) {
     mat_util_shape_holder found;
     TRY(mat__util_shapes_to_outline2(copy.data(), drawing.num(), drawing.tol, 1,
                                      sat_i32(int64_t{drawing.rounds} * LEVELS_PER_ROUND), 0, &found));
-    if (found.type == MAT_SHAPE_CONT && drawing.accepts(found.s.cont)) outline.reset(found.release().s.cont);
+    // Rectangles and circles come back as such. A rectangle as large as the drawing is its box: no outline was found.
+    mat__limits_t box;
+    TRY(mat__trans_shape_limits(&found, &box));
+    const bool is_rect = found.type == MAT_SHAPE_RECT || found.type == MAT_SHAPE_SQUARE;
+    if (is_rect && box_holds(grown_box(box, int64_t{drawing.tol} + 1), drawing.box)) return 0;
+    TRY(mat__cont_shape2(&found));
+    if (drawing.accepts(found.s.cont)) outline.reset(found.release().s.cont);
     return 0;
 }
 
