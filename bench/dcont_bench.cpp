@@ -10,7 +10,7 @@ namespace {
 
 void cut_region(benchmark::State &state, const mat__cont_rec_t *region) {
     for (auto _ : state) {
-        mat_dcont_polys pieces;
+        mat_pieces_t pieces;
         if (test::cut_into_pieces(region, true, 8, pieces)) state.SkipWithError("the region was not cut");
     }
 }
