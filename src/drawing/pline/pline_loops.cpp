@@ -1,9 +1,9 @@
 // Polylines cut where they come back to one of their vertices.
 //
-//          .-->--.               Two outlines with a common corner can be chained into one polyline, which runs around
-//          |     |               both. Each time a vertex is reached again, the edges since then are taken off as a loop.
-//     .----X--<--'               The crossings that are no vertices are left to pline_split.cpp, which intersects the
-//     |    |                     edges.
+//          .-->--.             Two outlines with a common corner can be chained into one polyline, which runs around
+//          |     |             both. Each time a vertex is reached again, the edges since then are taken off as a loop.
+//     .----X--<--'             The crossings that are no vertices are left to pline_split.cpp, which intersects the
+//     |    |                   edges.
 //     '-->-'
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"

@@ -1,8 +1,8 @@
 // A polyline continued by an edge that overlaps its last one.
 //
-//     last  -------f1=========e                The end p of the candidate has its foot f1 on the last edge, and the end e
-//                  p==========f2-------->      of that has its foot f2 on the candidate. Where the two doubled parts are
-//                                              equally long, the candidate is cut to start at f2.
+//     last  -------f1=========e              The end p of the candidate has its foot f1 on the last edge, and the end e
+//                  p==========f2-------->    of that has its foot f2 on the candidate. Where the two doubled parts are
+//                                            equally long, the candidate is cut to start at f2.
 //
 // Candidates are tried in the order in which a walk back from e, in strides of four tolerances, comes upon their cells.
 // Walking would take millions of strides at a small tolerance. So the ends on the edge are found by one search, and
@@ -105,7 +105,6 @@ int32_t find_hits(const mat_pline_chaining_t &chaining, mat__pline_edge_set_t &s
             const auto [i, point] = set.ends[key];
             const int32_t id = set.edges[i].id;
             if (set.edges[i].used || id == last_id(pline) || coincide(point, end_of(last))) continue;
-            if (!chaining.may_chain(last_id(pline), id)) continue;
             std::optional<mat__point_t> foot;
             TRY(foot_on(last, point, round_i32(tol * MAX_OFFSET), foot));
             if (!foot) continue;

@@ -1,9 +1,9 @@
 // A polyline cut at its self-crossings.
 //
 //               .--<--.
-//               |     |        Edges lo and hi cross in X. The loop from X back to X becomes a piece of its own, and the
-//     a--lo-----X-->--'        rest runs from a over X to b. The crossing with the lowest lo is taken. The loop is
-//               | hi           searched again, the rest is not: a second loop further along stays in it.
+//               |     |      Edges lo and hi cross in X. The loop from X back to X becomes a piece of its own, and the
+//     a--lo-----X-->--'      rest runs from a over X to b. The crossing with the lowest lo is taken. The loop is
+//               | hi         searched again, the rest is not: a second loop further along stays in it.
 //               b
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline.h"
