@@ -63,9 +63,10 @@ typedef struct mat__util_shape_array_t {
  * where the choice is clear; edges that are left over are tried again with at least 40 units. Chains made of those
  * keep `closed` 0 even when their ends meet, so call mat__pline_close_set afterwards.
  *
- * Where a drawing has gaps at many corners, as exporters leave them, their size is measured, and all ends that are about
- * that near are one corner. So boards may touch, and slots may be narrower than the tolerance if they are wider than the
- * gaps. A line that hangs on an outline becomes a polyline of its own.
+ * Where a drawing has gaps at some corners, as exporters leave them, their size is measured, and ends at gaps that are
+ * about that near are one corner. Corners without gaps stay apart, however near they are to each other, unless ends that
+ * coincide seem to do so by chance. So boards may touch, and slots may be narrower than the tolerance. A line that hangs
+ * on an outline becomes a polyline of its own.
  *
  * Segments without length are left out, and so are spikes: a SEG directly followed by its reverse, where one end touches
  * nothing else. Counter-clockwise full circles are moved to the end. Ids and the entries of dupl_p are positions
