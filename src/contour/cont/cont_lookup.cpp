@@ -29,12 +29,14 @@ bool mat_cont_find_inner_island(const mat__cont_rec_t *cont, const mat__cont_rec
     return is_found;
 }
 
-// Whether a point lies in the polygon, on its edge, or closer to it than tol.
+// Whether a point lies in the polygon or on its edge, or, with a tol above 0, closer to its edge than that.
 int32_t is_at(const mat__cont_rec_t *poly, const mat__point_t &pt, int32_t tol, bool &at) {
-    int32_t is_inside;
-    TRY(mat__query_point_in_cont_poly(poly, &pt, &is_inside));
-    at = is_inside;
-    if (is_inside || tol <= 0) return 0;
+    if (tol <= 0) {
+        int32_t is_inside;
+        TRY(mat__query_point_in_cont_poly(poly, &pt, &is_inside));
+        at = is_inside;
+        return 0;
+    }
     const mat__shape_t shape = cont_shape(poly), point = shape_of(pt);
     mat__dist_t dist = {};
     TRY(mat__dist(&shape, &point, &dist, DIST_MODE_FULL));
@@ -63,7 +65,7 @@ int32_t mat_cont_find_poly_at(wanted_t wanted, mat__cont_rec_t *cont_p, int32_t 
     int32_t innermost = -1;
     const auto look_at = [&](int32_t i, int32_t dist) {
         CHECK(has_poly_at(cont_p, i));
-        if (i == innermost) return 0;
+        if (i == innermost || !boxes_meet(box_of(cont_p + i), box_around(*pt_p, dist + int64_t{2}))) return 0;
         if (innermost != -1 && !box_holds(box_of(cont_p + innermost), box_of(cont_p + i))) return 0;
         bool at;
         TRY(is_at(cont_p + i, *pt_p, dist, at));

@@ -91,6 +91,8 @@ private:
     const bool keep_touches;
     mat__ip_t &ip;
     const mat__limits_t box = rough_box(edge);
+    // The cross product of a segment and the way to a point that is MAT_INT_SAME_POINT off its line.
+    const double near_line = MAT_INT_SAME_POINT * point_dist(edge.e.seg.ps, edge.e.seg.pe);
     const mat__cont_rec_t *poly = nullptr, *first_edge = nullptr;
     int32_t start_count = 0;
     bool at_end = false;  // the edge before ended on the segment or arc
@@ -103,17 +105,18 @@ private:
             return std::fabs(point_dist(vertex, arc.pc) - point_dist(arc.ps, arc.pc)) <= MAT_INT_SAME_POINT;
         }
         const mat__seg_t &seg = edge.e.seg;
-        return std::fabs(mat_int_seg_cross(seg, {seg.ps, vertex})) <= MAT_INT_SAME_POINT * point_dist(seg.ps, seg.pe);
+        return std::fabs(mat_int_seg_cross(seg, {seg.ps, vertex})) <= near_line;
     }
 
     // Whether rounding may decide if, or how often, a contour edge is crossed: it is only touched, or met at one of its
     // ends, or crossed at a flat angle. Two arcs that cross at a small angle a meet again after they were a²/2k apart,
     // or more, where k is the sum of their curvatures.
     bool is_doubtful(const mat__cont_rec_t &other, int32_t from) {
-        const bool passes_start = passes(start_of(other)), passes_end = passes(end_of(other));
-        if (passes_start && passes_end && is_seg(edge) && is_seg(other)) seen.followed.push_back(other.e.seg);
+        const bool passes_start = passes(start_of(other));
+        if (passes_start && is_seg(edge) && is_seg(other) && passes(end_of(other)))
+            seen.followed.push_back(other.e.seg);
         if (ip.num == from) return false;
-        if (ip.tangent || passes_start || passes_end) return true;
+        if (ip.tangent || passes_start || passes(end_of(other))) return true;
         return std::any_of(ip.pt + from, ip.pt + ip.num, [&](const mat__point_t &q) {
             const mat__dpoint_t along = direction_at(edge, q), along_other = direction_at(other, q);
             const double sine = cross(along, along_other) / (length(along) * length(along_other));
