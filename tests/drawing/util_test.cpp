@@ -125,6 +125,10 @@ TEST(util, SimplifiesShapes) {
     uint8_t match = 9;
     ASSERT_EQ(mat__util_compare_tol(&disc, &box, 100, &match), 0);
     EXPECT_FALSE(match);
+
+    const mat__shape_t uneven = curve({500000, 0}, {0, 470000}, {0, 0}, false);
+    ASSERT_EQ(mat__util_compare_tol(&uneven, &uneven, 10, &match), 0);
+    EXPECT_TRUE(match);
 }
 
 int32_t dash(const shapes_t &input, const char *pattern, std::vector<int32_t> lengths, shapes_t &dashes) {

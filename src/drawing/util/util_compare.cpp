@@ -1,6 +1,7 @@
 // Shapes compared within a tolerance, and replaced by simpler ones that are equal within it.
 #define MAT_MODULE "mat/mat_util"
 #include "drawing/util/util_internal.h"
+#include "kernel/base/arc.h"
 #include "mat/blaze.h"
 #include "mat/dist.h"
 #include "mat/trans.h"
@@ -50,8 +51,12 @@ int32_t mat__util_check_inclusion(const mat__shape_t *shape1, const mat__shape_t
 
     mat_util_shape_holder resized;
     TRY(mat__util_thick_edge(shape1, &resized, tol, -1));
+    // Only with a width does an arc whose ends lie unequally far from its centre run evenly between them.
+    mat__shape_t other = *shape2;
+    if (is_curved(other) && half_width_of(other) == 0 && is_uneven(other.s.curve))
+        other = stroked(other, width_of_stroke(1));
     mat__dist_t dist = {};
-    TRY(mat__dist(&resized, shape2, &dist, DIST_MODE_BOUNDED));
+    TRY(mat__dist(&resized, &other, &dist, DIST_MODE_BOUNDED));
     *match = dist.inclusion == (tol >= 0 ? MAT_DIST_INC_2_IN_1 : MAT_DIST_INC_1_IN_2);
     return 0;
 }
