@@ -248,6 +248,15 @@ TEST(util_rout, BridgesGapsAndTrimsOvershoots) {
         ASSERT_EQ(profile_of(loose_edges(c.path), 200000, profile), 0) << c.name;
         EXPECT_EQ(mismatch(profile, contour(c.profile), 6080), "") << c.name;
     }
+
+    // Ends exactly as far apart as the pen is wide: one of them lies in the stroke of the other.
+    mat_cont_holder rounded;
+    ASSERT_EQ(profile_of(loose_edges("-10160,-10160 -9011920,-23754080 | 0,0 7467600,-2834640 | "
+                                     "7477760,-2844800 -1534160,-26588720 | -9022080,-23754080 -1524000,-26598880"),
+                         20000, rounded),
+              0);
+    EXPECT_EQ(mismatch(rounded, contour("-9011920,-23754080 0,0 7467600,-2834640 -1534160,-26588720"), 30000), "");
+
     mat_cont_holder none;
     EXPECT_EQ(profile_of(loose_edges("0,0 900000,700000"), 0, none), MAT_UTIL_ERR_NO_PROFILE);
     EXPECT_EQ(profile_of({circle({0, 0}, 900000)}, 0, none), MAT_UTIL_ERR_ARGUMENT);

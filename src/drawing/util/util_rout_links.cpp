@@ -19,8 +19,9 @@ struct indexed_links_t {
     mat_ip_holder points = {};
 };
 
-// An end is connected when its cap reaches that of another link, or when it lies inside one. Links behind it do not count: in
-// a rounded corner, the chords before the last one can be as near as that.
+// An end is connected when its cap reaches that of another link, or when it lies inside one. Where two caps just touch,
+// the other end may lie inside this link and be connected by that, so then this one is, too. Links behind the end do not
+// count: in a rounded corner, the chords before the last one can be as near as that.
 int32_t mat_util_rout_end_connected(indexed_links_t &all, int32_t id, const mat__point_t &end, bool &is_connected) {
     const int32_t r = half_width_of(all.links[id]);
     const mat__seg_t &own = ends_of(all.links[id]);
@@ -31,13 +32,14 @@ int32_t mat_util_rout_end_connected(indexed_links_t &all, int32_t id, const mat_
         const mat__seg_t &other = ends_of(all.links[k]);
         return k == id || (is_behind(other.ps) && is_behind(other.pe));
     });
-    is_connected = std::ranges::any_of(all.nearby, [&](int32_t k) {
-        const mat__seg_t &other = ends_of(all.links[k]);
-        return std::min(biased_dist(end, other.ps), biased_dist(end, other.pe)) <=
-               1.0 * r + half_width_of(all.links[k]);
-    });
+    is_connected = false;
     for (const int32_t k : all.nearby) {
+        const mat__seg_t &other = ends_of(all.links[k]);
+        const mat__point_t &near = biased_dist(end, other.ps) < biased_dist(end, other.pe) ? other.ps : other.pe;
+        const double gap = biased_dist(end, near) - r - half_width_of(all.links[k]);
+        is_connected |= gap <= 0;
         if (!is_connected) TRY(mat_util_rout_covers(all.links[k], shape_of(end), is_connected));
+        if (!is_connected && gap <= TOUCH_SLACK) TRY(mat_util_rout_covers(all.links[id], shape_of(near), is_connected));
     }
     return 0;
 }
