@@ -1,5 +1,5 @@
-// Regions split into pieces in each mode: whole layers, how the cost grows with a plane's holes, and straight edges only.
-// Beside them stand the trapezoids of Boost.Polygon, which works with chords.
+// Regions split into pieces in each mode: whole layers, how the cost grows with a plane's holes, and straight edges
+// only. Beside them stand the trapezoids of Boost.Polygon, which works with chords.
 #include <benchmark/benchmark.h>
 
 #include <boost/polygon/polygon.hpp>

@@ -1,6 +1,6 @@
-// The shapes of each layer combined, and the edges of its copper united as wide strokes, against Clipper. The chords are
-// made before the clock starts. Also a pad's distance to the layer's largest island, beside a point test. Real layers are
-// read from the folder that MAT_BOARDS names.
+// The shapes of each layer combined, and the edges of its copper united as wide strokes, against Clipper. The chords
+// are made before the clock starts. Also a pad's distance to the layer's largest island, beside a point test. Real
+// layers are read from the folder that MAT_BOARDS names.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 

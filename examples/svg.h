@@ -6,7 +6,8 @@
 #include <stdio.h>
 
 /* Writes the data of a path: all outlines of a contour, in board units. Fill the path by the rule "evenodd", which
- * leaves holes open, and turn it upright by a transformation such as scale(1,-1), since the y axis of SVG points down. */
+ * leaves holes open, and turn it upright by a transformation such as scale(1,-1), since the y axis of SVG points
+ * down. */
 static inline int32_t write_svg_path(FILE *svg, const mat__cont_rec_t *cont) {
     mat__point_t pen = {INT32_MAX, INT32_MAX}; /* An edge that does not start at the pen begins a polygon. */
     for (int32_t cursor = 0;;) {

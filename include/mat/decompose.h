@@ -31,16 +31,15 @@ MAT_API int32_t mat__decompose_controlled(const mat__cont_rec_t *cont, int32_t g
                                           int32_t accuracy, mat__poly_list_t *poly_list);
 
 /* The pieces of mat__decompose_controlled with `selected` and without growth. With `overlap` above 0, those of each
- * island are followed by the outlines of round strokes of that half width, in units, which cover the cuts as far as they
- * fit into the region. `accuracy` has no effect. */
+ * island are followed by the outlines of round strokes of that half width, in units, which cover the cuts as far as
+ * they fit into the region. `accuracy` has no effect. */
 MAT_API int32_t mat__decompose_overlap(const mat__cont_rec_t *cont, int32_t overlap, int32_t accuracy,
                                        mat__poly_list_t *poly_list);
 
-/* Pieces that every horizontal line meets in one stretch, smoothed by 800 units where that changes their area by at most
- * a tenth. They need not be convex. They have at most max_edges edges, or four where the limit is lower; below 1 there is
- * no limit.
- * With `mode` MAT_DECOMPOSE_PARTITION the result is instead that of mat__decompose_controlled without `selected`. Any
- * other mode counts as MAT_DECOMPOSE_MONOTONE. */
+/* Pieces that every horizontal line meets in one stretch, smoothed by 800 units where that changes their area by at
+ * most a tenth. They need not be convex. They have at most max_edges edges, or four where the limit is lower; below 1
+ * there is no limit. With `mode` MAT_DECOMPOSE_PARTITION the result is instead that of mat__decompose_controlled
+ * without `selected`. Any other mode counts as MAT_DECOMPOSE_MONOTONE. */
 MAT_API int32_t mat__decompose_convex(const mat__cont_rec_t *cont, int32_t max_edges, int32_t mode,
                                       mat__poly_list_t *poly_list);
 

@@ -58,8 +58,8 @@ MAT_API int32_t mat__dist_near(const mat__shape_t *shape1, const mat__shape_t *s
 MAT_API int32_t mat__dist_dist(const mat__shape_t *shape1, const mat__shape_t *shape2, int32_t *dist_p);
 
 /* The distance between points and the infinite lines through segments. Two lines are 0 apart where
- * mat__int_virt_seg2seg finds their crossing, and else count as parallel. *virt1 and *virt2, which may be null, are 1 when
- * the closest point lies outside that segment. */
+ * mat__int_virt_seg2seg finds their crossing, and else count as parallel. *virt1 and *virt2, which may be null, are 1
+ * when the closest point lies outside that segment. */
 MAT_API int32_t mat__dist_virt(const mat__shape_t *shape1, const mat__shape_t *shape2, mat__dist_t *mat_dist,
                                uint8_t *virt1, uint8_t *virt2);
 

@@ -48,7 +48,8 @@ MAT_API int32_t mat__fitcontsp_find_points(const void *unused, const mat__fitcon
 
 /* From q = p - offset, finds where the segment to q + dir first meets the contour, or the contour's nearest point when
  * dir is (0, 0). *found is the sample of the contour's outline next to that point, and *dist its distance from q plus
- * 0.5. *dist is -1 when the contour is not met, or when mat__fitcontsp_find_points has no sample there for r = 10160. */
+ * 0.5. *dist is -1 when the contour is not met, or when mat__fitcontsp_find_points has no sample there for r =
+ * 10160. */
 MAT_API int32_t mat__fitcontsp_dist_to_cont(const mat__fitcontsp_pt_t *offset, const mat__fitcontsp_pt_t *dir,
                                             const mat__fitcontsp_pt_t *p, const mat__cont_rec_t *cont,
                                             const mat__fitcontsp_outline_t *pts, mat__fitcontsp_pt_t *found,

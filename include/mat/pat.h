@@ -10,8 +10,8 @@ extern "C" {
 #endif
 
 typedef struct mat__pat_t {
-    /* Lines, circles, squares, rectangles and contours, without negative sizes and within 2^30 of the origin. Only their
-     * places relative to each other count. Their common box must have a width and a height. */
+    /* Lines, circles, squares, rectangles and contours, without negative sizes and within 2^30 of the origin. Only
+     * their places relative to each other count. Their common box must have a width and a height. */
     mat__shape_t *shapes;
     /* At least 1. */
     int32_t n_shapes;
@@ -48,7 +48,8 @@ typedef struct mat__pat_const_t {
  * for the first kind of rectangle. */
 typedef int32_t (*mat__pat_display_t)(mat__shape_t *shape, int32_t mode);
 
-/* Fills a contour or closed polygon with copies of a pattern. No argument is changed, and only the call-back may be null.
+/* Fills a contour or closed polygon with copies of a pattern. No argument is changed, and only the call-back may be
+ * null.
  *
  * The fill area is the contour with its margins. An island whose smaller side is at most four times its offset is left
  * out, and so is one that its margin removes. With an `island_margin` below MAT_PAT_NO_MARGIN the holes shrink, and
@@ -57,8 +58,8 @@ typedef int32_t (*mat__pat_display_t)(mat__shape_t *shape, int32_t mode);
  * Margins and rings have mitred corners, as in mat__cont_enlarge. The rings lie inside the fill area; an island that is
  * too narrow for its ring is covered by it.
  *
- * With cut_shapes, the time grows with the square of the number of copies that overlap in one place. A pattern whose area
- * is over 1000 times that of its cell gives MAT_PAT_ERR_ARGUMENT when shapes would have to be cut.
+ * With cut_shapes, the time grows with the square of the number of copies that overlap in one place. A pattern whose
+ * area is over 1000 times that of its cell gives MAT_PAT_ERR_ARGUMENT when shapes would have to be cut.
  *
  * The fill shapes come island by island. Where an island has 10 lines or more, those of one width that continue each
  * other within 10 units are joined, and contours less than 10 units wide or high are dropped. The border shapes are

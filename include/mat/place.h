@@ -106,9 +106,9 @@ MAT_API int32_t mat__place(const mat__cont_rec_t *cont, const mat__place_border_
  * as wide as the border may then be left out: where a board just fits, make the border one unit wider.
  *
  * Both gaps and border_dist are kept. Where they are unequal, circles in any orientation and L shapes at a fixed one
- * keep the larger gap both ways, or lie in plain rows if those hold more. With a negative poly_dist_x copies may overlap,
- * and overhang the border, less border_dist, by as much; a negative poly_dist_y counts only then. A border with zones
- * gives a logged error and MAT_PLACE_ERR_ARGUMENT. After a failure the results are empty. */
+ * keep the larger gap both ways, or lie in plain rows if those hold more. With a negative poly_dist_x copies may
+ * overlap, and overhang the border, less border_dist, by as much; a negative poly_dist_y counts only then. A border
+ * with zones gives a logged error and MAT_PLACE_ERR_ARGUMENT. After a failure the results are empty. */
 MAT_API int32_t mat__place_for_env(const mat__simple_t *poly, const mat__place_env_t *env,
                                    const mat__place_border_t *border, const mat__place_consts_t *consts,
                                    mat__place_pack_t **pack_p, int32_t *num_pack_p, mat__place_sr_t **sr_p,

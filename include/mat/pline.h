@@ -9,8 +9,8 @@
  *
  * Two points coincide when they differ by at most 10 units in x and in y. Across a wider gap two edges are made to meet
  * where their extensions intersect, or else in the middle of the gap. Segments are extended for this by twice the
- * tolerance of the latest successful call of mat__pline_edges2plines or the latest of mat__pline_join_set (1 before any),
- * and this holds for the closing functions too. Every function returns a status, 0 for success.
+ * tolerance of the latest successful call of mat__pline_edges2plines or the latest of mat__pline_join_set (1 before
+ * any), and this holds for the closing functions too. Every function returns a status, 0 for success.
  */
 #ifndef MAT_PLINE_H
 #define MAT_PLINE_H
@@ -64,26 +64,26 @@ typedef struct mat__util_shape_array_t {
  * keep `closed` 0 even when their ends meet, so call mat__pline_close_set afterwards.
  *
  * Where a drawing has gaps at some corners, as exporters leave them, their size is measured, and ends at gaps that are
- * about that near are one corner. Corners without gaps stay apart, however near they are to each other, unless ends that
- * coincide seem to do so by chance. So boards may touch, and slots may be narrower than the tolerance. A line that hangs
- * on an outline becomes a polyline of its own.
+ * about that near are one corner. Corners without gaps stay apart, however near they are to each other, unless ends
+ * that coincide seem to do so by chance. So boards may touch, and slots may be narrower than the tolerance. A line that
+ * hangs on an outline becomes a polyline of its own.
  *
- * Segments without length are left out, and so are spikes: a SEG directly followed by its reverse, where one end touches
- * nothing else. Counter-clockwise full circles are moved to the end. Ids and the entries of dupl_p are positions
- * in the array after that.
+ * Segments without length are left out, and so are spikes: a SEG directly followed by its reverse, where one end
+ * touches nothing else. Counter-clockwise full circles are moved to the end. Ids and the entries of dupl_p are
+ * positions in the array after that.
  *
  * `mode` says where duplicate edges are looked for, of which only one is kept:
- *     0  Among the edges that are left after runs of consecutive edges were chained. This suits boards that each draw the
- *        side that they share. An outline that is drawn twice may come back twice.
+ *     0  Among the edges that are left after runs of consecutive edges were chained. This suits boards that each draw
+ *        the side that they share. An outline that is drawn twice may come back twice.
  *     1  The same, and the dropped edges are reported in dupl_p.
  *     2  Among all edges, and the dropped ones are reported. This suits drawings in which outlines may be drawn twice,
  *        wholly or in part. Of two boards that share a side, one may stay open.
- * An edge that is in a polyline is never reported. Tiny arcs that count as points are reported in every mode. dupl_p may
- * be null. Success overwrites it, without freeing, with a list that the caller releases with
+ * An edge that is in a polyline is never reported. Tiny arcs that count as points are reported in every mode. dupl_p
+ * may be null. Success overwrites it, without freeing, with a list that the caller releases with
  * vez__sort_ind_list_destruct; when there is no edge only its `num` is set to 0.
  *
- * With `split`, polylines are cut where they cross themselves or come back to a vertex. Set it when outlines listed in no
- * order may have common corners: without it they can be chained into one polyline.
+ * With `split`, polylines are cut where they cross themselves or come back to a vertex. Set it when outlines listed in
+ * no order may have common corners: without it they can be chained into one polyline.
  *
  * s_arr_f_ind may be null; it and `reserved` do not affect the result.
  *

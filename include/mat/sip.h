@@ -30,9 +30,9 @@ MAT_API int32_t mat__sip_find_parallel(const mat__cont_rec_t *cont, int32_t tol,
 
 /* ---- Repair of edges ---- */
 
-/* Sets the process-wide `tol` with which mat__sip_fix and mat__sip_fix_simple try again after a repair with a `tol` of 0
- * has failed. It is 0 at first, for no second attempt; a negative t changes nothing. Returns the tolerance that is now in
- * force; this is no status. */
+/* Sets the process-wide `tol` with which mat__sip_fix and mat__sip_fix_simple try again after a repair with a `tol` of
+ * 0 has failed. It is 0 at first, for no second attempt; a negative t changes nothing. Returns the tolerance that is
+ * now in force; this is no status. */
 MAT_API int32_t mat__sip_tolerance(int32_t t);
 
 /* Repairs, in place, `num` SEG and CURVE records that form closed loops. Stretches that segments travel both ways are
@@ -59,8 +59,8 @@ MAT_API int32_t mat__sip_fix_simple(mat__cont_rec_t **poly_p, uint8_t *found, ui
 /* ---- Repair of regions ---- */
 
 /* Traces a contour anew, as mat__blaze_clean_simplify_control does with the accuracy `tol`. One that intersects itself
- * first passes through mat__sip_clean_self_inter. When the result still intersects itself it is discarded and *sip_found
- * is 1. */
+ * first passes through mat__sip_clean_self_inter. When the result still intersects itself it is discarded and
+ * *sip_found is 1. */
 MAT_API int32_t mat__sip_fix_tol(mat__cont_rec_t **poly, int32_t tol, uint8_t *sip_found);
 
 /* Shrinks a contour by `tol`, where 0 means 100, and grows it back, both with mat__cont_enlarge. One that intersects
@@ -83,10 +83,10 @@ MAT_API int32_t mat__sip_fix_suit(mat__cont_rec_t **cont_p, uint8_t *found, uint
 #define MAT_SIP_FIXED_NESTING 2  /* the number of holes or of islands changed */
 
 /* Rebuilds a contour of several holes or several islands with mat__cont_make_inh_by_nesting. That gives
- * MAT_CONT_ERR_ARGUMENT when two polygons cross by more than 0.1 mil, and may shrink one that touches another from within
- * by as much. If a polygon intersects itself, the contour is then replaced by the loops around all that its polygons
- * enclose, as by mat__sip_clean_self_inter; what still crosses is traced anew with the raster engine. *fix_mask is a sum
- * of the two values above. A failure of the second stage does not undo the first. */
+ * MAT_CONT_ERR_ARGUMENT when two polygons cross by more than 0.1 mil, and may shrink one that touches another from
+ * within by as much. If a polygon intersects itself, the contour is then replaced by the loops around all that its
+ * polygons enclose, as by mat__sip_clean_self_inter; what still crosses is traced anew with the raster engine.
+ * *fix_mask is a sum of the two values above. A failure of the second stage does not undo the first. */
 MAT_API int32_t mat__sip_check(mat__cont_rec_t **cont_p, uint32_t *fix_mask);
 
 /* Replaces each polygon that intersects itself by the loops around all that it encloses: a bow tie becomes two islands,

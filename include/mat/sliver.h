@@ -1,4 +1,5 @@
-/* Narrow places of copper: slivers, which are gaps narrower than a width, and bottlenecks, which are necks of material. */
+/* Narrow places of copper: slivers, which are gaps narrower than a width, and bottlenecks, which are necks of
+ * material. */
 #ifndef MAT_SLIVER_H
 #define MAT_SLIVER_H
 

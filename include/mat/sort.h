@@ -41,7 +41,8 @@ typedef struct mat__sort_group_t {
     uint32_t *keys;
     int32_t num_keys;
     int32_t alloc_keys;
-    /* The place of the shape that matches the group's first one: a centre, or the left or else lower end of a stroke. */
+    /* The place of the shape that matches the group's first one: a centre, or the left or else lower end of a
+     * stroke. */
     int32_t x, y;
 } mat__sort_group_t;
 

@@ -59,15 +59,15 @@ typedef struct mat__tsp_constr_t {
     /* When both points are given, the route runs from the hole nearest to `start_pt` to the one nearest to `end_pt`. It
      * ends elsewhere when one hole is nearest to both, and can do so when there are sets from MAT_TSP_SET_GROUP on.
      * Unless both are given, the tour is cut open at its longest move. Here a cluster counts as its first hole, and
-     * distances along the faster axis are divided by the ratio of the speeds. A zeroed point is the origin, and counts as
-     * given: write MAT_TSP_NOT_GIVEN for free ends. */
+     * distances along the faster axis are divided by the ratio of the speeds. A zeroed point is the origin, and counts
+     * as given: write MAT_TSP_NOT_GIVEN for free ends. */
     mat__point_t start_pt;
     /* See start_pt. */
     mat__point_t end_pt;
     /* Not read. */
     int32_t spare;
-    /* Holes in a line that are closer than this, in units, form a cluster. It must not be 0 for four holes or more; 1 mil
-     * (10160) suits most drill files. */
+    /* Holes in a line that are closer than this, in units, form a cluster. It must not be 0 for four holes or more; 1
+     * mil (10160) suits most drill files. */
     int32_t pitch_tol;
 } mat__tsp_constr_t;
 
@@ -81,9 +81,9 @@ typedef struct mat__tsp_constr_t {
  *
  * The host's own order is returned when the closed tour found is not shorter, unless it lacks the ends that are asked
  * for. With free ends, that includes all jobs of fewer than four holes. It is returned as it is, not cut open at its
- * longest move. Since closed tours are compared, a path with free ends can also come out longer than a good one that was
- * given, above all when it has few holes: compare the two. The length of an optimised route is measured with the faster
- * axis shrunk by the ratio of the speeds; that of the host's order on the coordinates as given.
+ * longest move. Since closed tours are compared, a path with free ends can also come out longer than a good one that
+ * was given, above all when it has few holes: compare the two. The length of an optimised route is measured with the
+ * faster axis shrunk by the ratio of the speeds; that of the host's order on the coordinates as given.
  *
  * The old array of *solution_p is overwritten, not freed, and the caller frees the new one with vez__mem_free. That
  * holds after a failure too, which leaves the host's order there, unless a pointer or num_in was bad or there was no

@@ -107,8 +107,8 @@ MAT_API int32_t mat__util_sip_fix(mat__cont_rec_t **cont_p, uint8_t *found);
 
 /* Stores in *cont_p a new contour made by adding the islands and subtracting the holes in record order, except that a
  * polygon inside a later one follows it, so that islands in a hole stay. The old contour is NOT freed, and its holes
- * are left reversed unless it is shared; the caller frees both. With fewer than two polygons the pointer stays, unless the
- * contour is shared, and a single hole becomes an island. A failure changes nothing. */
+ * are left reversed unless it is shared; the caller frees both. With fewer than two polygons the pointer stays, unless
+ * the contour is shared, and a single hole becomes an island. A failure changes nothing. */
 MAT_API int32_t mat__util_rebuild_cont(mat__cont_rec_t **cont_p);
 
 /* ---- Dashes and hatches ----
@@ -171,17 +171,17 @@ MAT_API int32_t mat__util_hatch_shape(const mat__shape_t *shape, int32_t snap, u
  *
  *   1. a single shape that has an area, as it is; a POLY shares its points with the result;
  *   2. the simple polygon of edges that follow each other exactly and come back to within `tol` of the start;
- *   3. with `rounds` above 1, joining: free ends are extended in up to rounds - 2 steps, the shapes that touch are drawn
- *      with a pen, and the outer boundary is taken; corners come out rounded or cut;
+ *   3. with `rounds` above 1, joining: free ends are extended in up to rounds - 2 steps, the shapes that touch are
+ *      drawn with a pen, and the outer boundary is taken; corners come out rounded or cut;
  *   4. with `rounds` above 0, chaining as in mat/pline.h; several polygons are accepted only when `rounds` is 1;
  *   5. where the mode asks for it and with fewer than 3000 shapes, mat__util_shapes_to_outline2;
  *   6. the box of the drawing, as a rectangle.
  *
  * A method that fails gives way to the next one. Only a stop and lack of memory end the call.
  *
- * Edges in `shapes` may be reversed. With `closed`, open chains are closed by a segment, and the array MUST HAVE ROOM for
- * it at shapes[num]. *result is overwritten; the caller frees a contour in it with mat__cont_free. Its type is 0 for
- * `num` 0, after a failure, and when MAT_OUTLINE_LARGEST finds none. A negative `num` does nothing.
+ * Edges in `shapes` may be reversed. With `closed`, open chains are closed by a segment, and the array MUST HAVE ROOM
+ * for it at shapes[num]. *result is overwritten; the caller frees a contour in it with mat__cont_free. Its type is 0
+ * for `num` 0, after a failure, and when MAT_OUTLINE_LARGEST finds none. A negative `num` does nothing.
  *
  * For a board with cut-outs pass `rounds` 1: higher values give the outer boundary alone. Pass round cut-outs as
  * full-circle CURVEs, since a CIRCLE leads to the box. Look at the type of *result, since the box of method 6 comes
@@ -189,8 +189,8 @@ MAT_API int32_t mat__util_hatch_shape(const mat__shape_t *shape, int32_t snap, u
 MAT_API int32_t mat__util_shapes_to_outline(mat__shape_t *shapes, int32_t num, int32_t tol, uint8_t closed,
                                             int32_t rounds, int32_t mode, mat__shape_t *result);
 
-/* With `flag` and a `level` of 6 or more, the profile of mat__util_rout2prf for gaps up to 2 * tol * level. Otherwise, or
- * when there is none, the result of mat__util_shapes_to_outline with `flag` as `closed` and `level` as `rounds`; no
+/* With `flag` and a `level` of 6 or more, the profile of mat__util_rout2prf for gaps up to 2 * tol * level. Otherwise,
+ * or when there is none, the result of mat__util_shapes_to_outline with `flag` as `closed` and `level` as `rounds`; no
  * spare room is needed here. A single shape is taken as it is; a CURVE that is a full circle first becomes a CIRCLE in
  * `shapes`. The result is simplified within tol / 10, and the caller frees a contour in it with mat__cont_free. */
 MAT_API int32_t mat__util_shapes_to_outline2(mat__shape_t *shapes, int32_t num, int32_t tol, uint8_t flag,
@@ -211,9 +211,9 @@ MAT_API int32_t mat__util_create_simple_polygon(const mat__shape_t *shapes, int3
 MAT_API int32_t mat__util_rout2prf(const mat__shape_t *shape_set, int32_t n_shapes, int32_t max_gap,
                                    mat__cont_rec_t **prof_p);
 
-/* The union of copies of a contour, each with its origin on a point of a trajectory: the two ends of a SEG, or the points
- * that mat__util_break_arc gives on a CURVE for the step 100000. The area BETWEEN the copies is not swept. The caller
- * frees *ocont with mat__cont_free; it is null when `cont` or `trajectory` is. */
+/* The union of copies of a contour, each with its origin on a point of a trajectory: the two ends of a SEG, or the
+ * points that mat__util_break_arc gives on a CURVE for the step 100000. The area BETWEEN the copies is not swept. The
+ * caller frees *ocont with mat__cont_free; it is null when `cont` or `trajectory` is. */
 MAT_API int32_t mat__util_drive(const mat__cont_rec_t *cont, const mat__shape_t *trajectory, mat__cont_rec_t **ocont);
 
 #ifdef __cplusplus

@@ -91,8 +91,8 @@ MAT_API int32_t mat__vec_cartesian2polar(const mat__point_t *pc, const mat__poin
 
 /* Grows a closed clockwise polygon by `dist` units, or shrinks it when that is negative, with long mitres. Below 100
  * units the result is a copy. It is a contour or a bare polygon that the caller frees with mat__cont_free, or null when
- * nothing is left. Where the offset fails it is tried again, at last with a distance that is up to 0.1 mil or 3 % off. A
- * hole gives MAT_VEC_ERR_ARGUMENT. */
+ * nothing is left. Where the offset fails it is tried again, at last with a distance that is up to 0.1 mil or 3 % off.
+ * A hole gives MAT_VEC_ERR_ARGUMENT. */
 MAT_API int32_t mat__vec_resize_island(const mat__cont_rec_t *poly, double dist, mat__cont_rec_t **result_p);
 
 /* mat__vec_resize_island in one attempt, with mitres cut off at corner_factor (at least 0.5) times the distance. A

@@ -24,8 +24,8 @@ constexpr uint32_t none = 0xffffffffu;  // as an index
 // The capacity of all arrays together.
 inline uint64_t array_bytes = 0;
 
-// Fresh memory is mapped page by page as it is touched, which costs more than filling it. So a large block asks for large
-// pages, and its records begin on the boundary of one.
+// Fresh memory is mapped page by page as it is touched, which costs more than filling it. So a large block asks for
+// large pages, and its records begin on the boundary of one.
 constexpr size_t LARGE_PAGE = size_t(2) << 20;
 
 inline void *first_large_page(void *block, [[maybe_unused]] size_t bytes) {
@@ -97,8 +97,8 @@ private:
     T *at_ = nullptr;
     uint32_t size_ = 0, capacity_ = 0;
 
-    // Spare capacity costs nothing until it is written, while every move touches fresh pages. So an array grows fourfold,
-    // and once it has outgrown a few pages it skips to a size that holds a small board.
+    // Spare capacity costs nothing until it is written, while every move touches fresh pages. So an array grows
+    // fourfold, and once it has outgrown a few pages it skips to a size that holds a small board.
     uint64_t next_capacity() const {
         constexpr size_t FEW_PAGES = 16 << 10, SMALL_BOARD = 512 << 10;  // in bytes
         uint64_t fourfold = 4 * uint64_t(capacity_) + 16;

@@ -1,8 +1,8 @@
 /*
  * Which faces of the planar map are in the result, and which chains lie between in and out.
  *
- * A depth-first walk goes from face to face. Crossing a chain changes the winding numbers of the chain's own operands, and
- * nothing else; the way back undoes it. The last operand that affects a face determines it: a union inside of it, a
+ * A depth-first walk goes from face to face. Crossing a chain changes the winding numbers of the chain's own operands,
+ * and nothing else; the way back undoes it. The last operand that affects a face determines it: a union inside of it, a
  * difference inside of it, an intersection outside of it.
  */
 #include "quelm_stages.h"
@@ -135,7 +135,8 @@ void walk_faces(Work &w) {
     }
 }
 
-// Keeps the chains between in and out, and joins the regions on both sides of those inside. False when the map is not planar.
+// Keeps the chains between in and out, and joins the regions on both sides of those inside. False when the map is not
+// planar.
 bool keep_outline(Work &w) {
     w.faces.kept.resize(w.map.chains.size());
     for (uint32_t c = 0; c < w.map.chains.size(); c++) {

@@ -74,9 +74,10 @@ Region islands_shorter_than(double length, const Region &region) {
     return islands;
 }
 
-// What the core lacks where the contour is too narrow for the aperture by up to a third of the accuracy, such as a track
-// of 0.25 mm for 10 mils. The wider core also reaches further into corners, where it leaves specks beside the core. A small
-// island of the wider core without a core of its own is a pad, unless the aperture is as small as a speck itself.
+// What the core lacks where the contour is too narrow for the aperture by up to a third of the accuracy, such as a
+// track of 0.25 mm for 10 mils. The wider core also reaches further into corners, where it leaves specks beside the
+// core. A small island of the wider core without a core of its own is a pad, unless the aperture is as small as a speck
+// itself.
 Region narrow_places(const Region &contour, const Region &core, int32_t radius, double accuracy) {
     const double speck_length = 2 * accuracy;
     const Region wider_core = shrunk(contour, radius - TIGHTNESS * accuracy);

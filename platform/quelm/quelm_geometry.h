@@ -129,8 +129,8 @@ inline Vec recentred(Vec p, Vec q) {
     return {middle.x + middle.y * chord.y / chord.x, 0};
 }
 
-// Whether such a move of the centre is out of all proportion, which happens when the ends, at distances ra and rb from the
-// centre, lie close to each other.
+// Whether such a move of the centre is out of all proportion, which happens when the ends, at distances ra and rb from
+// the centre, lie close to each other.
 inline bool is_recentring_unstable(Vec move, double ra, double rb, Vec chord) {
     return length(move) > std::fmax(1.0, (ra - rb) * (ra - rb)) && (ra + rb) / 2 > 100 * length(chord);
 }

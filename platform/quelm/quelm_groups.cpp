@@ -1,11 +1,11 @@
 /*
  * Operands that lie thick on each other are combined in groups.
  *
- * Where k shapes cover a place, their outlines cross about k * k times there, and nearly all of these crossings lie deep
- * inside the union and never reach the result. A small group of neighbours loses its inner edges before it meets the
- * next group. That holds for a stretch of unions, for one of differences, which subtracts the union of its shapes, for one
- * of intersections, and for the islands of one contour. A crowd whose operations alternate has no long stretches. There the
- * groups follow each other in the list.
+ * Where k shapes cover a place, their outlines cross about k * k times there, and nearly all of these crossings lie
+ * deep inside the union and never reach the result. A small group of neighbours loses its inner edges before it meets
+ * the next group. That holds for a stretch of unions, for one of differences, which subtracts the union of its shapes,
+ * for one of intersections, and for the islands of one contour. A crowd whose operations alternate has no long
+ * stretches. There the groups follow each other in the list.
  *
  *   is_crowded       estimates, from the operands alone, how many of them cover each other.
  *   combine_members  halves a stretch at the median of its longer side until the groups are small, and combines the

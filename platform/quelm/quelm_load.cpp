@@ -235,13 +235,14 @@ void Loader::load_strips() {
     }
 }
 
-// Where the outline of connected strokes passes an end of one: its left side is left there, and that of the next one entered.
+// Where the outline of connected strokes passes an end of one: its left side is left there, and that of the next one
+// entered.
 //
-//       -----------leave.
-//                        enter     Where the strokes turn right, an arc about p leads from one point to the other. Where they
-//       ----------p     |          turn left, their sides cross in x, which is both. After a free end the same stroke goes on
-//                 |     |          backwards, and the arc is its cap.
-//       ------x   |     |
+//   -----------leave.
+//                    enter   Where the strokes turn right, an arc about p leads from one point to the other. Where they
+//   ----------p     |        turn left, their sides cross in x, which is both. After a free end the same stroke goes on
+//             |     |        backwards, and the arc is its cap.
+//   ------x   |     |
 Loader::Corner Loader::corner(uint32_t end) {
     const Stroke &stroke = w.load.strokes[end / 2];
     uint32_t next = stroke.next[end % 2];
@@ -256,7 +257,8 @@ Loader::Corner Loader::corner(uint32_t end) {
     return {leave, enter, false};
 }
 
-// The outline of all strokes that are connected with the first one: once around a polyline, or along both sides of a ring.
+// The outline of all strokes that are connected with the first one: once around a polyline, or along both sides of a
+// ring.
 void Loader::polyline(uint32_t first, uint32_t operand) {
     Array<Stroke> &strokes = w.load.strokes;
     if (strokes[first].loaded) return;  // with a stroke before it

@@ -5,8 +5,8 @@
  *                     Around a vertex the half edges stand in counter-clockwise order; a face keeps to the right of its
  *                     half edges:
  *
- *                             \   g          Arriving along h, the face on the right of h goes on along g, the next half
- *                         h    \ /           edge counter-clockwise after the one that leads back along h.
+ *                             \   g          Arriving along h, the face on the right of h goes on along g, the next
+ *                         h    \ /           half edge counter-clockwise after the one that leads back along h.
  *                       --------v
  *                                \
  *   place_components  From the leftmost vertex of a connected component, the nearest edge to the left belongs to
@@ -20,8 +20,8 @@ namespace {
 // Arcs between the same two vertices that lie closer than this are one edge.
 constexpr double SAME_EDGE_DISTANCE = 0.9;
 
-// Edges from one vertex may change places by a fraction of a unit, and where they are almost level that is many units along a line.
-// What ends this far to the left of the nearest edge so far isn't looked at any more.
+// Edges from one vertex may change places by a fraction of a unit, and where they are almost level that is many units
+// along a line. What ends this far to the left of the nearest edge so far isn't looked at any more.
 constexpr double SEARCH_SLACK = 16;
 
 class Mapper {

@@ -18,9 +18,9 @@ constexpr double THIN_LENS = 0.25;
 // Arcs that overlap by less than this touch in one point.
 constexpr double MAX_TANGENT_OVERLAP = 0.5;
 
-// A bent edge that passes a vertex by less than this goes through it, wherever the edge was before: a crossing can't be told
-// from none. What isn't at rest after some rounds drifts along its neighbours, a unit each round, and is caught by the next
-// vertex.
+// A bent edge that passes a vertex by less than this goes through it, wherever the edge was before: a crossing can't be
+// told from none. What isn't at rest after some rounds drifts along its neighbours, a unit each round, and is caught by
+// the next vertex.
 constexpr double ON_EDGE_DISTANCE = 0.01, DRIFT_REACH = 0.5;
 
 bool near_box(const Edge &e, double x, double y) {
@@ -362,8 +362,8 @@ void Snapper::arc_arc(uint32_t i, uint32_t j, const Point *shared) {
         cross_at(i, j, hit[k].x, hit[k].y);
 }
 
-// Where a segment comes within `near` of a line or circle, as a range of places along it; false when that isn't one short
-// range.
+// Where a segment comes within `near` of a line or circle, as a range of places along it; false when that isn't one
+// short range.
 static bool near_range(const Edge &seg, const Edge &f, double near, double &from_t, double &to_t) {
     Vec d = from(seg.a, seg.b), o = from(seg.a, f.a);
     double square = dot(d, d);

@@ -16,15 +16,16 @@ constexpr int MAX_ROUNDS = 60;
 // Edges that are not at rest after so many rounds are drifting along each other.
 constexpr int ROUNDS_BEFORE_DRIFT = 6;
 
-// Pairs of edges. A board of a million traces has a hundredth of that; hundreds of outlines that lie on each other, but for a
-// few units, can have more where no groups can be made: in one contour. Then the operation fails, after about a minute.
+// Pairs of edges. A board of a million traces has a hundredth of that; hundreds of outlines that lie on each other, but
+// for a few units, can have more where no groups can be made: in one contour. Then the operation fails, after about a
+// minute.
 constexpr uint64_t MAX_PAIR_TESTS = 500000000;
 
 // More would not fit into memory; a board of a million traces has half of it.
 constexpr uint32_t MAX_EDGES = 50000000;
 
-// Once an edge falls into more parts than this, the runs are made anew: whoever searches near the edge looks at all its parts.
-// Making them takes as long as some hundred of such searches.
+// Once an edge falls into more parts than this, the runs are made anew: whoever searches near the edge looks at all its
+// parts. Making them takes as long as some hundred of such searches.
 constexpr uint32_t MAX_PARTS = 500;
 
 // So they are when the edges have fallen into more parts than this on average, as in a tangle of strokes. Thousands of
@@ -265,8 +266,8 @@ bool Snapper::is_dense(uint32_t n) const {
     return found > samples * MAX_BOXES_AROUND;
 }
 
-// Leads fresh parts through all vertices near them: there are fewer of these than pairs of edges that meet in them. What
-// else there is between the parts is left to the next round.
+// Leads fresh parts through all vertices near them: there are fewer of these than pairs of edges that meet in them.
+// What else there is between the parts is left to the next round.
 void Snapper::snap_to_all_vertices() {
     uint32_t size = 16, edges = w.edges.size();
     while (size < edges + uint64_t(edges) / 2)
@@ -387,8 +388,8 @@ void Snapper::split(uint32_t i) {
             stops[kept++] = stops[k];
     }
     n = kept;
-    // The parts of a segment stay tight, since not all that is close to them is tested again: the result would drop vertices
-    // unchecked, and two of its edges could lie on each other. Arcs would keep vertices that they don't need.
+    // The parts of a segment stay tight, since not all that is close to them is tested again: the result would drop
+    // vertices unchecked, and two of its edges could lie on each other. Arcs would keep vertices that they don't need.
     if (w.edges[i].r != 0) w.marks[i] &= uint8_t(~tight);
     Parts all = cut_up(i, n, [&](uint32_t k) { return stops[k].at; });
     uint32_t other = i < w.snap.next_double.size() ? w.snap.next_double[i] : none;

@@ -2,10 +2,10 @@
  * The records that pass between the stages of the engine, and the stages in running order.
  *
  *   stage              file              true after it
- *   combine_in_groups  quelm_groups.cpp  No long stretch of operands lies thick on itself, and no contour without holes:
- *                                        they have been replaced by the results of their groups, each made by the stages
- *                                        below. A crowd under alternating operations has been halved until the parts are
- *                                        small.
+ *   combine_in_groups  quelm_groups.cpp  No long stretch of operands lies thick on itself, and no contour without
+ *                                        holes: they have been replaced by the results of their groups, each made by
+ *                                        the stages below. A crowd under alternating operations has been halved until
+ *                                        the parts are small.
  *   load_operands      quelm_load.cpp    Every operand is closed loops of monotone edges: no edge turns more than a
  *                                        quarter, so its box tells which part of its circle it is. The interior lies on
  *                                        the right. Loops are cut into runs of up to eight edges, each with its box.
@@ -14,12 +14,13 @@
  *   index_runs         quelm_index.cpp   The runs stand in Morton order under a tree of boxes.
  *   snap_round         quelm_snap.h      Edges meet only in shared integer end points: crossings are rounded, and an
  *                                        edge that touches a hot pixel, the unit square of a vertex, passes the vertex.
- *   build_map          quelm_map.cpp     Chains of edges between junctions, equal ones merged, in turning order at every
- *                                        junction: the faces of a planar map.
+ *   build_map          quelm_map.cpp     Chains of edges between junctions, equal ones merged, in turning order at
+ *                                        every junction: the faces of a planar map.
  *   place_components   quelm_map.cpp     Every connected component of the map knows the face it lies in.
  *   mark_faces         quelm_faces.cpp   Every face is in or out, by the whole list of operands in its order.
  *   trace_result       quelm_trace.cpp   The chains between in and out are simple polygons.
- *   write_result       quelm_trace.cpp   They stand in one contour, the largest island first and holes behind their islands.
+ *   write_result       quelm_trace.cpp   They stand in one contour, the largest island first and holes behind their
+ *                                        islands.
  *
  * Debug builds check these statements (quelm_checks.cpp). The records, along the outline of one operand:
  *
@@ -189,8 +190,8 @@ constexpr uint32_t RUN_LENGTH = 8;
 
 // Edges that follow each other in a loop. Parts that are split off later lie between them.
 //
-//       from ========= to     Nothing of the run lies further from its spine than half_width. The boxes of slanting traces
-//                             meet while the traces lie far apart: the spines tell. They are found when they are needed.
+//      from ========= to   Nothing of the run lies further from its spine than half_width. The boxes of slanting traces
+//                          meet while the traces lie far apart: the spines tell. They are found when they are needed.
 struct Run {
     Box box;
     uint32_t first, count;
@@ -206,7 +207,8 @@ struct Run {
         box.widen(e.box());
         count++;
     }
-    // Whether one box around the run and one more edge costs less than two boxes. The larger a box is, the more others meet it.
+    // Whether one box around the run and one more edge costs less than two boxes. The larger a box is, the more others
+    // meet it.
     bool takes(const Edge &e) const {
         constexpr double SPACING = 400000;  // in units, a millimetre: about how far the shapes of a board lie apart
         constexpr double COST_OF_TWO_BOXES = 1.5;  // compared with one that is met by as many others
@@ -246,8 +248,8 @@ struct Split {
     uint32_t next;  // of the same edge
 };
 
-// An edge of the map: it ends where the next record starts. The links of a loop stand in one row from its leftmost vertex
-// on, and one more record closes it. Small records: what a pass touches has to come from memory.
+// An edge of the map: it ends where the next record starts. The links of a loop stand in one row from its leftmost
+// vertex on, and one more record closes it. Small records: what a pass touches has to come from memory.
 struct Link {
     Point a;
     uint32_t source : 30;

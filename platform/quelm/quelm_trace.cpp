@@ -6,7 +6,7 @@
  * through is cut there:
  *
  *         +-------x-------+
- *         |      / \      |      One walk round the grey area passes x twice: it is an island, and a hole that touches it.
+ *         |      / \      |   One walk round the grey area passes x twice: it is an island, and a hole that touches it.
  *         |     /___\     |
  *         +---------------+
  */
@@ -18,15 +18,16 @@
 namespace quelm {
 namespace {
 
-// Dropped are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is split they
-// may turn over, and an island would become a hole outside of all islands. With more than three edges it can be a spike on
-// something wide.
+// Dropped are slivers of less than about this thickness, between two arcs that should be one: once an arc of theirs is
+// split they may turn over, and an island would become a hole outside of all islands. With more than three edges it can
+// be a spike on something wide.
 constexpr double MIN_THICKNESS = 1;
 
 // An arc of more than this (as `turned` counts) isn't made longer: its ends could change places.
 constexpr double MAX_TURN = 5.2;
 
-// Nor is one of more than half a turn (as `turned` counts, at least) whose centre would be read this far from its place.
+// Nor is one of more than half a turn (as `turned` counts, at least) whose centre would be read this far from its
+// place.
 constexpr double HALF_TURN = 2.8, MAX_CENTRE_SHIFT = 0.5;
 
 // Only an arc that turns by less than this (as `turned` counts), and by less than 45 degrees, may become its chord.
@@ -123,8 +124,8 @@ bool Tracer::may_drop_vertex(Point a, Point x, Point b, uint32_t source) const {
     return !any_edge(box, source, [&](const Edge &e) { return between(e.a) || between(e.b); });
 }
 
-// How far the centre c of an arc from a to b moves as the arc is read: until it is as far from a as from b. The far side of
-// an arc of more than half a turn moves along with it.
+// How far the centre c of an arc from a to b moves as the arc is read: until it is as far from a as from b. The far
+// side of an arc of more than half a turn moves along with it.
 double shift_of_centre(Point a, Point b, Point c) {
     Vec p = from(c, a), q = from(c, b);
     double ra = length(p), rb = length(q);
@@ -192,9 +193,8 @@ bool Tracer::extend(Piece &piece, const Piece &by, Joint joint) const {
         }
     }
     if (joint == Joint::free && (piece.crowded | by.crowded)) {
-        // Where an arc was cut as it was loaded, on the axes or into chords, it goes back to what it was. Elsewhere it was led
-        // around something.
-        // A circle that touches something starts there, if that lies on it.
+        // Where an arc was cut as it was loaded, on the axes or into chords, it goes back to what it was. Elsewhere it
+        // was led around something. A circle that touches something starts there, if that lies on it.
         bool was_whole = piece.source == by.source && is_plain(passed) && !(touches && piece.a == by.b) &&
                          (piece.b.x == s.c.x || piece.b.y == s.c.y || length(from(s.c, s.a)) < SMALLEST_RADIUS);
         if (s.arc ? !was_whole && bend_of_arc(piece.a, piece.b, by.b, s.c) > MAX_ARC_BEND
@@ -414,8 +414,8 @@ void Tracer::run() {
     }
 }
 
-// Each region has one island, the largest polygon that runs clockwise, and its holes are linked to it. A polygon about a unit
-// thick can turn over when its vertices are rounded: then it is neither.
+// Each region has one island, the largest polygon that runs clockwise, and its holes are linked to it. A polygon about
+// a unit thick can turn over when its vertices are rounded: then it is neither.
 void link_holes(Work &w) {
     Array<Ring> &rings = w.trace.rings;
     Array<uint32_t> &island = w.trace.island;

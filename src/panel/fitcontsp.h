@@ -37,13 +37,13 @@ int32_t mat_moved_copy(const mat__cont_rec_t *cont, int32_t quarters, mat__point
 // A copy of the first polygon of a contour that is offset by d with a round pen.
 int32_t mat_offset_first_poly(const mat__cont_rec_t *cont, int32_t d, mat__cont_rec_t **poly_p);
 
-// mat__fitcont_combine_two_contours without a limit on the places. When every roll gets stuck, it fails, but `places` has
-// those that were found before.
+// mat__fitcont_combine_two_contours without a limit on the places. When every roll gets stuck, it fails, but `places`
+// has those that were found before.
 int32_t mat_fitcont_places(const mat__cont_rec_t *c1, const mat__cont_rec_t *c2, double both_areas, int32_t step,
                            int32_t depth, mat_vector<mat__fitcont_place_t> &places);
 
-// mat__fitcontsp_find_overlap for a region that is asked many times. The search ends at `max_count` samples. Throws when
-// there is no memory.
+// mat__fitcontsp_find_overlap for a region that is asked many times. The search ends at `max_count` samples. Throws
+// when there is no memory.
 int32_t mat_fitcontsp_overlap(const mat__fitcontsp_pt_t &disp, mat_region &moving,
                               const mat__fitcontsp_outline_t &samples, const mat__limits_t &fixed_box,
                               int32_t max_count, mat__fitcontsp_outline_t &result);

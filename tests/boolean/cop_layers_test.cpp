@@ -1,5 +1,5 @@
-// Whole layers against a judge that shares no code with the engines: a point is copper when the last shape that holds it
-// was added, not subtracted.
+// Whole layers against a judge that shares no code with the engines: a point is copper when the last shape that holds
+// it was added, not subtracted.
 #include <gtest/gtest.h>
 
 #include <deque>

@@ -1,4 +1,5 @@
-// The interface of boolean operations: engines, setups, ownership, failures. What the engine computes is tested with it.
+// The interface of boolean operations: engines, setups, ownership, failures. What the engine computes is tested with
+// it.
 #define MAT_MODULE "tests"
 #include "mat/cop.h"
 

@@ -1,6 +1,6 @@
-// Boolean operations on whatever a caller may hand over: any coordinates, widths and radii, contours with broken counts,
-// directions and arcs. Nothing may crash or hang, and what succeeds is a legal contour. MAT_FUZZ_SECONDS=600 goes on for
-// ten minutes, with another start each time. A failure prints its case as text for fuzz_cases.inc.
+// Boolean operations on whatever a caller may hand over: any coordinates, widths and radii, contours with broken
+// counts, directions and arcs. Nothing may crash or hang, and what succeeds is a legal contour. MAT_FUZZ_SECONDS=600
+// goes on for ten minutes, with another start each time. A failure prints its case as text for fuzz_cases.inc.
 #define MAT_MODULE "tests"
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
 #define MAT_MODULE "tests"
-// Loose polygons nested into contours: which becomes a hole, in what order they come out, and what happens where they cross.
+// Loose polygons nested into contours: which becomes a hole, in what order they come out, and what happens where they
+// cross.
 #include "contour/cont/cont_nest.h"
 
 #include <gtest/gtest.h>
@@ -101,8 +102,8 @@ TEST(cont_nest, islands_and_their_holes) {
     }
 }
 
-// Squares anywhere that don't touch: one is a hole when an odd number of others hold it, and then stands behind the innermost
-// of them.
+// Squares anywhere that don't touch: one is a hole when an odd number of others hold it, and then stands behind the
+// innermost of them.
 TEST(cont_nest, squares_anywhere) {
     std::mt19937 random(5);
     for (int32_t round = 0; round < 200; ++round) {
@@ -344,7 +345,8 @@ TEST(cont_nest, cost_follows_what_is_near) {
     EXPECT_EQ(faults_of(cont), "");
 }
 
-// Two issues of one outline, of very many edges. Half of the vertices of each lie outside the other, all of them near it.
+// Two issues of one outline, of very many edges. Half of the vertices of each lie outside the other, all of them near
+// it.
 TEST(cont_nest, the_same_outline_a_little_moved) {
     constexpr int32_t EDGES = 10000, PITCH = 40000, MOVED = 300;
     std::ostringstream texts[2];

@@ -247,7 +247,8 @@ TEST(cont_order, a_hole_for_one_of_several_islands) {
     EXPECT_EQ(faults_of(cont), "");
     EXPECT_EQ(text_of(cont), all({square(0, 0, 1000), hole(490, 490, 20), square(2000, 0, 1000)}));
 
-    // A region as the shape runs either way, alone or in a contour, but has one polygon. A copied hole is marked an island.
+    // A region as the shape runs either way, alone or in a contour, but has one polygon. A copied hole is marked an
+    // island.
     const std::string a = "2100,200 2150,300 2200,200", b = "2100,500 2200,500 2150,600", c = hole(2500, 500, 90);
     mat__cont_rec_t *copy;
     int32_t copies;

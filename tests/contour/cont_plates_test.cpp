@@ -1,5 +1,6 @@
 #define MAT_MODULE "tests"
-// Islands in the holes of islands: every way that takes such a contour apart and puts it together again keeps its copper.
+// Islands in the holes of islands: every way that takes such a contour apart and puts it together again keeps its
+// copper.
 #include <random>
 
 #include <gtest/gtest.h>
@@ -14,8 +15,8 @@ namespace {
 
 using namespace test;
 
-// Shapes within shapes, cut out and added by turns. Some touch the one around them, or each other, in a corner or along a
-// tangent.
+// Shapes within shapes, cut out and added by turns. Some touch the one around them, or each other, in a corner or along
+// a tangent.
 struct plate_maker {
     std::mt19937 random;
     mat_operands operands = {};

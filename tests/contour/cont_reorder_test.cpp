@@ -61,8 +61,8 @@ TEST(cont_reorder, polygons_become_a_contour) {
     EXPECT_EQ(untouched.cont, nullptr);
 }
 
-// A polygon listed before a larger one whose edge it touches from within is a hole; one that touches from outside keeps its
-// size, for the two are joined.
+// A polygon listed before a larger one whose edge it touches from within is a hole; one that touches from outside keeps
+// its size, for the two are joined.
 TEST(cont_reorder, touching_from_within_and_from_outside) {
     const std::string notched = "0,0 0,9000000 9000000,9000000 9000000,5000000 5000000,5000000 5000000,0";
     const order_case_t cases[] = {

@@ -78,7 +78,8 @@ TEST(poly_convert, points) {
     ASSERT_EQ(mat__poly_gui_array(circle, 0, nullptr, 0.001, &simple.p, &simple.num_p, &alloc), 0);
     EXPECT_EQ(simple.num_p, 1);
 
-    // Out of view it is eight chords. Chords leave the circle by an eighth of the tolerance; no two points are the same.
+    // Out of view it is eight chords. Chords leave the circle by an eighth of the tolerance; no two points are the
+    // same.
     const mat__limits_t elsewhere = {1000, 0, 2000, 9};
     ASSERT_EQ(mat__poly_gui_arraylim(circle, 0, nullptr, &elsewhere, 1.0, &simple.p, &simple.num_p, &alloc), 0);
     EXPECT_EQ(simple.num_p, 9);

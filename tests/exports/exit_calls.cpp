@@ -1,5 +1,5 @@
-// A host that loads the library, and calls it again while the process exits. Its exit handler runs after the destructors of
-// all that the library keeps from call to call.
+// A host that loads the library, and calls it again while the process exits. Its exit handler runs after the
+// destructors of all that the library keeps from call to call.
 
 #include <dlfcn.h>
 

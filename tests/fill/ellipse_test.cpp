@@ -42,8 +42,8 @@ TEST(fill_ellipse, covers_the_ellipse_and_no_more) {
     }
 }
 
-// The gaps on the flat sides of long ellipses are deeper than their chords tell. Where the strokes don't suffice, all gaps
-// are about equally deep.
+// The gaps on the flat sides of long ellipses are deeper than their chords tell. Where the strokes don't suffice, all
+// gaps are about equally deep.
 TEST(fill_ellipse, covers_long_ellipses_and_those_that_need_too_many_strokes) {
     constexpr int32_t MAX_STROKES = 500;
     const struct {

@@ -67,8 +67,8 @@ TEST(own_fill, covers_regions_and_stays_inside) {
     }
 }
 
-// Shapes that defeat the fillers of pieces. Nothing that the smallest aperture reaches with some accuracy to spare may stay
-// bare.
+// Shapes that defeat the fillers of pieces. Nothing that the smallest aperture reaches with some accuracy to spare may
+// stay bare.
 TEST(own_fill, covers_what_its_pieces_leave_bare_and_drops_what_strays) {
     const struct {
         const char *name, *text;
@@ -170,8 +170,8 @@ TEST(own_fill, covers_tracks_as_wide_as_the_aperture_that_enter_pads_off_their_c
     }
 }
 
-// A plate with staircases for corners, as traced from a bitmap with a vertex for every pixel. At every other corner the steps
-// are `run` pixels wide, at the others as high.
+// A plate with staircases for corners, as traced from a bitmap with a vertex for every pixel. At every other corner the
+// steps are `run` pixels wide, at the others as high.
 std::string traced_plate(int32_t pixel, int32_t steps, int32_t run) {
     std::ostringstream text;
     mat__dpoint_t at = {}, up = {0, 1.0 * pixel}, right = {1.0 * pixel, 0};

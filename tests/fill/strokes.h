@@ -70,8 +70,8 @@ struct faults_t {
     }
 };
 
-// What a fill has to cover: each disc of `radius` that fits into the region, but for its outer `margin`. It has to do so
-// with strokes whose half width is less by `loss`.
+// What a fill has to cover: each disc of `radius` that fits into the region, but for its outer `margin`. It has to do
+// so with strokes whose half width is less by `loss`.
 struct cover_t {
     int32_t radius, margin, loss = 0;
 };

@@ -227,8 +227,8 @@ TEST(int_along_edge, sides_change_at_crossings_only) {
     EXPECT_GT(crossings, 1000);
 }
 
-// An edge crosses the boundary an odd number of times when its ends lie on different sides. These pass vertices, and touch
-// round pads or run along their rims.
+// An edge crosses the boundary an odd number of times when its ends lie on different sides. These pass vertices, and
+// touch round pads or run along their rims.
 TEST(int_along_edge, crossings_agree_with_the_ends) {
     struct count_t {
         int32_t checked = 0, wrong = 0;

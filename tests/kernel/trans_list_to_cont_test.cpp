@@ -397,8 +397,8 @@ TEST(trans_list_to_cont, counter_clockwise_lists_with_many_outlines) {
     EXPECT_EQ(area_of(region_of(mirrored)), 90000.0 * 90000 + 4000.0 * 4000) << "lines without width beside pads";
 }
 
-// An island whose hole hangs on a cut line, written from any vertex on, and with any one doubled: open, closed, and closed
-// behind another island.
+// An island whose hole hangs on a cut line, written from any vertex on, and with any one doubled: open, closed, and
+// closed behind another island.
 TEST(trans_list_to_cont, island_with_a_cut_line_from_any_vertex_on) {
     const std::vector<mat__point_t> before = points_of("-900,0 -900,900 -100,900 -100,0 -900,0");
     const struct {

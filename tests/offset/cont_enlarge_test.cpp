@@ -267,7 +267,8 @@ TEST(cont_enlarge, margins_for_an_area_factor) {
     EXPECT_EQ(margin, 0);
 }
 
-// The first step of the search is wider than the copper of the frames, and its last step would leave nothing of the bar.
+// The first step of the search is wider than the copper of the frames, and its last step would leave nothing of the
+// bar.
 TEST(cont_enlarge, margins_for_an_area_factor_leave_copper) {
     const std::string frame = square(0, 0, 1000000) + " | " + hole(100000, 100000, 800000);
     const std::string thin_frame = "-900000,0 0,900000 900000,0 0,-900000 | -890000,0 0,-890000 890000,0 0,890000";

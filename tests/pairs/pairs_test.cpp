@@ -425,8 +425,8 @@ INSTANTIATE_TEST_SUITE_P(pairs, any_two, testing::ValuesIn(all_pairs()), [](cons
     return std::string(name_of(param.param.first)) + "_" + name_of(param.param.second);
 });
 
-// An end that rounding took off its circle beside an axis, where the arc runs almost flat: what lies there must not fall
-// off the arc.
+// An end that rounding took off its circle beside an axis, where the arc runs almost flat: what lies there must not
+// fall off the arc.
 TEST(arcs, ends_beside_an_axis) {
     maker make(1);
     for (const double r : {1e4, 1e5, 1e6, 1e7}) {

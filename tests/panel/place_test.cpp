@@ -113,8 +113,8 @@ void expect_legal(const placed_t &placed, const mat__cont_rec_t *board, const ma
     }
 }
 
-// A copy that is moved along x or y by less than the gap there meets no other one. The boards are at least a tenth of an
-// inch thick, and the moves differ by less.
+// A copy that is moved along x or y by less than the gap there meets no other one. The boards are at least a tenth of
+// an inch thick, and the moves differ by less.
 void expect_gaps(const std::vector<mat_cont_holder> &copies, int32_t across_x, int32_t across_y) {
     for (const bool is_along_x : {true, false}) {
         for (int32_t by = (is_along_x ? across_x : across_y) - 500; by > 0; by -= INCH / 11) {
@@ -156,7 +156,8 @@ int32_t between(std::mt19937 &random, int32_t low, int32_t high) {
     return low + static_cast<int32_t>(random() % (high - low));
 }
 
-// A rectangle, a disc, an L, a triangle, a star, or two of these united. All of them cover the same corner of the origin.
+// A rectangle, a disc, an L, a triangle, a star, or two of these united. All of them cover the same corner of the
+// origin.
 mat_cont_holder random_shape(std::mt19937 &random, int32_t kind) {
     if (kind == 5) {
         const int32_t one = between(random, 0, 5), other = between(random, 0, 5);

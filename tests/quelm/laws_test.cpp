@@ -210,8 +210,8 @@ std::vector<Operand> crowds(Dice &dice) {
     return list;
 }
 
-// Shapes made of one circle: discs, parts of it, its chords, strokes along it and strips that touch it, each a few units
-// away from where it belongs. The sizes are those of a board.
+// Shapes made of one circle: discs, parts of it, its chords, strokes along it and strips that touch it, each a few
+// units away from where it belongs. The sizes are those of a board.
 std::vector<Operand> near_arcs(Dice &dice) {
     const double radius = 100 * std::exp(dice(10000) * 1.2e-3), x = dice(1000), y = dice(1000);
     double angles[3];

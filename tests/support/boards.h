@@ -1,4 +1,5 @@
-// Layers of boards. "generated" is always there; real ones are read from the folder that MAT_BOARDS names, if it is set.
+// Layers of boards. "generated" is always there; real ones are read from the folder that MAT_BOARDS names, if it is
+// set.
 //
 //     for (const std::string &name : test::layers({"hub-top", "cpu-ground"})) {
 //         const mat_cont_holder copper = test::copper_of(name);

@@ -4,8 +4,8 @@
 //     100,0>0,0                                            a full circle about 0,0, clockwise
 //     -50,0>0,0 50,0                                       its upper half, and the chord back
 //
-// Polygons are separated by |. Each edge stands as its start point; behind the start of an arc follow > (clockwise) or <
-// and its centre. A clockwise polygon is an island, a counter-clockwise one a hole.
+// Polygons are separated by |. Each edge stands as its start point; behind the start of an arc follow > (clockwise) or
+// < and its centre. A clockwise polygon is an island, a counter-clockwise one a hole.
 #pragma once
 
 #include <string>

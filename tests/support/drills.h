@@ -1,4 +1,5 @@
-// Positions of holes: generated ones, those of real boards, and the TSPLIB problems in the folder that MAT_DRILLS names.
+// Positions of holes: generated ones, those of real boards, and the TSPLIB problems in the folder that MAT_DRILLS
+// names.
 #pragma once
 
 #include <fstream>

@@ -68,7 +68,8 @@ void check_box(checker_t &is, const mat__limits_t &box, const boxes_t &content, 
     is.demand(most <= near || is.allows(WIDE_LIMITS), "limits ", text(box), " wider than ", text(a));
 }
 
-// Twice the area between an edge and the x axis, and the area that an arc bulges out over its chord. Clockwise is above 0.
+// Twice the area between an edge and the x axis, and the area that an arc bulges out over its chord. Clockwise is above
+// 0.
 long double area_of(const mat__cont_rec_t *poly) {
     long double sum = 0;
     for (const mat__cont_rec_t &edge : edges_of(poly)) {

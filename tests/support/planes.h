@@ -1,5 +1,5 @@
-// Contours in numbers: stars with straight and curved edges, rectangles whose round corners are divided into chords, planes
-// with a grid of holes and an index of them.
+// Contours in numbers: stars with straight and curved edges, rectangles whose round corners are divided into chords,
+// planes with a grid of holes and an index of them.
 #pragma once
 
 #include <random>
@@ -57,8 +57,8 @@ inline edges_t box(const mat__limits_t &b) {
             seg_rec({b.x_max, b.y_min}, {})};
 }
 
-// A rectangle with rounded corners of `chords` chords altogether, turned about its centre pc by an angle in radians. With
-// w and h of 2 r it is a disc, with one of them a slot.
+// A rectangle with rounded corners of `chords` chords altogether, turned about its centre pc by an angle in radians.
+// With w and h of 2 r it is a disc, with one of them a slot.
 inline edges_t rounded_box(mat__point_t pc, double w, double h, double r, int32_t chords, double turned, bool island) {
     edges_t edges;
     for (int32_t i = 0; i < chords; ++i) {

@@ -129,8 +129,8 @@ int32_t read_records(reader_t &in, mat_vector<mat__cont_rec_t> &records) {
     return 0;
 }
 
-// Links are followed from island to island in inherited order. Any other polygon may keep the `next_isl` of the contour that
-// it came from.
+// Links are followed from island to island in inherited order. Any other polygon may keep the `next_isl` of the contour
+// that it came from.
 int32_t check_polygon(const mat_vector<mat__cont_rec_t> &records, int32_t at) {
     const int32_t count = static_cast<int32_t>(records.size());
     const auto &poly = records[at].e.poly;

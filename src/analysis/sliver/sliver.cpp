@@ -115,8 +115,8 @@ private:
         return 0;
     }
 
-    // The closest points of a slot's sides may lie on the edge that ends it. Such a candidate is tried again on either side
-    // of that edge. At the end of a tongue of copper it runs clear too, but does not reach from copper to copper.
+    // The closest points of a slot's sides may lie on the edge that ends it. Such a candidate is tried again on either
+    // side of that edge. At the end of a tongue of copper it runs clear too, but does not reach from copper to copper.
     //
     //     ------p------+      -----------p
     //           gap    |       copper    | gap

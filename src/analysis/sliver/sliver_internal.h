@@ -103,7 +103,8 @@ enum class mat_sliver_keep_t {
     EACH_POLY
 };
 
-// Finds the edges of `walked` that are near `other`. With EACH_POLY an edge comes once for each polygon that it is near.
+// Finds the edges of `walked` that are near `other`. With EACH_POLY an edge comes once for each polygon that it is
+// near.
 int32_t mat_sliver_near_edges(mat_sliver_poly_t &walked, mat_sliver_poly_t &other, int32_t width,
                               mat_sliver_side_t &side);
 int32_t mat_sliver_near_edges(mat__dicont_t &walked, mat__dicont_t &other, int32_t width, mat_sliver_keep_t keep,

@@ -1,7 +1,8 @@
 // Verifies a gap by a morphological closing, and reports it.
 //
 // The copper within a square probe around the gap is enlarged by half the width and shrunk by a little more. What this
-// adds to the copper, the residual, is the region that is narrower than the width. It is a sliver when it is long enough.
+// adds to the copper, the residual, is the region that is narrower than the width. It is a sliver when it is long
+// enough.
 #define MAT_MODULE "mat/mat_sliver"
 #include "analysis/sliver/sliver_internal.h"
 #include "boolean/cop/cop_internal.h"

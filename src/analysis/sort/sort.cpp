@@ -16,7 +16,8 @@ constexpr char FAMILIES_TEXT[] = "@$@#mat_sort@$@#GENERAL@$@#1033@$@#Sort/Famili
 constexpr uint32_t FIRST_HANDLE = 20000;
 constexpr uint8_t FLAG_SET = 255;
 
-// A free slot is null. While a context is processed, the host's progress function may open others, and even free this one.
+// A free slot is null. While a context is processed, the host's progress function may open others, and even free this
+// one.
 using context_t = std::shared_ptr<mat__sort_table_t>;
 mat_kept<mat_vector<context_t>> kept;
 mat_vector<context_t> &contexts = kept.value;

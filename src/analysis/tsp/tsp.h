@@ -9,8 +9,8 @@
 #include "kernel/base/memory.h"
 #include "mat/tsp.h"
 
-// The working holes, sorted by set. `id` is a hole's position in the host's array, and `index` its place in the order of a
-// column or row.
+// The working holes, sorted by set. `id` is a hole's position in the host's array, and `index` its place in the order
+// of a column or row.
 using mat_tsp_holes_t = mat_vector<mat__tsp_point_t>;
 using mat_tsp_order_t = mat_vector<int32_t>;  // Positions in an array of holes or stops, in drilling order.
 

@@ -44,8 +44,8 @@ inline const mat__tsp_interval_t &mat_tsp_interval_of(const mat__tsp_chain_t &ch
 //     free ... p  c ... fixed     becomes     p ... free  c ... fixed
 int32_t mat_tsp_chain_flip_before(mat__tsp_chain_t &chain, int32_t c);
 
-// Closes the path up to c, which is not the last node of its interval, to a cycle. The node after c becomes the free end
-// and is returned.
+// Closes the path up to c, which is not the last node of its interval, to a cycle. The node after c becomes the free
+// end and is returned.
 int32_t mat_tsp_chain_cut_after(mat__tsp_chain_t &chain, int32_t c);
 
 // Writes the whole tour, beginning with the interval that holds node 0.

@@ -1,7 +1,8 @@
 // The raster engine: operands are rasterised, and the boundary of what they cover is traced back into a contour.
 //
 // The exact engines must decide how every pair of nearly coincident edges meets, and can contradict themselves. Runs on
-// rows cannot, so this engine gives a result for any input, accurate to about a pixel. blaze_internal.h lists the stages.
+// rows cannot, so this engine gives a result for any input, accurate to about a pixel. blaze_internal.h lists the
+// stages.
 #define MAT_MODULE "mat/mat_blaze"
 #include "mat/blaze.h"
 
@@ -67,8 +68,9 @@ int32_t rasterise(operands_t operands, int32_t accuracy, raster_holder &raster) 
     return progress.close();
 }
 
-// Smooths a polygon, unless the tolerance is negative, and frees it when it is too small to be more than noise. One that
-// cannot be smoothed stays as it was traced. A speck is not smoothed, which could make a disc larger than a pixel of it.
+// Smooths a polygon, unless the tolerance is negative, and frees it when it is too small to be more than noise. One
+// that cannot be smoothed stays as it was traced. A speck is not smoothed, which could make a disc larger than a pixel
+// of it.
 int32_t finish_poly(mat_cont_holder &poly, int32_t pixel, int32_t tolerance) {
     const auto is_speck = [&] { return smaller_side(box_of(poly)) <= pixel; };
     if (tolerance >= 0 && !is_speck()) {

@@ -39,7 +39,8 @@ class window_t {
 public:
     window_t(mat_blaze_graph_t &boundaries, int32_t pixel_size) : graph(boundaries), pixel(pixel_size) {}
 
-    // Walks a boundary once, from a segment on. `closed_at` is a segment of it when the walk came round, or else MAT_BLAZE_NONE.
+    // Walks a boundary once, from a segment on. `closed_at` is a segment of it when the walk came round, or else
+    // MAT_BLAZE_NONE.
     int32_t walk(int32_t start_seg, int32_t number, int64_t y_limit, mat_blaze_progress_t &progress,
                  int32_t *closed_at);
 
@@ -149,8 +150,8 @@ bool window_t::cut_step() {
 }
 
 // A bump or a notch, between the points A and P4. It stays a rectangle where both neighbouring stretches are upright.
-// Where neither A nor P4 lies ahead of its foot in the direction of the top, the sides lean inward by the slopes of those
-// stretches. In any other case, that of the drawing included, the bump is flattened.
+// Where neither A nor P4 lies ahead of its foot in the direction of the top, the sides lean inward by the slopes of
+// those stretches. In any other case, that of the drawing included, the bump is flattened.
 bool window_t::shape_bump(const mat_blaze_point_t &before, const mat_blaze_point_t &after) {
     const auto [run_in, rise_in] = p(0) - before;
     const auto [run_out, rise_out] = after - p(3);

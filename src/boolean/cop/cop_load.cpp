@@ -14,7 +14,8 @@ constexpr double SMALL_SLOPE = 0.01;
 constexpr int64_t LARGE_SKEW = 2032;  // is removed when the line is LARGE_SKEW_RATIO times as long
 constexpr double LARGE_SKEW_RATIO = 1000;
 
-// Whether the ends of a line are made equal in a coordinate in which they differ by `skew`, and in the other by `other`.
+// Whether the ends of a line are made equal in a coordinate in which they differ by `skew`, and in the other by
+// `other`.
 bool is_snapped(int64_t skew, int64_t other, int64_t half_width) {
     if (half_width < THIN_HALF_WIDTH) return skew <= half_width / 2 + THIN_SLACK;
 

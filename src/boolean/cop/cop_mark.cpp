@@ -1,8 +1,8 @@
 // Marks the ends of a chain's edges as inside, outside or on the boundary of the region of another chain.
 //
 // A ray is cast from the point towards +x and its crossings are counted. An edge that ends at the ray's height counts
-// with its upper end and not with its lower one, so that a ray through a vertex counts it once. A vertex that lies on an
-// edge of the other chain splits that edge and moves onto the cut: both chains then have exactly the same vertex.
+// with its upper end and not with its lower one, so that a ray through a vertex counts it once. A vertex that lies on
+// an edge of the other chain splits that edge and moves onto the cut: both chains then have exactly the same vertex.
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_sweep.h"
 #include "contour/sweep_services.h"

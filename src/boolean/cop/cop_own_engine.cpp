@@ -1,9 +1,9 @@
 // The tries of the sweep engine.
 //
-// The engine fails on some input in which edges coincide or nearly meet. Such an accident rarely survives a small change,
-// so a failed try is followed by another one: first without repeated lines, then with collinear lines joined, and then
-// with the operands shaken ever more. The shakes add up. The tenth try is left to the raster engine, which is coarse
-// but has no degenerate cases. All changes are made to private copies of the operands.
+// The engine fails on some input in which edges coincide or nearly meet. Such an accident rarely survives a small
+// change, so a failed try is followed by another one: first without repeated lines, then with collinear lines joined,
+// and then with the operands shaken ever more. The shakes add up. The tenth try is left to the raster engine, which is
+// coarse but has no degenerate cases. All changes are made to private copies of the operands.
 #define MAT_MODULE "mat/mat_cop"
 #include "boolean/cop/cop_internal.h"
 #include "boolean/cop/cop_sweep.h"

@@ -65,8 +65,9 @@ int32_t mat_cop_quelm_offset(const mat__cont_rec_t *cont, int32_t distance, mat_
     return status;
 }
 
-// Whether more than one polygon stands in a list. Each ends where it comes back to its start, and the last may be open. A
-// line there and back is one too where a polygon closes behind it; otherwise it is a barb of the polygon that goes on.
+// Whether more than one polygon stands in a list. Each ends where it comes back to its start, and the last may be open.
+// A line there and back is one too where a polygon closes behind it; otherwise it is a barb of the polygon that goes
+// on.
 static bool has_several_polygons(std::span<const mat__point_t> list) {
     bool follows_line = false;
     for (size_t start = 0, i = 1; i < list.size(); ++i) {

@@ -1,8 +1,8 @@
 // Copies the part of a region within a window.
 //
-//        a--------+        The edges from a to b all lie beyond the right side of the window. So does the chord ab, which
-//    +-------+  +-+        replaces them: no point of the window changes its winding number. The edges of a polygon are
-//    |window |  +---+      halved into ever shorter runs, each with its box, so that long runs are passed over at once.
+//        a--------+      The edges from a to b all lie beyond the right side of the window. So does the chord ab, which
+//    +-------+  +-+      replaces them: no point of the window changes its winding number. The edges of a polygon are
+//    |window |  +---+    halved into ever shorter runs, each with its box, so that long runs are passed over at once.
 //    +-------+      |
 //          b--------+
 #define MAT_MODULE "mat/mat_cop"
@@ -33,9 +33,9 @@ public:
 
     // Adds an edge, or the chord of the run that starts with it.
     //
-    //    a------b      Two successive chords ab and bc become ac where a and c lie beyond the same side. Then b does too:
-    //     \    |       each chord lies beyond a side, and opposite sides have no vertex in common, so two of the three sides
-    //       \--c       are the same. So few chords are left of a boundary that passes the window to and fro.
+    //   a------b   Two successive chords ab and bc become ac where a and c lie beyond the same side. Then b does too:
+    //    \    |    each chord lies beyond a side, and opposite sides have no vertex in common, so two of the three
+    //      \--c    sides are the same. So few chords are left of a boundary that passes the window to and fro.
     void add(const mat__cont_rec_t &edge, bool is_chord) {
         const mat__point_t &c = start_of(edge);
         const auto sides_of = [&](const mat__point_t &p) { return sides_passed(box_around(p)); };

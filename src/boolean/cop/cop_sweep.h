@@ -138,7 +138,8 @@ mat__shape_t mat_cop_rounded_shape(const mat__cop_ledge_t &edge);
 // Skips the operands without area.
 int32_t mat_cop_skip_list(mat_cop_list_t &list);
 
-// Skip lines that are drawn again later, and join consecutive lines of one direction. Both return how many they skipped.
+// Skip lines that are drawn again later, and join consecutive lines of one direction. Both return how many they
+// skipped.
 int32_t mat_cop_drop_dup_lines(mat_cop_list_t &list, const mat__cop_setup_t &setup);
 int32_t mat_cop_glue_lines(mat_cop_list_t &list, const mat__cop_setup_t &setup);
 

@@ -167,7 +167,8 @@ int32_t add_loop(mat__cop_state_t &run, mat_cont_holder &cont) {
     if (has_no_area(poly)) return 0;
 
     if (run.loop.size() > MAX_PLAIN_EDGES) {
-        // A polygon that cannot be smoothed is taken as it is. A point set that gets no memory calls that a bad argument.
+        // A polygon that cannot be smoothed is taken as it is. A point set that gets no memory calls that a bad
+        // argument.
         const int32_t status = mat__poly_simplify_and_smoothen(&poly, run.setup.prec_a, CENTRE_SPREAD, MAX_RADIUS, 0);
         if (mat_is_out_of_memory(status) || status == MAT_INT_ERR_ARGUMENT) return MAT_COP_ERR_MEMORY;
         if (is_doubled_edge(poly)) return 0;

@@ -1,8 +1,8 @@
 // Contours by the even-odd rule: a row's crossings with the edges, sorted and taken in pairs.
 //
 // A row through a vertex would count it once, twice or not at all, depending on the edges that meet there. Instead of
-// deciding that, the row is sampled again a unit higher or lower. Where many edges lie side by side, all these heights can
-// meet a vertex. The same heights and half a unit then meet none, because vertices have whole coordinates.
+// deciding that, the row is sampled again a unit higher or lower. Where many edges lie side by side, all these heights
+// can meet a vertex. The same heights and half a unit then meet none, because vertices have whole coordinates.
 #define MAT_MODULE "mat/mat_raster"
 #include "boolean/raster/raster_internal.h"
 #include "mat/query.h"

@@ -35,8 +35,9 @@ int32_t mat_raster_symbol_map(const mat__raster_special_t &special, const mat__r
 
     mat__raster_setup_t nested = setup;
     nested.limits = special.limits;
-    // A stroke or rectangle that ends near the top of a raster can get the last row although it ends below the row's centre.
-    // With a row more, the symbol's shapes stay clear of that and have the rows that they have when drawn directly.
+    // A stroke or rectangle that ends near the top of a raster can get the last row although it ends below the row's
+    // centre. With a row more, the symbol's shapes stay clear of that and have the rows that they have when drawn
+    // directly.
     nested.limits.y_max = sat_i32(int64_t{special.limits.y_max} + setup.resolution);
     nested.positive_runs = 1;
     mat_raster_session_t drawn, erased;

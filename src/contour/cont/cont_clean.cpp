@@ -55,8 +55,8 @@ int32_t small_holes_t::hold(const mat__cont_rec_t *island, bool &is_held) {
     return 0;
 }
 
-// Deletes islands whose holes are gone. Each alone would be looked for along the chain, so the chain is made anew. Without
-// the first island the order is given up, as mat__cont_del_hole does it.
+// Deletes islands whose holes are gone. Each alone would be looked for along the chain, so the chain is made anew.
+// Without the first island the order is given up, as mat__cont_del_hole does it.
 int32_t delete_islands(mat__cont_rec_t *cont, const mat_vector<int32_t> &islands) {
     if (islands.empty()) return 0;
     if (islands.front() == 2) TRY(mat_cont_clear_inh(cont));

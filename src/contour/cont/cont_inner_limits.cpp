@@ -6,8 +6,8 @@
 //
 // A quick fit looks at the sides alone, and leaves one where it was tried last. Where that ends outside the contour or
 // over a hole, a careful fit begins anew beside the holes. Where that ends outside as well, a square at the seed point
-// grows. A fit whose sides were drawn in until they met at the seed point is a mere strip: the others are tried, too, and
-// the largest of all is taken.
+// grows. A fit whose sides were drawn in until they met at the seed point is a mere strip: the others are tried, too,
+// and the largest of all is taken.
 #define MAT_MODULE "mat/mat_cont"
 #include "kernel/base/holders.h"
 #include "kernel/base/rough_box.h"

@@ -38,8 +38,9 @@ int32_t mat_cont_copy_records(const mat__cont_rec_t *cont, int32_t spare, mat_co
 // Whether a contour or polygon has several holders. A polygon inside a contour counts as having one.
 bool mat_cont_is_shared(const mat__cont_rec_t *cont);
 
-// Call this before changing a contour or polygon in place whose pointer the caller passed by address. Where others hold it
-// too, the pointer is moved to a copy with the same record indices and a hole index of its own, and theirs stays as it was.
+// Call this before changing a contour or polygon in place whose pointer the caller passed by address. Where others hold
+// it too, the pointer is moved to a copy with the same record indices and a hole index of its own, and theirs stays as
+// it was.
 int32_t mat_cont_unshare(mat__cont_rec_t *&cont);
 
 // Whether a record is one of a contour's, or of a polygon's alone.

@@ -120,8 +120,8 @@ int32_t merger_t::sticks_out(int32_t i, int32_t other, bool &out) {
 }
 
 // Whether an entry that touches another one is a hole in it. Once it is shrunk, as the nesting will do it, a thin wall
-// lies between the two, and a hole can be pushed away from it. Where there are thin walls on opposite sides it can't: as
-// a hole the entry would cut the other one apart.
+// lies between the two, and a hole can be pushed away from it. Where there are thin walls on opposite sides it can't:
+// as a hole the entry would cut the other one apart.
 int32_t merger_t::is_hole_in(int32_t i, int32_t other, bool &is_hole) {
     constexpr int32_t MAX_PUSHES = 4;  // In a corner, a push away from one wall can lead towards the other.
     is_hole = false;

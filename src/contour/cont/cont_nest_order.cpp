@@ -2,7 +2,8 @@
 //
 // Hosts rely on the order in which the islands and holes come, so it is fixed. The entries are numbered level by level,
 // each level reserves numbers for those below it, and the numbers give the order. It is not that of a walk through the
-// tree of islands: an inner island can come behind the next outer one. Only where the numbers fail are there other ways:
+// tree of islands: an inner island can come behind the next outer one. Only where the numbers fail are there other
+// ways:
 //
 //     numbers meet    A hole would come behind another island than its own, so the tree is walked.
 //     they run out    mat__cont_make_inh orders the contour, and also chains its islands.

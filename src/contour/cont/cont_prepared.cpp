@@ -20,8 +20,8 @@ bool mat_region::is_clear_of(const mat__limits_t &other) {
     return is_clear;
 }
 
-// The few polygons whose boxes may hold the point come from the hole index of a plane, or else from a tree. Each gets its
-// bands when it is first asked, so a few questions about a plane never walk over all of its holes.
+// The few polygons whose boxes may hold the point come from the hole index of a plane, or else from a tree. Each gets
+// its bands when it is first asked, so a few questions about a plane never walk over all of its holes.
 int32_t mat_region::holds(const mat__point_t &point, int32_t *inside) {
     const mat__cont_rec_t *only = mat_cont_only_poly(cont);
     if (!only && rec_count(cont) <= FEW_RECORDS) return mat__query_point_in_cont(cont, &point, inside);

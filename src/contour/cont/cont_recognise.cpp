@@ -49,11 +49,11 @@ struct envelope_t {
     double diff = 2147483647.0;
 };
 
-// Twice the area by which the outline stands out of the stadium in one place and back from it in another. The difference of
-// their areas doesn't show it.
+// Twice the area by which the outline stands out of the stadium in one place and back from it in another. The
+// difference of their areas doesn't show it.
 //
-//        .---p---.       A short piece of the outline about p lies d outside the stadium, or -d inside. Between it and the
-//       |    |    |      stadium lies a strip of that height; at the round ends it is a part of a sector about q.
+//        .---p---.    A short piece of the outline about p lies d outside the stadium, or -d inside. Between it and the
+//       |    |    |   stadium lies a strip of that height; at the round ends it is a part of a sector about q.
 //       |  s-q--  |
 double mat_cont_cancelled_area(const mat__cont_rec_t *cont, const mat__seg_t &skeleton, double r) {
     constexpr int32_t MAX_PIECES = 16;         // of an edge

@@ -1,16 +1,17 @@
 // Polygons: the parts of this folder, and what they share with each other and with the modules above.
 //
-//     file                   what is true after it
-//     poly.cpp               Edges are chained: each but the last ends where the next one starts. Limits and top hold them.
-//     poly_close.cpp         The last edge meets the first, and the polygon is known to be an island or a hole.
-//     poly_split_arcs.cpp    No arc sweeps more than half a turn.
-//     poly_edges.cpp         No edge runs straight back over the one before; edges are scaled and chained again.
-//     poly_move.cpp          The polygon is offset, turned or scaled.
-//     poly_simplify.cpp      The same outline, or nearly the same, has fewer edges; poly_smooth.h explains smoothing.
-//     poly_repair.cpp        No coordinate is out of range or off the grid; spikes and short edges are marked.
-//     poly_convert.cpp       The polygon is a list of points or of straight edges, made with poly_points.cpp.
-//     poly_shapes.cpp        Shapes are the edges of a polygon, and are known to be a legal one.
-//     poly_area.cpp, poly_measure.cpp, poly_self_int.cpp answer questions and change nothing.
+//   file                   what is true after it
+//   poly.cpp               Edges are chained: each but the last ends where the next one starts. Limits and top hold
+//                          them.
+//   poly_close.cpp         The last edge meets the first, and the polygon is known to be an island or a hole.
+//   poly_split_arcs.cpp    No arc sweeps more than half a turn.
+//   poly_edges.cpp         No edge runs straight back over the one before; edges are scaled and chained again.
+//   poly_move.cpp          The polygon is offset, turned or scaled.
+//   poly_simplify.cpp      The same outline, or nearly the same, has fewer edges; poly_smooth.h explains smoothing.
+//   poly_repair.cpp        No coordinate is out of range or off the grid; spikes and short edges are marked.
+//   poly_convert.cpp       The polygon is a list of points or of straight edges, made with poly_points.cpp.
+//   poly_shapes.cpp        Shapes are the edges of a polygon, and are known to be a legal one.
+//   poly_area.cpp, poly_measure.cpp, poly_self_int.cpp answer questions and change nothing.
 #pragma once
 
 #include "mat/poly.h"

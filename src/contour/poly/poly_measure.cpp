@@ -85,7 +85,8 @@ int32_t mat__poly_is_convex(mat__cont_rec_t *poly, uint8_t *is_convex) {
 
 namespace {
 
-// Whether all edges lie in a stroke. They do when there are none. A stroke is convex, so it holds a segment with its ends.
+// Whether all edges lie in a stroke. They do when there are none. A stroke is convex, so it holds a segment with its
+// ends.
 int32_t mat_poly_shape_inside(const mat__shape_t &stroke, const mat__cont_rec_t *poly, uint8_t &ok) {
     CHECK_AS(poly->e.poly.nedge >= -1, "nedge > 0");
 

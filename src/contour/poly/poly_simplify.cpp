@@ -123,9 +123,9 @@ struct joins_within_t {
     }
 };
 
-// Walks the edges once; `joins` says whether the next one goes into the open run. A run of segments that goes out and straight
-// back has no length, and leaves no edge with `drops_empty`. Offsets join within a deviation and keep such an edge, since
-// they decide by where edges begin.
+// Walks the edges once; `joins` says whether the next one goes into the open run. A run of segments that goes out and
+// straight back has no length, and leaves no edge with `drops_empty`. Offsets join within a deviation and keep such an
+// edge, since they decide by where edges begin.
 template <class Joins>
 int32_t join_runs(mat__cont_rec_t **poly_p, bool drops_empty, Joins &&joins) {
     CHECK(IS_PTR(poly_p) && IS_PTR(*poly_p) && IS_CHECKED_POLY(*poly_p));

@@ -1,15 +1,16 @@
 // Smoothing: the edges of a polygon or chain as entries that passes merge, replace by arcs, and join.
 //
-//     pass                          file                   what is true after it
-//     mat_poly_smooth_merge_segs    poly_smooth.cpp        Nearly straight runs of segments are one segment.
-//     mat_poly_smooth_fit_arcs      poly_smooth_arcs.cpp   Chains of chords are one arc.
-//     mat_poly_smooth_join_pass     poly_smooth_join.cpp   Neighbours about one centre are one arc, and short segments
-//                                                          belong to a neighbour.
-//     mat_poly_smooth_extend_pass   poly_smooth_join.cpp   An edge goes on over neighbours that lie on its line or circle.
+//   pass                          file                   what is true after it
+//   mat_poly_smooth_merge_segs    poly_smooth.cpp        Nearly straight runs of segments are one segment.
+//   mat_poly_smooth_fit_arcs      poly_smooth_arcs.cpp   Chains of chords are one arc.
+//   mat_poly_smooth_join_pass     poly_smooth_join.cpp   Neighbours about one centre are one arc, and short segments
+//                                                        belong to a neighbour.
+//   mat_poly_smooth_extend_pass   poly_smooth_join.cpp   An edge goes on over neighbours that lie on its line or
+//                                                        circle.
 //
-// A change is accepted only when every input edge that it covers lies within the tolerance: inside a new segment stroked
-// with it, or between two circles about the centre of a new arc. Only the first and the last edge are tested against the
-// stroked arc itself; the arc must also go round its centre as the edges do.
+// A change is accepted only when every input edge that it covers lies within the tolerance: inside a new segment
+// stroked with it, or between two circles about the centre of a new arc. Only the first and the last edge are tested
+// against the stroked arc itself; the arc must also go round its centre as the edges do.
 //
 // Everything here throws when there is no memory.
 #pragma once

@@ -230,8 +230,8 @@ private:
     }
 };
 
-// Fits an arc to the entries from `first` up to but without `last`, which turn left when `dir` is 1 and right when it is
-// -1. No fit means that the run is no arc.
+// Fits an arc to the entries from `first` up to but without `last`, which turn left when `dir` is 1 and right when it
+// is -1. No fit means that the run is no arc.
 int32_t mat_poly_smooth_fit_run(mat_smoothing_t &smoothing, int32_t first, int32_t last, int32_t dir,
                                 std::optional<fit_t> &fit) {
     return arc_fit_t(smoothing, first, last, dir).run(fit);

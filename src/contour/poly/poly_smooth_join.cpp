@@ -112,7 +112,8 @@ private:
         return 0;
     }
 
-    // Both arcs go when the second one runs back over the first. But a path that runs there and back still draws something.
+    // Both arcs go when the second one runs back over the first. But a path that runs there and back still draws
+    // something.
     int32_t cancel_arcs(edge_t &prev, edge_t &cur, bool &joins) {
         const bool there_and_back = same_point(cur.ps, prev.pe) && same_point(cur.pe, prev.ps);
         if (!there_and_back) {

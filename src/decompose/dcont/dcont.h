@@ -1,5 +1,5 @@
-// Double-precision contours behind integer handles: graphs of segments and arcs that can be cut into simple faces without
-// rounding in between.
+// Double-precision contours behind integer handles: graphs of segments and arcs that can be cut into simple faces
+// without rounding in between.
 //
 // A region is split into pieces that are monotone in y like this:
 //
@@ -14,9 +14,9 @@
 //
 // toolbox/ holds further operations, which no exported function reaches yet.
 //
-// Every function returns a status and throws nothing. A bad handle gives MAT_DCONT_ERR_ARGUMENT. Edges that do not close
-// into faces give MAT_DCONT_ERR_TOPOLOGY; the same region mostly succeeds when it is rotated. After a failed change a
-// contour is only fit to be freed. Results replace what the output held. All lengths are in board units.
+// Every function returns a status and throws nothing. A bad handle gives MAT_DCONT_ERR_ARGUMENT. Edges that do not
+// close into faces give MAT_DCONT_ERR_TOPOLOGY; the same region mostly succeeds when it is rotated. After a failed
+// change a contour is only fit to be freed. Results replace what the output held. All lengths are in board units.
 #pragma once
 
 #include "kernel/base/holders.h"
@@ -56,8 +56,8 @@ int32_t mat_dcont_split_curves(int32_t dcd);
 // simply pass upwards or downwards. The faces then have no holes and are monotone in y; they need not be convex.
 int32_t mat_dcont_cut(int32_t dcd, bool selected);
 
-// Cuts monotone faces of more than max_edges edges into horizontal bands of at most so many, but of four where the limit
-// is lower; below 1 it does nothing. The limit holds once edges that continue each other are joined.
+// Cuts monotone faces of more than max_edges edges into horizontal bands of at most so many, but of four where the
+// limit is lower; below 1 it does nothing. The limit holds once edges that continue each other are joined.
 int32_t mat_dcont_split_polys(int32_t dcd, int32_t max_edges);
 
 // ---- Reading. Faces that are at most one unit high after rounding are left out. ----

@@ -60,8 +60,8 @@ int32_t mat_dcont_vertex_passes(std::span<const mat__dcont_cp_t> vertex, bool &p
 // Plans cuts through a monotone face, from the bottom up, so that no band between two of them has more than max_edges
 // corners. Each corner comes with the cut that would start there, in ascending order.
 //
-//       r------n      A cut at p ends in q on the other side, a corner of the bands above and below. If the band went on
-//      /       |      to the next corner n, its top would be nr instead of pq, and p would still be one of its corners.
+//       r------n     A cut at p ends in q on the other side, a corner of the bands above and below. If the band went on
+//      /       |     to the next corner n, its top would be nr instead of pq, and p would still be one of its corners.
 //     q--------p
 //    /          |
 //   /___________|

@@ -5,8 +5,8 @@
 //     before ------x--------v       The thin loop between the vertex v and the crossing x has the wrong direction, so
 //     after  __.-'' ''---''         the tracer would take it for a face. The vertex moves to x.
 //
-// Intersecting edges that are nearly tangent is ill-conditioned, and the kernels snap x onto v. But v is known to lie on
-// both, so x is its mirror image in their common axis of symmetry.
+// Intersecting edges that are nearly tangent is ill-conditioned, and the kernels snap x onto v. But v is known to lie
+// on both, so x is its mirror image in their common axis of symmetry.
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/dcont_internal.h"
 

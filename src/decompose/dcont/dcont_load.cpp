@@ -56,7 +56,8 @@ int32_t quadrant_pieces(const mat__dcont_edge_t &arc, mat_dcont_edges &pieces) {
     pieces.clear();
     if (n_curves == 1) return 0;
 
-    // The kernel rounds the ends of the pieces to the grid, which takes them past the axes. They go back to their places.
+    // The kernel rounds the ends of the pieces to the grid, which takes them past the axes. They go back to their
+    // places.
     if (!arc.is_closed()) {
         mat__dpoint_t from = arc.curve.ps;
         for (int32_t i = 0; i < n_curves; ++i) {

@@ -1,8 +1,9 @@
 // Horizontal rays in a double-precision contour: where a cut ends.
 //
-// A ray runs through the interior when it crosses the boundary an odd number of times. An edge is counted unless the ray
-// is level with its lowest point, so that a vertex on the ray counts once where the boundary passes it, and twice or not
-// at all where the boundary turns. Horizontal edges, earlier cuts among them, are never counted but do end a cut.
+// A ray runs through the interior when it crosses the boundary an odd number of times. An edge is counted unless the
+// ray is level with its lowest point, so that a vertex on the ray counts once where the boundary passes it, and twice
+// or not at all where the boundary turns. Horizontal edges, earlier cuts among them, are never counted but do end a
+// cut.
 #define MAT_MODULE "mat/mat_dcont"
 #include <optional>
 

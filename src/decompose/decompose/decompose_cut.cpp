@@ -6,8 +6,8 @@
 //
 // An edge counts as crossed when it reaches the ray from below, which keeps the parity right at vertices.
 //
-// The fill has a cutter of its own (fill_partition.cpp). It refuses arcs that aren't monotonic and then turns the region,
-// which fills depend on; its crossings would make a decomposition up to a fifth slower.
+// The fill has a cutter of its own (fill_partition.cpp). It refuses arcs that aren't monotonic and then turns the
+// region, which fills depend on; its crossings would make a decomposition up to a fifth slower.
 #define MAT_MODULE "mat/mat_decompose"
 #include "decompose/decompose/decompose_internal.h"
 

@@ -107,8 +107,8 @@ int32_t share_copper(const mat__cont_rec_t *island, const mat__cont_rec_t *piece
     return 0;
 }
 
-// The surroundings of a piece also take in copper across a gap, which belongs to other pieces. A piece that is pinched at
-// a point has several islands of its own.
+// The surroundings of a piece also take in copper across a gap, which belongs to other pieces. A piece that is pinched
+// at a point has several islands of its own.
 int32_t append_own_islands(const mat__cont_rec_t *part, const mat__cont_rec_t *piece, mat_pieces_t &result) {
     mat_vector<const mat__cont_rec_t *> islands = islands_of(part);
     std::erase_if(islands, [&](const mat__cont_rec_t *island) { return !boxes_meet(box_of(island), box_of(piece)); });

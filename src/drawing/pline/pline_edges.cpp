@@ -308,9 +308,9 @@ void unlist_chained(const mat__pline_set_t &plines, int32_t n_edges, mat_ind_lis
         static_cast<int32_t>(end - std::remove_if(dropped.ind, end, [&](int32_t id) { return is_chained[id]; }));
 }
 
-// Counts the rings, the open polylines of several edges, and what speaks against the way in which a drawing was chained:
-// open polylines, polylines that come back to a vertex or run back along an edge, and edges of which only a part was
-// used. With gaps a polyline comes back beside the vertex, so there that does not count.
+// Counts the rings, the open polylines of several edges, and what speaks against the way in which a drawing was
+// chained: open polylines, polylines that come back to a vertex or run back along an edge, and edges of which only a
+// part was used. With gaps a polyline comes back beside the vertex, so there that does not count.
 int32_t judge(std::span<const mat__shape_t> drawing, int32_t tol, bool has_gaps, mat_pline_result_t &result) {
     mat_vector<mat__pline_ep_t> vertices;
     for (const mat__pline_t &pline : plines_of(result.plines)) {
@@ -362,8 +362,8 @@ int32_t mat_pline_edges2plines_core(std::span<const mat__shape_t> shapes, const 
 }
 
 // Chains a drawing with its corners as they are and, where these are in doubt, also with all near ends joined. The
-// latter is kept when it has fewer faults. With as many faults it is kept when it closes a chain, or gives more rings and
-// copies. But the corners of a comb or of a text are near each other too, so for that one of them must have a gap.
+// latter is kept when it has fewer faults. With as many faults it is kept when it closes a chain, or gives more rings
+// and copies. But the corners of a comb or of a text are near each other too, so for that one of them must have a gap.
 int32_t chain(std::span<const mat__shape_t> shapes, int32_t tol, int32_t mode, bool split, mat_pline_result_t &result) {
     mat_pline_joined_t joined;
     TRY(mat_pline_join_ends(shapes, tol, false, joined));

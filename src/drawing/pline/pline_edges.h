@@ -12,8 +12,8 @@
 //     leftovers           pline_grow.cpp         every edge that is still unused has grown into a polyline
 //
 // All of them run twice when it is in doubt which ends belong together. Growth asks pline_next_edge.cpp for each edge,
-// and that asks pline_overlap.cpp as its last resort. A finished polyline is stored by pline_loops.cpp. The stages return
-// a status, and throw when memory runs out.
+// and that asks pline_overlap.cpp as its last resort. A finished polyline is stored by pline_loops.cpp. The stages
+// return a status, and throw when memory runs out.
 #pragma once
 
 #include <tuple>

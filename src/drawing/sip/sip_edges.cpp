@@ -210,8 +210,8 @@ bool rebuild(edges_t edges, mat__cont_rec_t *&cont) {
     return true;
 }
 
-// The edges of a contour join exactly. A tolerance also cancels the two sides of a cut line that end a little apart at their
-// hole, which leaves the boundary open. So it is used only where exact joints give no contour.
+// The edges of a contour join exactly. A tolerance also cancels the two sides of a cut line that end a little apart at
+// their hole, which leaves the boundary open. So it is used only where exact joints give no contour.
 int32_t fix_contour(mat__cont_rec_t *&cont, uint8_t &found, uint8_t &fixed) {
     mat_vector<mat__cont_rec_t> drawn;
     drawn.reserve(rec_count(cont));

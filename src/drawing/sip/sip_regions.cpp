@@ -45,8 +45,9 @@ int32_t shrink_and_grow(mat__cont_rec_t *&cont, int32_t tol, uint8_t *ok, Offset
     return 0;
 }
 
-// Traces a contour that intersects itself anew with the raster engine. That engine fills by the even-odd rule, which makes
-// a hole of what a polygon runs around twice, so it gets the loops around all that is enclosed, if they can be found.
+// Traces a contour that intersects itself anew with the raster engine. That engine fills by the even-odd rule, which
+// makes a hole of what a polygon runs around twice, so it gets the loops around all that is enclosed, if they can be
+// found.
 int32_t trace_crossing(mat__cont_rec_t *&cont, int32_t accuracy) {
     mat_cont_holder loops;
     const int32_t status = mat__sip_clean_self_inter(cont, DEFAULT_SHRINK, &loops);
@@ -59,9 +60,9 @@ int32_t trace_crossing(mat__cont_rec_t *&cont, int32_t accuracy) {
 }
 
 // Replaces a contour that intersects itself by its loops, which keep all corners. A polygon that crosses itself can run
-// either way, so only the nesting tells the islands from the holes. Loops of several polygons are combined, because what a
-// polygon runs around twice may hold another one. Polygons that cross each other, and arcs that cross again beside a
-// rounded joint, are left to the raster engine.
+// either way, so only the nesting tells the islands from the holes. Loops of several polygons are combined, because
+// what a polygon runs around twice may hold another one. Polygons that cross each other, and arcs that cross again
+// beside a rounded joint, are left to the raster engine.
 int32_t replace_by_loops(mat__cont_rec_t *&cont) {
     mat_cont_holder nested, loops;
     TRY(mat__cont_dup_fn(cont, &nested, MAT_MODULE, __LINE__));

@@ -112,8 +112,8 @@ int32_t chained_polygons(const drawing_t &drawing, mat_cont_array &polys) {
     return polygons_of(chains, polys);
 }
 
-// Regions with about half of the records are united by themselves first. Added one by one, the regions would all be read
-// again for each of them.
+// Regions with about half of the records are united by themselves first. Added one by one, the regions would all be
+// read again for each of them.
 int32_t unite(std::span<mat__cont_rec_t *const> regions, mat_cont_holder &united) {
     if (regions.size() == 1) return mat__cont_dup_fn(regions[0], &united, MAT_MODULE, __LINE__);
     int64_t records = 0, records_before = 0;

@@ -20,8 +20,8 @@ struct indexed_links_t {
 };
 
 // An end is connected when its cap reaches that of another link, or when it lies inside one. Where two caps just touch,
-// the other end may lie inside this link and be connected by that, so then this one is, too. Links behind the end do not
-// count: in a rounded corner, the chords before the last one can be as near as that.
+// the other end may lie inside this link and be connected by that, so then this one is, too. Links behind the end do
+// not count: in a rounded corner, the chords before the last one can be as near as that.
 int32_t mat_util_rout_end_connected(indexed_links_t &all, int32_t id, const mat__point_t &end, bool &is_connected) {
     const int32_t r = half_width_of(all.links[id]);
     const mat__seg_t &own = ends_of(all.links[id]);

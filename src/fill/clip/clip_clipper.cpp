@@ -72,9 +72,9 @@ int32_t probe(const mat__cont_rec_t &piece, double fraction, mat_region &region,
     return 0;
 }
 
-//     ps--------------m-----pe      A piece can follow the boundary within a unit and never cross it. Its midpoint m may
-//        ____----==========----     then be rounded to either side, so points ever nearer to its ends are tried. A piece
-//                     boundary      that follows the boundary all the way gets the relation of m.
+//     ps--------------m-----pe     A piece can follow the boundary within a unit and never cross it. Its midpoint m may
+//        ____----==========----    then be rounded to either side, so points ever nearer to its ends are tried. A piece
+//                     boundary     that follows the boundary all the way gets the relation of m.
 int32_t relation_of_piece(const mat__cont_rec_t &piece, mat_region &region, mat__clip_rel_t *relation) {
     const auto [ps, pe] = piece.e.seg;
     const double piece_length =

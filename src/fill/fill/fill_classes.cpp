@@ -1,6 +1,6 @@
-// The classes of pieces, and the fillers of triangles and quadrilaterals. A class follows from the kinds of the sides that
-// are not horizontal. Each filler measures its piece to choose an aperture, strokes the body and covers the corners; it
-// falls back on a simpler way where even the smallest aperture is too large.
+// The classes of pieces, and the fillers of triangles and quadrilaterals. A class follows from the kinds of the sides
+// that are not horizontal. Each filler measures its piece to choose an aperture, strokes the body and covers the
+// corners; it falls back on a simpler way where even the smallest aperture is too large.
 #define MAT_MODULE "mat/mat_fill"
 #include "fill/fill/fill_own.h"
 #include "kernel/vec/vec.h"

@@ -1,5 +1,6 @@
 // The decomposition of a contour into the pieces of its partition (see fill_partition.h), island by island. Horizontal
-// cuts are sensitive to vertices at nearly one height, so an island whose partition fails is tried again on rotated copies.
+// cuts are sensitive to vertices at nearly one height, so an island whose partition fails is tried again on rotated
+// copies.
 #define MAT_MODULE "mat/mat_fill"
 #include "contour/poly/poly_internal.h"
 #include "fill/fill/fill_partition.h"
@@ -82,7 +83,8 @@ int32_t copy_offset_poly(const mat__cont_rec_t *poly, const request_t &request, 
         edges, request.controlled ? mat_fill_cut_at_t::TOP_AND_BOTTOM : mat_fill_cut_at_t::EVERY_END, graph);
 }
 
-// Drops the pieces that are thinner than the rounding of their vertices, which leaves them flat or turns them inside out.
+// Drops the pieces that are thinner than the rounding of their vertices, which leaves them flat or turns them inside
+// out.
 void drop_hairlines(pieces_t &pieces) {
     std::erase_if(pieces, [](const mat_fill_face_t &piece) {
         const mat__limits_t &box = box_of(piece.poly.cont);
@@ -157,8 +159,9 @@ int32_t decompose_island(const mat__cont_rec_t *island, request_t request, mat_p
     return 0;
 }
 
-// No cut leaves its island, so each is cut by itself. An island that has to be rotated then leaves the others alone, and so
-// does one that touches them with a vertex in the middle of an edge. The pieces end in the order of one walk through all.
+// No cut leaves its island, so each is cut by itself. An island that has to be rotated then leaves the others alone,
+// and so does one that touches them with a vertex in the middle of an edge. The pieces end in the order of one walk
+// through all.
 int32_t decompose_islands(const mat__cont_rec_t *contour, int32_t islands, const request_t &request,
                           mat_progress &progress, std::optional<pieces_t> &pieces) {
     mat_cont_holder ordered;

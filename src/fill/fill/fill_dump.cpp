@@ -1,4 +1,5 @@
-// The text dump of a contour that could not be partitioned: the setup, then each polygon as a start and its edges' ends.
+// The text dump of a contour that could not be partitioned: the setup, then each polygon as a start and its edges'
+// ends.
 #define MAT_MODULE "mat/mat_fill"
 #include "fill/fill/fill_partition.h"
 #include "kernel/base/dump_file.h"

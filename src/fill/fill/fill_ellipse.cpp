@@ -1,6 +1,7 @@
 // An ellipse as concentric round strokes along its major axis, each with end circles that touch the ellipse. The first
 // two touch it at the ends of the axes; the gap between two neighbours is split until its chord nearly touches the
-// ellipse. Where a long ellipse is far flatter than the end circles, deep gaps are left then, and more strokes close them.
+// ellipse. Where a long ellipse is far flatter than the end circles, deep gaps are left then, and more strokes close
+// them.
 #define MAT_MODULE "mat/mat_fill"
 #include "fill/fill/fill_internal.h"
 #include "kernel/base/holders.h"
@@ -36,7 +37,8 @@ struct ellipse_t {
         return mat_fill_add_line({-cx, 0}, {cx, 0}, r, MAT_CAP_ROUND, &fill_lines);
     }
 
-    // Whether the outlines of two strokes cross within the tolerance of the ellipse, measured along a ray from its centre.
+    // Whether the outlines of two strokes cross within the tolerance of the ellipse, measured along a ray from its
+    // centre.
     int32_t meet_near_outline(const mat__line_t &first, const mat__line_t &second, bool &is_near) {
         mat__ip_t *ip = nullptr;
         TRY(crossings.ready(10, &ip));
@@ -50,8 +52,9 @@ struct ellipse_t {
         return 0;
     }
 
-    // The new stroke touches the ellipse where its tangent is parallel to the chord between the two contacts. Where these are
-    // only units apart, that point can round to the same x or y as one of them. Then there is no chord to go on with.
+    // The new stroke touches the ellipse where its tangent is parallel to the chord between the two contacts. Where
+    // these are only units apart, that point can round to the same x or y as one of them. Then there is no chord to go
+    // on with.
     int32_t mat_fill_ellipse_gap(const contact_t &first, const contact_t &second) {
         const mat__dpoint_t chord = between(first.p, second.p);
         const double k = chord.x / chord.y, q = a / b, y = -b * k / std::sqrt(k * k + q * q);
@@ -99,8 +102,8 @@ struct ellipse_t {
         return missing;
     }
 
-    // Closes the gaps that are deeper than that. When this takes more than the maximum of strokes, all but the first two
-    // are placed anew, so that no gap is much deeper than others.
+    // Closes the gaps that are deeper than that. When this takes more than the maximum of strokes, all but the first
+    // two are placed anew, so that no gap is much deeper than others.
     int32_t close_deep_gaps(double depth) {
         if (a == b) return 0;
         mat_vector<int32_t> ends;

@@ -1,4 +1,5 @@
-// The tests and constructions that all fillers of pieces share: what keeps clear of the boundary, and where circles fit.
+// The tests and constructions that all fillers of pieces share: what keeps clear of the boundary, and where circles
+// fit.
 #define MAT_MODULE "mat/mat_fill"
 #include "fill/fill/fill_own.h"
 #include "kernel/base/box_tree.h"

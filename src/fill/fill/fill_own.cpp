@@ -93,7 +93,8 @@ int32_t mat_fill_check_curve_centres(const mat__cont_rec_t *poly) {
     return 0;
 }
 
-// Stages 2 to 4. A bare polygon that is a piece already is filled by the last one, and needs its boundary for the tests.
+// Stages 2 to 4. A bare polygon that is a piece already is filled by the last one, and needs its boundary for the
+// tests.
 int32_t fill_stages(const mat__cont_rec_t *island, const mat__fill_setup_t &setup, mat__fill_lines_t &lines,
                     mat_fill_doubts_t &doubts) {
     auto dumped = [&](int32_t status) {
@@ -172,9 +173,9 @@ void rotate_back(mat__fill_lines_t &lines, mat_fill_points_t &notches, const mat
         turn(notch);
 }
 
-// Whether an island has edges that are shorter than the smallest aperture. The outline is stroked with mitred corners, which
-// can leave a strip bare beside such an edge, about as wide as the edge is long. Fills may deviate by twice the accuracy;
-// mat_fill_may_be_bare tells where lower steps add up.
+// Whether an island has edges that are shorter than the smallest aperture. The outline is stroked with mitred corners,
+// which can leave a strip bare beside such an edge, about as wide as the edge is long. Fills may deviate by twice the
+// accuracy; mat_fill_may_be_bare tells where lower steps add up.
 bool has_low_steps(const mat__cont_rec_t *island, const mat__fill_setup_t &setup) {
     for (const mat__cont_rec_t *poly : polys_of(island)) {
         for (const mat__cont_rec_t &edge : edges_of(poly)) {
@@ -185,8 +186,8 @@ bool has_low_steps(const mat__cont_rec_t *island, const mat__fill_setup_t &setup
     return false;
 }
 
-// Replaces the content of `lines` by the strokes of an island. One for which all attempts fail gets those of the default
-// method, which may be none, unless it lies beyond the range of coordinates.
+// Replaces the content of `lines` by the strokes of an island. One for which all attempts fail gets those of the
+// default method, which may be none, unless it lies beyond the range of coordinates.
 int32_t mat_fill_main_retry(const mat__cont_rec_t *island, const mat__fill_setup_t &wanted, mat__fill_lines_t &lines) {
     mat__fill_setup_t setup = wanted;
     mat_progress progress("@$@#mat_fill@$@#GENERAL@$@#599@$@#Fill-Main", MAT_FILL_ERR_STOPPED);

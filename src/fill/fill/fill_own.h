@@ -7,8 +7,8 @@
 //   4. mat_fill_piece         The body of each piece has horizontal strokes, and its corners have ever smaller ones.
 //   5. mat_fill_drop_strays   No stroke leaves the island.
 //   6. mat_fill_cover_rest    What the stages before have left bare has strokes of the default method.
-//   7. mat_fill_cover_notches So has what the rectangles of stage 1 kept the smallest aperture from, and what the strokes of
-//                             stage 2 miss where a passage as wide as that aperture opens.
+//   7. mat_fill_cover_notches So has what the rectangles of stage 1 kept the smallest aperture from, and what the
+//                             strokes of stage 2 miss where a passage as wide as that aperture opens.
 //
 // Rounding can defeat nearly any construction in stages 2 to 4, and the answer is always to try again with a changed
 // copy of the island. So these stages return their results and throw mat_fill_failure_t, which mat_fill_attempt turns
@@ -248,9 +248,9 @@ void mat_fill_centre_stroke(mat_filler_t &f, const mat_fill_piece_t &piece);
 // Strokes for a piece that is too low for the smallest aperture. They reach into its neighbours.
 void mat_fill_narrow_piece(mat_filler_t &f, const mat_fill_piece_t &piece);
 
-// Whether copper may be bare after the last piece: one was doubtful, or the strokes of all pieces together miss a corner
-// of a staircase or a piece that is no higher than the accuracy. A finely stepped side cuts the copper into a stack of
-// such pieces.
+// Whether copper may be bare after the last piece: one was doubtful, or the strokes of all pieces together miss a
+// corner of a staircase or a piece that is no higher than the accuracy. A finely stepped side cuts the copper into a
+// stack of such pieces.
 bool mat_fill_may_be_bare(mat_filler_t &f);
 
 // A square stroke along a vertical side, about `width` wide. It covers the corners at both ends of that side.
@@ -322,7 +322,7 @@ int32_t mat_fill_cover_rest(const mat__cont_rec_t *island, const mat__fill_setup
 int32_t mat_fill_cover_notches(const mat__cont_rec_t *island, const mat__fill_setup_t &setup,
                                const mat_fill_points_t &notches, mat__fill_lines_t &lines);
 
-// Stage 1, on a contour in inherited order, in which it leaves deleted records. A bare polygon stays as it is. Places for
-// stage 7 are appended to `notches`.
+// Stage 1, on a contour in inherited order, in which it leaves deleted records. A bare polygon stays as it is. Places
+// for stage 7 are appended to `notches`.
 int32_t mat_fopt_round_holes(mat_cont_holder &cont, const mat__fill_setup_t &setup, mat__fill_lines_t &fill_lines,
                              mat_fill_points_t *notches = nullptr);

@@ -95,8 +95,8 @@ int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_set
                               mat_vector<mat_fill_face_t> &pieces);
 
 // Drops the vertex between two segments where the second ends less than 1000 units from the first. The first and the
-// last vertex stay, and so do enough of a long run of such vertices to keep its shape to 3000 units. The polygon is as it
-// was after a failure, and where it would lose its whole area.
+// last vertex stay, and so do enough of a long run of such vertices to keep its shape to 3000 units. The polygon is as
+// it was after a failure, and where it would lose its whole area.
 int32_t mat_fill_poly_drop_vertices(mat_cont_holder &poly);
 
 // Writes a setup and a contour that could not be partitioned to /tmp/mat_fill, for a report of the fault.

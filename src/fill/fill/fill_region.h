@@ -39,8 +39,8 @@ int32_t mat_fill_point_in_gcont(mat__cop_gcont_t &g_cont, const mat__dpoint_t &p
 
 // ---- Strokes along horizontal runs (fill_hline.cpp) ----
 
-// Counts the circles of radius rho - 2 about points in a row, up to the first that an edge enters. There is at least one
-// point. Those counted may lie outside the region.
+// Counts the circles of radius rho - 2 about points in a row, up to the first that an edge enters. There is at least
+// one point. Those counted may lie outside the region.
 int32_t mat_fill_count_clear_circles(mat__cop_gcont_t &g_cont, std::span<const mat__point_t> centres, int32_t rho,
                                      int32_t &count);
 

@@ -1,6 +1,6 @@
 // The last stages of an island. Rounding, necks and cusps can defeat the fillers of pieces, which then stray or leave
-// copper bare. Strokes that stray are dropped. The default method has no such weak spots, so its strokes show what has to
-// be covered: each of them is added unless the others cover it.
+// copper bare. Strokes that stray are dropped. The default method has no such weak spots, so its strokes show what has
+// to be covered: each of them is added unless the others cover it.
 #define MAT_MODULE "mat/mat_fill"
 #include <map>
 #include <tuple>
@@ -70,8 +70,8 @@ span_t span_at(const bar_t &bar, double y) {
     return span;
 }
 
-// Cuts a bar into parts that are short in the given extent, and calls visit(part) until that returns false. The result is
-// that of the last call.
+// Cuts a bar into parts that are short in the given extent, and calls visit(part) until that returns false. The result
+// is that of the last call.
 template <class Visit>
 bool each_part(const bar_t &bar, double extent, Visit &&visit) {
     const int32_t parts = trunc_i32(extent / std::max<double>(PART_LENGTH * bar.r, MAT_CELL)) + 1;
@@ -98,9 +98,9 @@ mat__limits_t box_of_bar(const bar_t &bar) {
     return grown_box(rough_box(mat__seg_t{round_point(bar.a), round_point(bar.b)}), int64_t{trunc_i32(bar.r)} + 1);
 }
 
-// Strokes in a cell table, and whether they cover another stroke together. The box around a long slanted stroke meets most
-// other strokes, so such strokes are entered, and looked at, in parts. A part in the body of the island lies in squares that
-// are covered as a whole, and needs no closer look.
+// Strokes in a cell table, and whether they cover another stroke together. The box around a long slanted stroke meets
+// most other strokes, so such strokes are entered, and looked at, in parts. A part in the body of the island lies in
+// squares that are covered as a whole, and needs no closer look.
 class cover_t {
 public:
     // Strokes are looked at along lines that lie at most `max_step` apart.
@@ -177,8 +177,8 @@ private:
         return true;
     }
 
-    // Looks at horizontal lines that are close enough for strokes of half width r. Some of them lie just above the level
-    // strokes found, since the slits between these are thinner than any regular distance.
+    // Looks at horizontal lines that are close enough for strokes of half width r. Some of them lie just above the
+    // level strokes found, since the slits between these are thinner than any regular distance.
     bool is_covered_along_lines(const bar_t &bar, double r) {
         choose_heights(bar, std::min(2 * r / ROWS_PER_WIDTH, max_step));
         if (rows.size() < heights.size()) rows.resize(heights.size());

@@ -291,9 +291,10 @@ mat__shape_t rect_around(const mat__limits_t &box, int64_t more) {
                                 sat_i32(width_of(box) + more), sat_i32(height_of(box) + more)});
 }
 
-// The smallest aperture may fit between a round hole and the boundary, but not between that and the rectangle which takes the
-// hole's place. What the discs d would cover there then lies bare, unless other strokes cover it. That shows at the points p
-// just inside the boundary. They are near enough to each other for notches that are deeper than the tolerance of the fill.
+// The smallest aperture may fit between a round hole and the boundary, but not between that and the rectangle which
+// takes the hole's place. What the discs d would cover there then lies bare, unless other strokes cover it. That shows
+// at the points p just inside the boundary. They are near enough to each other for notches that are deeper than the
+// tolerance of the fill.
 //
 //     --p---p---p--   boundary
 //     .' '.

@@ -1,5 +1,5 @@
-// The body of a piece: rows of horizontal strokes whose end circles touch its two sides. The notches that the rows leave
-// along the sides determine the aperture with which the corner cover starts.
+// The body of a piece: rows of horizontal strokes whose end circles touch its two sides. The notches that the rows
+// leave along the sides determine the aperture with which the corner cover starts.
 #define MAT_MODULE "mat/mat_fill"
 #include "fill/fill/fill_own.h"
 #include "mat/int.h"
@@ -10,8 +10,8 @@ constexpr int32_t TOP_REACHED = 4;     // units below the top of a band within w
 constexpr int32_t APEX_LIFT = 100;     // units by which a band keeps off the apex, where its sides meet
 constexpr int32_t MIN_END_SLACK = 10;  // units by which the end of a row may always overlap a side
 
-// Each row cuts the sides off at a rounded point, which can shift them by half a unit. Along a tall piece that would add
-// up until rows are dropped for overlapping a side. So the sides are taken afresh after this number of rows.
+// Each row cuts the sides off at a rounded point, which can shift them by half a unit. Along a tall piece that would
+// add up until rows are dropped for overlapping a side. So the sides are taken afresh after this number of rows.
 constexpr int32_t ROWS_PER_RENEWAL = 16;
 
 // In a long, thin piece each start of the slider runs through all rows above it in vain, which takes quadratic time.

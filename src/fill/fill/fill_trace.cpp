@@ -1,6 +1,6 @@
-// The last stage of a partition (see fill_partition.h): its faces as polygons. The ends of all edges are sorted, so that
-// those at one location stand side by side. The region lies to the right of each edge, so a walk that always takes the
-// sharpest right turn goes once around a face. All decisions are taken on doubles; only the polygons are rounded.
+// The last stage of a partition (see fill_partition.h): its faces as polygons. The ends of all edges are sorted, so
+// that those at one location stand side by side. The region lies to the right of each edge, so a walk that always takes
+// the sharpest right turn goes once around a face. All decisions are taken on doubles; only the polygons are rounded.
 #define MAT_MODULE "mat/mat_fill"
 #include "contour/poly/poly_internal.h"
 #include "fill/fill/fill_partition.h"

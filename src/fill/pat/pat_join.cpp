@@ -1,7 +1,7 @@
 // The lines of neighbouring copies that continue each other are joined, so that a net consists of long lines.
 //
-// Lines are collinear when they cross the axes at the same places, within a tolerance. Such a comparison is no order, so
-// they are sorted exactly by one key after the other, and split into groups within the tolerance in between.
+// Lines are collinear when they cross the axes at the same places, within a tolerance. Such a comparison is no order,
+// so they are sorted exactly by one key after the other, and split into groups within the tolerance in between.
 #define MAT_MODULE "mat/mat_pat"
 #include <functional>
 #include <span>

@@ -28,8 +28,8 @@
 
 using ullong = unsigned long long;
 
-// Conditions that recur. Their expansions are part of the log, spaces included. No object lies at an address up to 1000:
-// such a pointer is null, a member of a record at null, or a small number in the place of a pointer.
+// Conditions that recur. Their expansions are part of the log, spaces included. No object lies at an address up to
+// 1000: such a pointer is null, a member of a record at null, or a small number in the place of a pointer.
 // clang-format off
 #define IS_PTR(p) ((ullong)(p) > 1000)
 #define IS_CONT(c) (((c)->flags.type) == 0 && (((c)+1)->flags.type) == 2)

@@ -62,8 +62,8 @@ struct mat_allocator {
 template <class T>
 using mat_vector = std::vector<T, mat_allocator<T>>;
 
-// A container or owner that is kept from call to call. It is never destroyed, since a host may still call while the process
-// exits:
+// A container or owner that is kept from call to call. It is never destroyed, since a host may still call while the
+// process exits:
 //
 //     static mat_kept<mat_vector<int32_t>> kept;
 //     mat_vector<int32_t> &near = kept.value;

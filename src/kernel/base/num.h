@@ -146,7 +146,8 @@ inline mat__point_t moved_point(const mat__point_t &p, int64_t dx, int64_t dy) {
     return {sat_i32(p.x + dx), sat_i32(p.y + dy)};
 }
 
-// The new capacity of an array of capacity `old` that was found full at `count` entries; it grows by `min_growth` or more.
+// The new capacity of an array of capacity `old` that was found full at `count` entries; it grows by `min_growth` or
+// more.
 inline int32_t grown(int32_t count, int32_t old, int32_t min_growth) {
     const int64_t more = std::max<int64_t>(min_growth, std::min<int64_t>(int64_t{2} * old, 1000000));
     return sat_i32(count + more);

@@ -82,8 +82,8 @@ int32_t vertex_distance(const mat_edge_set &side1, const mat_edge_set &side2) {
     return rounded_dist(vertex1, nearest_vertex(side2, vertex1));
 }
 
-// Each edge of one side is measured with those of the other near it. Pairs beyond `farthest` may be skipped; when there is
-// no closer pair, one of the others can be reported.
+// Each edge of one side is measured with those of the other near it. Pairs beyond `farthest` may be skipped; when there
+// is no closer pair, one of the others can be reported.
 int32_t measure_edges(const question_t &q, mat_edge_set &side1, mat_edge_set &side2, int32_t farthest, found_t &best) {
     const bool search_in_1 = side1.is_kept != side2.is_kept ? side1.is_kept : side1.nrec < side2.nrec;
     mat_edge_set &walked = search_in_1 ? side2 : side1;

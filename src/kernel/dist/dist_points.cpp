@@ -128,9 +128,9 @@ mat__dpoint_t way_out(const mat__curve_t &middle, const mat__circle_t &nearest, 
     return outward / (is_outside ? length(outward) : -length(outward));
 }
 
-//     ___________q__      The edge is reached from the foot f by way of the point p. Beside f that way is wrong: f has been
-//              /          rounded, and the way may even lead along the stroke, to a point q inside it.
-//     ------- f p ---
+//   ___________q__    The edge is reached from the foot f by way of the point p. Beside f that way is wrong: f has been
+//            /        rounded, and the way may even lead along the stroke, to a point q inside it.
+//   ------- f p ---
 template <class Middle>
 mat_dist_foot_t stroke_foot(const mat__point_t &point, const Middle &middle, const mat__circle_t &nearest) {
     const auto [f, hw] = nearest;

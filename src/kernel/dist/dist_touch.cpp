@@ -10,8 +10,8 @@ namespace {
 
 constexpr double HALF_DIAGONAL = 1.4142135623730951;  // of a square, in half sides
 
-// Units by which rounding lengthens the way from the centre of a square to a shape that touches a corner: up to 0.71 for
-// the closest point and 0.5 for the distance.
+// Units by which rounding lengthens the way from the centre of a square to a shape that touches a corner: up to 0.71
+// for the closest point and 0.5 for the distance.
 constexpr double ROUNDED_WAY = 1.21;
 
 mat__line_t line_without_width(const mat__seg_t &seg) {

@@ -9,8 +9,8 @@
 
 namespace {
 
-// Units from a vertex within which the last crossing that was found stands for it: one more than for equal points, since
-// the crossing has been rounded.
+// Units from a vertex within which the last crossing that was found stands for it: one more than for equal points,
+// since the crossing has been rounded.
 constexpr int32_t NEAR_VERTEX = MAT_INT_SAME_POINT + 1;
 
 // Units by which the ends of a segment that counts as level may differ in height. Rounding moves both.

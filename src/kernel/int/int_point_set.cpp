@@ -23,8 +23,8 @@ int32_t grow(mat__ip_t &ip) {
     return 0;
 }
 
-// Points on a grid differ in few bits. A product carries these to its upper half only, so that is folded in and multiplied
-// once more.
+// Points on a grid differ in few bits. A product carries these to its upper half only, so that is folded in and
+// multiplied once more.
 uint64_t hash_of(const mat__point_t &p) {
     constexpr uint64_t GOLDEN_RATIO = 0x9e3779b97f4a7c15u;  // times 2^64, made odd
     const uint64_t key = static_cast<uint64_t>(static_cast<uint32_t>(p.x)) << 32 | static_cast<uint32_t>(p.y);

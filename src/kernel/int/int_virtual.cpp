@@ -47,9 +47,9 @@ line_t line_through(const mat__seg_t &seg) {
     return {false, 0, m, seg.pe.y - seg.pe.x * m};
 }
 
-// Whether two lines cross only because the ends of their segments were rounded, as the opposite sides of a turned pad do.
-// Rounding changes each vector by up to a unit in x and in y. Small segments with exact ends can differ as little in
-// direction, but they lie close together and so cross nearby.
+// Whether two lines cross only because the ends of their segments were rounded, as the opposite sides of a turned pad
+// do. Rounding changes each vector by up to a unit in x and in y. Small segments with exact ends can differ as little
+// in direction, but they lie close together and so cross nearby.
 bool crosses_by_rounding(const mat__seg_t &seg1, const mat__seg_t &seg2, const mat__dpoint_t &crossing) {
     const mat__dpoint_t u = between(seg1.ps, seg1.pe), v = between(seg2.ps, seg2.pe);
     const double turn = std::fabs(cross(u, v));

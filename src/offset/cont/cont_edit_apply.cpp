@@ -96,8 +96,8 @@ int32_t check_few_polys_near(const mat_cont_edit_t &edit) {
 
 // ---- An island ----
 
-// Whether a polygon runs around a full circle and within a larger one about the same centre. The ring between the two does
-// not hold the polygon, which also covers the smaller circle.
+// Whether a polygon runs around a full circle and within a larger one about the same centre. The ring between the two
+// does not hold the polygon, which also covers the smaller circle.
 bool runs_between_circles(const mat__cont_rec_t *poly, const mat__cont_rec_t *larger, const mat__cont_rec_t *smaller) {
     return larger->e.poly.nedge == 1 && box_holds(box_of(poly), box_of(smaller)) &&
            box_holds(box_of(larger), box_of(poly)) && !box_holds(box_of(poly), box_of(larger));
@@ -147,8 +147,8 @@ int32_t renew_order(const mat__cont_rec_t *old_cont, mat_cont_holder &copy) {
 
 // ---- A hole ----
 
-// The hole and all that may have lain in it are taken out of the contour and applied to the rest again. They are applied
-// from the largest box to the smallest, so that each polygon comes after those around it.
+// The hole and all that may have lain in it are taken out of the contour and applied to the rest again. They are
+// applied from the largest box to the smallest, so that each polygon comes after those around it.
 int32_t subtract_hole_anew(const mat_cont_edit_t &edit, mat_cont_holder &result) {
     const auto old_box = [&](const mat__cont_rec_t *poly) { return box_of(poly == edit.poly ? edit.old_poly : poly); };
     mat_cont_holder rest;

@@ -57,8 +57,9 @@ int32_t mat_cont_enlarge_filter(mat__cont_rec_t *poly, const enlargement_t &how,
     return 0;
 }
 
-// A trace as wide as twice the distance leaves a hairline, whose rounded sides may cross. The repair can then run round the
-// pad behind the crossing the wrong way. A sound repair hardly changes the area; otherwise a union settles the crossings.
+// A trace as wide as twice the distance leaves a hairline, whose rounded sides may cross. The repair can then run round
+// the pad behind the crossing the wrong way. A sound repair hardly changes the area; otherwise a union settles the
+// crossings.
 int32_t repair_region(mat_cont_holder &region) {
     TRY(mat__cont_link(region));
     mat_cont_holder original(region.cont);

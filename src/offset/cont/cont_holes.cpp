@@ -38,8 +38,8 @@ int32_t lies_in(const mat__cont_rec_t *poly, const mat__cont_rec_t *outer, bool 
     return 0;
 }
 
-// Splits a contour into the polygons that lie in one of its holes and a copy of the others without that hole. The former
-// come from the largest box to the smallest, so that each follows those around it.
+// Splits a contour into the polygons that lie in one of its holes and a copy of the others without that hole. The
+// former come from the largest box to the smallest, so that each follows those around it.
 int32_t take_out_hole(const mat__cont_rec_t *cont, const mat__cont_rec_t *hole, mat_cont_holder &rest,
                       mat_vector<const mat__cont_rec_t *> &inner) {
     bool is_part_of_contour = false;

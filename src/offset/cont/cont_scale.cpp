@@ -91,7 +91,8 @@ struct interval_t {
     int32_t min, max;
 };
 
-// How far a part reaches from the middle of the whole towards its end, from 0 to 1, on the side where it reaches farther.
+// How far a part reaches from the middle of the whole towards its end, from 0 to 1, on the side where it reaches
+// farther.
 double share_of_reach(const interval_t &part, const interval_t &whole) {
     const double middle = mid_i32(whole.min, whole.max);
     const double below = middle - part.min, above = part.max - middle;

@@ -1,7 +1,7 @@
 // The offset of one closed polygon of segments and arcs.
 //
-// Moving each edge sideways is not enough: neighbours part at convex corners and cross at concave ones, and wherever the
-// polygon or a gap in it is narrower than twice the distance, edges far apart along the outline cross each other.
+// Moving each edge sideways is not enough: neighbours part at convex corners and cross at concave ones, and wherever
+// the polygon or a gap in it is narrower than twice the distance, edges far apart along the outline cross each other.
 //
 //      source             raw offset line          result of a shrink
 //     +---+   +---+
@@ -56,8 +56,8 @@ double mitre_ratio(const mat__cont_rec_t *poly, double dist) {
     return ratio;
 }
 
-// How far an offset edge may be prolonged at a corner. A sharp corner of a polygon that is smaller than the distance is a
-// mere detail, whose mitre must not stick out far.
+// How far an offset edge may be prolonged at a corner. A sharp corner of a polygon that is smaller than the distance is
+// a mere detail, whose mitre must not stick out far.
 double corner_reach(const mat_vec_offset_t &offset, const mat__cont_rec_t *poly) {
     const double size = std::fabs(offset.dist);
     if (!offset.has_long_mitres())

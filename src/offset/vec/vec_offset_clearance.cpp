@@ -1,13 +1,13 @@
 // How near an offset comes to its source. An edge that is short against the distance can get lost on the way:
 //
-//     -------------P          P is where the offsets of EF and GH meet. The short edge FG has no part in this growth, so
-//                  |          G is nearer to it than the distance.
+//     -------------P         P is where the offsets of EF and GH meet. The short edge FG has no part in this growth, so
+//                  |         G is nearer to it than the distance.
 //             G    |
 //     E------F|    |
 //             H    |
 //
-// A result that is much too near is rejected, and vec_resize.cpp tries again in other ways. To one that falls short by a
-// little the missing part is added.
+// A result that is much too near is rejected, and vec_resize.cpp tries again in other ways. To one that falls short by
+// a little the missing part is added.
 #define MAT_MODULE "mat/mat_vec"
 #include "kernel/base/shapes.h"
 #include "kernel/dist/dist.h"
@@ -26,15 +26,16 @@ constexpr double MIN_CHECKED_DIST = 1000;  // units; the remnants of swallowed c
 
 // ---- Cheap bounds ----
 
-// Whether an arc is up to half a turn long and stands out from its chord to the left of a direction, or else to the right.
+// Whether an arc is up to half a turn long and stands out from its chord to the left of a direction, or else to the
+// right.
 bool bulges_to_side(const mat__curve_t &arc, const mat__dpoint_t &along, bool left) {
     const mat__dpoint_t normal = left_normal(between(arc.ps, arc.pe)), bulge = arc.flags.cw ? normal : -normal;
     const bool is_up_to_half_turn = dot(bulge, between(arc.pc, arc.ps)) >= 0 && !same_point(arc.ps, arc.pe);
     return is_up_to_half_turn && (left ? cross(along, bulge) >= 0 : cross(along, bulge) <= 0);
 }
 
-// Whether the whole line through a segment surely keeps a distance from an edge. An arc must bulge away from the line, so
-// that one of its ends is its nearest point.
+// Whether the whole line through a segment surely keeps a distance from an edge. An arc must bulge away from the line,
+// so that one of its ends is its nearest point.
 bool line_keeps_off(const mat__seg_t &seg, const edge_t &edge, double gap) {
     const mat__dpoint_t along = between(seg.ps, seg.pe);
     const double start = cross(along, between(seg.ps, start_of(edge))),

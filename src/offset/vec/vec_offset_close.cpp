@@ -1,4 +1,5 @@
-// After the last edge the raw offset line is closed, and becomes the last loop if it lies on the right side of the source.
+// After the last edge the raw offset line is closed, and becomes the last loop if it lies on the right side of the
+// source.
 //
 //     ---->P     F---->       P is the end of the line and F its start. Both come from E, the first vertex of the
 //             E               source. A line that was moved to the left passes E on its right.

@@ -4,9 +4,9 @@
 //                         <-e2-                                <-------e3----
 //                         -----e3---->
 //
-// In a zigzag e3 is made to start at f, the foot of its start on e1. In a hairpin it starts where e1 ends. Material lies to
-// the right of the edges, so a hairpin that turns right is a needle, which a shrink removes. One that turns left is a
-// slit, which a shrink opens.
+// In a zigzag e3 is made to start at f, the foot of its start on e1. In a hairpin it starts where e1 ends. Material
+// lies to the right of the edges, so a hairpin that turns right is a needle, which a shrink removes. One that turns
+// left is a slit, which a shrink opens.
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 

@@ -135,8 +135,8 @@ private:
     mat_vec_box_stack boxes;
 };
 
-// The loops that run like the source, as they are. One that moved outward must span the source as well: a scrap that was cut
-// off after it must not take its place.
+// The loops that run like the source, as they are. One that moved outward must span the source as well: a scrap that
+// was cut off after it must not take its place.
 int32_t loops_like_source(mat_vec_offset_t &offset, mat_cont_holder &result) {
     const mat__limits_t allowed = grown_box(offset.expected, 2 * offset.tol.shortest);
     collected_polys_t collected;

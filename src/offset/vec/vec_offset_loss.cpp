@@ -10,8 +10,8 @@
 // A growth can lose a pocket in the same way, which fills it.
 //
 // So each large loop that is dropped leaves sample points that an exact offset would hold, or leave open. A result that
-// misses or covers them is not used, and vec_resize.cpp tries again in other ways. A few may lie under mitres, which reach
-// farther than the exact offset does.
+// misses or covers them is not used, and vec_resize.cpp tries again in other ways. A few may lie under mitres, which
+// reach farther than the exact offset does.
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 
@@ -44,8 +44,8 @@ int32_t sample_source(mat_vec_offset_t &offset) {
     return 0;
 }
 
-// The points that are farther from the outline than the distance must be held if they lie in a source that moves inward,
-// and left open if they lie outside of an island that grows.
+// The points that are farther from the outline than the distance must be held if they lie in a source that moves
+// inward, and left open if they lie outside of an island that grows.
 int32_t sample_loop(mat_vec_offset_t &offset, const mat__vec_offset_line_t &loop) {
     const double depth = SAMPLE_DEPTH * offset.dist;
     const int32_t clearance = trunc_i32(std::fabs(offset.dist + depth / 2));

@@ -1,13 +1,13 @@
 // Whether an inward offset leaves nothing, because the polygon is narrower than twice the distance everywhere.
 //
 // What is left would be bounded by points that lie exactly the distance from the outline: beside an edge, or around a
-// vertex at which the polygon bends inward. When each of these points is nearer than that to some other edge, there is no
-// such bound, and so nothing is left.
+// vertex at which the polygon bends inward. When each of these points is nearer than that to some other edge, there is
+// no such bound, and so nothing is left.
 //
-//     -----------a------------
-//     . . . x . . . . y. . . .     The points beside a. Edge b is nearer to x than the distance, say by 100 units. So it is
-//     ------b------                nearer to all points up to y, 100 units farther on, and the search goes on there.
-//                  |__c_______
+//   -----------a------------
+//   . . . x . . . . y. . . .   The points beside a. Edge b is nearer to x than the distance, say by 100 units. So it is
+//   ------b------              nearer to all points up to y, 100 units farther on, and the search goes on there.
+//                |__c_______
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 
@@ -21,7 +21,8 @@ constexpr double MIN_STEP = 1;                   // units
 constexpr double MIN_BEND = 1e-9;                // radians; less moves even the farthest point by under 2 units
 constexpr double SLIT_COSINE = -0.9999;          // An outline that turns back within 0.8 degrees may bound a slit.
 
-// Beyond so many tests the other attempts mostly cost less. A polygon of few edges can have long arcs, which take short steps.
+// Beyond so many tests the other attempts mostly cost less. A polygon of few edges can have long arcs, which take short
+// steps.
 constexpr int64_t MIN_TESTS = 4000, TESTS_PER_EDGE = 400;
 
 class narrow_test_t {
@@ -71,8 +72,9 @@ private:
     }
 
     // point_at(x) is the point of a line, or of an arc of that curvature, that is reached after x units. What a segment
-    // covers is convex: between two such points it covers all of a line, and all of an arc if both are nearer to it than
-    // need be by the rise of the arc over its chord. So the steps beside a segment are doubled as long as it goes on.
+    // covers is convex: between two such points it covers all of a line, and all of an arc if both are nearer to it
+    // than need be by the rise of the arc over its chord. So the steps beside a segment are doubled as long as it goes
+    // on.
     template <class PointAt>
     bool is_covered(double len, double curvature, PointAt &&point_at) {
         for (double x = 0; x <= len;) {

@@ -165,12 +165,12 @@ int32_t drop_swallowed_segs(mat_vec_offset_t &offset, const edge_t &arc, const e
     return 0;
 }
 
-//               |
-//               n         The new edge n meets the line at its own end P, so that nothing is left of it. The next corner Q
-//               v         is on the way on from there all the same: a short piece behind P keeps the direction.
-//     --line--->P
-//               :
-//               Q---next--->
+//             |
+//             n         The new edge n meets the line at its own end P, so that nothing is left of it. The next corner
+//             v         Q is on the way on from there all the same: a short piece behind P keeps the direction.
+//   --line--->P
+//             :
+//             Q---next--->
 //
 // An edge that runs back along the line is a fold, and has no such corner.
 int32_t keep_direction(mat_vec_offset_t &offset, const edge_t &new_edge, bool is_last) {

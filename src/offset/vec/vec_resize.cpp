@@ -7,8 +7,9 @@
 //     4  by a boolean operation with the stroked edges, which is slow but sure
 //     5  on rotated copies, which start elsewhere, when a shrink has left suspiciously little
 //
-// Most polygons whose first offset comes out empty have rightly vanished, and are not tried again (vec_offset_vanish.cpp).
-// The loops of the result are then combined into a legal contour, which is corrected where it comes a little too near.
+// Most polygons whose first offset comes out empty have rightly vanished, and are not tried again
+// (vec_offset_vanish.cpp). The loops of the result are then combined into a legal contour, which is corrected where it
+// comes a little too near.
 #define MAT_MODULE "mat/mat_vec"
 #include "offset/vec/vec_offset.h"
 

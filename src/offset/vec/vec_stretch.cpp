@@ -1,7 +1,8 @@
 // One island stretched by different amounts in x and in y.
 //
-// Every point moves away from a centre in proportion to its distance from it. Segments stay segments, but an arc becomes
-// part of an ellipse, which no record can hold; moving its three points would leave its ends on different circles. So
+// Every point moves away from a centre in proportion to its distance from it. Segments stay segments, but an arc
+// becomes part of an ellipse, which no record can hold; moving its three points would leave its ends on different
+// circles. So
 //
 //   1. the arcs are cut into pieces within one quadrant (vec_stretch_split.cpp);
 //   2. each piece becomes the arc through its stretched ends and its stretched middle, or several such arcs where one

@@ -65,8 +65,8 @@ struct Pack {
 class Envelope;
 using mat_envelopes_t = mat_vector<std::shared_ptr<const Envelope>>;
 
-// A shape around the board that is cheap to repeat. The function createFitted of a kind appends an envelope, unless none
-// of that kind suits the board.
+// A shape around the board that is cheap to repeat. The function createFitted of a kind appends an envelope, unless
+// none of that kind suits the board.
 class Envelope {
 public:
     Envelope(const mat_place_rect_t &box, double covered) : limits(box), board_area(covered) {}

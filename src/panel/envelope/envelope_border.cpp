@@ -34,9 +34,9 @@ mat_vector<Pack> RoundEnvelope::placeInBorder(const mat_place_rect_t &border, ma
     return {pack};
 }
 
-// The main chain starts with an elbow in the lower or upper left corner of the border, and each copy lies in the cut-out
-// of the one before it. Further chains start along both edges that meet there, as close together as they can. Each ends
-// where its next copy would leave the border.
+// The main chain starts with an elbow in the lower or upper left corner of the border, and each copy lies in the
+// cut-out of the one before it. Further chains start along both edges that meet there, as close together as they can.
+// Each ends where its next copy would leave the border.
 std::optional<Pack> LEnvelope::chains_in(const mat_place_rect_t &border, bool is_turned) const {
     if (std::max(border.w / armWidth, border.h / armHeight) > MAX_CHAIN_COPIES) return {};
     const int32_t quarters = !is_turned                                      ? (corner <= UPPER_LEFT ? 0 : 2)

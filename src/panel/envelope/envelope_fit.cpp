@@ -1,5 +1,5 @@
-// The measures of a board, and the envelopes that are fitted to it where copies may lie at any angle. Those of a list of
-// points, or for a fixed angle, come from place_envelope.cpp.
+// The measures of a board, and the envelopes that are fitted to it where copies may lie at any angle. Those of a list
+// of points, or for a fixed angle, come from place_envelope.cpp.
 #define MAT_MODULE "mat/mat_envelope"
 #include "kernel/base/shapes.h"
 #include "kernel/base/vec2.h"
@@ -18,8 +18,8 @@ void add_envelope(mat_envelopes_t &envelopes, Args... args) {
     envelopes.push_back(std::allocate_shared<Kind>(mat_allocator<Kind>(), args...));
 }
 
-// Slides the board's box, by its lower left corner, from a position where it comes within the margin of the board toward
-// one where it is clear. `clear` becomes the first position past the contact, found by bisection.
+// Slides the board's box, by its lower left corner, from a position where it comes within the margin of the board
+// toward one where it is clear. `clear` becomes the first position past the contact, found by bisection.
 int32_t slide(const ContourInfo &info, mat__dpoint_t blocked, mat__dpoint_t &clear) {
     const auto sign = [](double v) { return (v > 0) - (v < 0); };
     const mat__dpoint_t back_off = {SLIDE_MARGIN * sign(clear.x - blocked.x), SLIDE_MARGIN * sign(clear.y - blocked.y)};
@@ -40,9 +40,9 @@ int32_t slide(const ContourInfo &info, mat__dpoint_t blocked, mat__dpoint_t &cle
 
 }  // namespace
 
-// The elbow is the corner nearest to the centroid. Where a half turn maps the board onto itself, all corners are equally
-// near, and the opposite corner that lies farthest from the board's vertices decides. The cut-out is what a copy of the box
-// can cover from that opposite corner: it slides in along the diagonal, then along y, then along x.
+// The elbow is the corner nearest to the centroid. Where a half turn maps the board onto itself, all corners are
+// equally near, and the opposite corner that lies farthest from the board's vertices decides. The cut-out is what a
+// copy of the box can cover from that opposite corner: it slides in along the diagonal, then along y, then along x.
 void LEnvelope::createFitted(const ContourInfo &info, mat_envelopes_t &envelopes) {
     const mat_place_rect_t &box = info.limits;
     const mat__dpoint_t start = to_dpoint({sat_i32(box.x), sat_i32(box.y)}),

@@ -1,10 +1,11 @@
 // Fits a rectangle, a circle and an L to a closed list of points, and chooses the one that the points fill best.
 //
-// The circle lies about the centroid of the outline. The cut-out of the L lies in the corner of the box that is farthest
-// from that centroid: a rectangle slides in from there, diagonally, then vertically, then horizontally, until it touches.
+// The circle lies about the centroid of the outline. The cut-out of the L lies in the corner of the box that is
+// farthest from that centroid: a rectangle slides in from there, diagonally, then vertically, then horizontally, until
+// it touches.
 //
-// Calls that take a list of points use these envelopes, and so does mat__place at a fixed angle. At any angle it fits its
-// own (envelope_fit.cpp), which keep a margin from a whole contour with its arcs.
+// Calls that take a list of points use these envelopes, and so does mat__place at a fixed angle. At any angle it fits
+// its own (envelope_fit.cpp), which keep a margin from a whole contour with its arcs.
 #define MAT_MODULE "mat/mat_place"
 #include <span>
 

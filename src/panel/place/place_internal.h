@@ -81,8 +81,8 @@ struct mat_place_layout_t {
 // The box around all copies of a board with this box.
 mat_place_rect_t mat_place_sr_limits(const mat_place_layout_t &layout, const mat_place_rect_t &board);
 
-// Rows of circles in a frame of w by h, which they may overhang by one unit. Every other row is shifted by a radius; the
-// unshifted rows are one grid, and the shifted ones another.
+// Rows of circles in a frame of w by h, which they may overhang by one unit. Every other row is shifted by a radius;
+// the unshifted rows are one grid, and the shifted ones another.
 //
 //      2 2 2
 //     1 1 1 1

@@ -1,12 +1,12 @@
 // Union, intersection and difference of two double-precision contours, on their edge graphs.
 //
-//     1. Both contours are split where their boundaries meet, so that an edge lies inside the other region, outside it,
-//        or on a twin: an edge of the other contour that takes the same way.
-//     2. The operation keeps the edges of one side. Of twins in the same direction it keeps one, of opposite ones none.
-//        The second contour of a difference arrives reversed, so the same rule holds for it.
-//     3. The kept edges form a new graph. As many must arrive at each vertex as leave it; otherwise rounding has made the
-//        crossings contradict each other, and the operands still have all their edges for another try.
-//     4. The new graph is traced and replaces the first contour.
+//   1. Both contours are split where their boundaries meet, so that an edge lies inside the other region, outside it,
+//      or on a twin: an edge of the other contour that takes the same way.
+//   2. The operation keeps the edges of one side. Of twins in the same direction it keeps one, of opposite ones none.
+//      The second contour of a difference arrives reversed, so the same rule holds for it.
+//   3. The kept edges form a new graph. As many must arrive at each vertex as leave it; otherwise rounding has made the
+//      crossings contradict each other, and the operands still have all their edges for another try.
+//   4. The new graph is traced and replaces the first contour.
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/toolbox/dcont_toolbox.h"
 

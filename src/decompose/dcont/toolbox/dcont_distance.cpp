@@ -1,7 +1,7 @@
 // Distances from a double-precision contour.
 //
-// The searches are local on purpose: they measure the edges in the index cells that the other object's box meets, and do
-// not widen when those are empty. The kernels measure in whole units.
+// The searches are local on purpose: they measure the edges in the index cells that the other object's box meets, and
+// do not widen when those are empty. The kernels measure in whole units.
 #define MAT_MODULE "mat/mat_dcont"
 #include "decompose/dcont/toolbox/dcont_toolbox.h"
 #include "kernel/dist/dist.h"

@@ -99,9 +99,9 @@ int32_t mat_dcont_get_window_dshapes(int32_t dcd, const mat__dlimits_t &window, 
 
 // ---- Combining ----
 
-// A new handle with the union, intersection or difference (mat__cop_op_t). For a difference the second contour must have
-// been loaded with its polygons reversed. The first stays as it is; the second is only fit to be freed afterwards. With
-// an empty first contour the result is a copy of the second for a union, and otherwise handle 0.
+// A new handle with the union, intersection or difference (mat__cop_op_t). For a difference the second contour must
+// have been loaded with its polygons reversed. The first stays as it is; the second is only fit to be freed afterwards.
+// With an empty first contour the result is a copy of the second for a union, and otherwise handle 0.
 int32_t mat_dcont_boolean_dup(int32_t dcd1, int32_t dcd2, int32_t op, int32_t &dcd);
 
 // Combines one or more operands in list order. The result is smoothed by the setup's prec_a, or by 800 units when the
@@ -122,14 +122,15 @@ int32_t mat_dcont_get_point_relation(int32_t dcd, const mat__dpoint_t &point, ma
 // A segment, also that of a line, is judged by its ends alone. Point polygons are refused.
 int32_t mat_dcont_get_shape_relation(const mat__shape_t &shape, int32_t dcd, mat__dcont_relation_t &relation);
 
-// ---- Distances. They are measured in whole units, to the edges in the index cells that the other object's box meets. ----
+// ---- Distances. They are measured in whole units, to the edges in the index cells that the other object's box meets.
+// ----
 
 // The points lie on the first and on the second contour, but the other way round for DCONT_RELATION_1_IN_2.
 int32_t mat_dcont_relation_distance(int32_t dcd1, int32_t dcd2, mat_dcont_distance_t &distance,
                                     mat__dcont_relation_t &relation);
 
-// Whether a shape comes within max_dist of the region. The distance is 0 when they overlap, and MAT_FAR when nothing was
-// measured. A shape with an area whose cells hold no edge is refused, unless max_dist is at most 0.
+// Whether a shape comes within max_dist of the region. The distance is 0 when they overlap, and MAT_FAR when nothing
+// was measured. A shape with an area whose cells hold no edge is refused, unless max_dist is at most 0.
 int32_t mat_dcont_shape_near_distance(int32_t dcd, const mat__shape_t &shape, int32_t max_dist, int32_t &dist,
                                       bool &is_near);
 
