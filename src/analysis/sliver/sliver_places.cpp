@@ -146,7 +146,7 @@ private:
             outline[i].continues = are_joined(outline[(i + n - 1) % n], outline[i]);
 
         // The walk around the outline begins where a stretch does, if there is such a place.
-        std::ranges::rotate(outline, std::ranges::find(outline, false, &contact_t::continues));
+        std::rotate(outline.begin(), std::ranges::find(outline, false, &contact_t::continues), outline.end());
         for (auto first = outline.begin(), end = first; first != outline.end(); first = end) {
             end = std::ranges::find(first + 1, outline.end(), false, &contact_t::continues);
             const std::span<contact_t> stretch(first, end);
