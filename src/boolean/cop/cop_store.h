@@ -233,6 +233,6 @@ void mat_cop_aim_along_chords(mat_cop_points_t &points, const mat__cop_gcont_t &
 // The point at the other end of a point's edge.
 int32_t mat_cop_ce_other_point(const mat_cop_points_t &points, int32_t np);
 
-// Uses a point up: its `nt` becomes 0, and that of the other sorted points at exactly its location falls by 1, or stays
-// 0.
+// Uses a point up: its `nt` becomes 0, and that of the other sorted points at exactly its location falls by 1, but not
+// below 0.
 void mat_cop_cp_take(mat_cop_points_t &points, int32_t np);

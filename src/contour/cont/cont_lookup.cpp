@@ -52,8 +52,9 @@ int32_t mat_cont_find_poly_at(wanted_t wanted, mat__cont_rec_t *cont_p, int32_t 
     *poly_p = nullptr;
     *poly_ind_p = -1;
     *inner_isls_p = 0;
+    const auto reach_of = [&](int32_t dist) { return box_around(*pt_p, dist + int64_t{2}); };  // Distances are rounded.
     static mat_ind_list near;  // the polygons whose boxes come closer to the point than tol
-    const mat__limits_t reach = box_around(*pt_p, std::max(tol, 0) + int64_t{2});  // Distances are rounded.
+    const mat__limits_t reach = reach_of(std::max(tol, 0));
     const bool is_indexed = is_indexed_plane(cont_p);
     const auto add_near = [&](const mat__cont_rec_t *poly, int32_t i) {
         const bool is_wanted = wanted == wanted_t::POLYGONS || !is_island(poly);
@@ -65,7 +66,7 @@ int32_t mat_cont_find_poly_at(wanted_t wanted, mat__cont_rec_t *cont_p, int32_t 
     int32_t innermost = -1;
     const auto look_at = [&](int32_t i, int32_t dist) {
         CHECK(has_poly_at(cont_p, i));
-        if (i == innermost || !boxes_meet(box_of(cont_p + i), box_around(*pt_p, dist + int64_t{2}))) return 0;
+        if (i == innermost || !boxes_meet(box_of(cont_p + i), reach_of(dist))) return 0;
         if (innermost != -1 && !box_holds(box_of(cont_p + innermost), box_of(cont_p + i))) return 0;
         bool at;
         TRY(is_at(cont_p + i, *pt_p, dist, at));
