@@ -223,7 +223,7 @@ int32_t mat__cont_edge2shape(const mat__cont_rec_t *edge, mat__shape_t *shape, c
 
 int32_t mat__cont_shape2edge(const mat__shape_t *shape, mat__cont_rec_t *edge) {
     CHECK(IS_PTR(edge) && IS_PTR(shape));
-    CHECK_AS(is_straight(*shape) || is_curved(*shape), "shape->type & 0");
+    CHECK_AS(is_edge(*shape), "shape->type & 0");
 
     edge->flags.type = is_straight(*shape) ? MAT_CONT_TYPE_SEG : MAT_CONT_TYPE_CURVE;
     if (is_straight(*shape))

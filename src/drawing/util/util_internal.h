@@ -21,10 +21,6 @@ using mat_util_shape_span_t = std::span<const mat__shape_t>;
 
 // ---- Edge shapes ----
 
-inline bool is_edge(const mat__shape_t &shape) {
-    return is_straight(shape) || is_curved(shape);
-}
-
 // Of a LINE or ARC.
 inline mat__width_t &pen_of(mat__shape_t &stroke) {
     return stroke.type == MAT_SHAPE_LINE ? stroke.s.line.w : stroke.s.arc.w;
