@@ -280,6 +280,10 @@ TEST(pline_edges, drawings_as_exported) {
          "46858226,-46235165>46831341,-46232820 46858237,-46235166 | 46823490,-46633654 46893225,-46639735 "
          "46927974,-46241247",
          400, true, "(0 2 1 4 3)"},
+        {"arcs of one circle drawn several times, where a cut moves the joint of others",
+         "265651,0>0,0 0,-265651 | 265651,0>0,0 0,265651 | -8052,265529>0,0 -265651,0 | 0,-265651<2,1 265651,0 | "
+         "-265651,0>0,0 -8052,265529 | -244195,104591<0,0 0,-265651",
+         1000, true, "0 5 4 2 1 |"},
         {"triangles with a common corner, the first edge between them",
          "400000,0 0,0 | 0,0 0,-400000 -400000,0 0,0 | 400000,0 0,400000 | 0,0 0,400000", 100, true, "(1 2 3) (0 5 4)"},
         {"triangles with a common corner where the ends differ by a unit",

@@ -34,16 +34,16 @@ bool starts_with_both_sides(const mat__pline_int_t &crossings) {
 int32_t choose_crossing(mat__pline_t &pline, const mat__pline_int_t &crossings, std::optional<edge_pair_t> &chosen) {
     for (const mat__pline_rel_t &rel : crossings) {
         const edge_pair_t pair = {std::min(rel.ind1.n, rel.ind2.n), std::max(rel.ind1.n, rel.ind2.n)};
-        if (pair.lo == 0 && pair.hi == pline.num - 1 && ends_coincide(pline)) {
-            if (crossings.size() == 1 || (pline.num == 2 && starts_with_both_sides(crossings))) {
-                pline.cross_checked = 1;
-                return 0;
-            }
-            mat__pline_edge_int_t ip;
-            TRY(mat_pline_edge_int(pline.edge[pair.lo], pline.edge[pair.hi], ip));
-            if (ip.num < 2) continue;
+        const bool is_closing = pair.lo == 0 && pair.hi == pline.num - 1 && ends_coincide(pline);
+        if (is_closing && (crossings.size() == 1 || (pline.num == 2 && starts_with_both_sides(crossings)))) {
+            pline.cross_checked = 1;
+            return 0;
         }
-        if (!chosen || pair.lo < chosen->lo) chosen = pair;
+        if (chosen && pair.lo >= chosen->lo) continue;
+        mat__pline_edge_int_t ip;
+        TRY(mat_pline_edge_int(pline.edge[pair.lo], pline.edge[pair.hi], ip));
+        // The search moves joints, after which edges that it has found to cross may not meet any more.
+        if (ip.num > is_closing) chosen = pair;
     }
     return 0;
 }
