@@ -30,11 +30,17 @@ int32_t mat_pline_grow(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &se
     return 0;
 }
 
-// `backward` grew from the first edge of `pline`, reversed. This leaves that edge to `pline`, with the joint it got.
-int32_t drop_common_edge(mat__pline_t &backward, mat__pline_t &pline) {
-    const mat__point_t joint = end_of(backward.edge[0]);
+// `backward` grew from an edge with which `pline` begins, reversed. This leaves that edge to `pline`, with the joint it
+// got, unless its joints have shrunk it to a point.
+int32_t drop_common_edge(int32_t common, mat__pline_t &backward, mat__pline_t &pline) {
+    const bool has_common = id_at(backward, 0) == common;
+    const mat__point_t joint = has_common ? end_of(backward.edge[0]) : start_of(backward);
     if (!same_point(joint, start_of(pline))) TRY(mat_pline_move_start(pline.edge[0], joint));
-    mat_pline_remove_first(backward, 1);
+    if (has_common) {
+        mat_pline_remove_first(backward, 1);
+    } else if (is_point(pline.edge[0])) {
+        mat_pline_remove_first(pline, 1);
+    }
     return 0;
 }
 
@@ -51,7 +57,7 @@ int32_t mat_pline_grow_from_seed(mat_pline_chaining_t &chaining, mat__pline_edge
         mat__poly_reverse_edge(&seed.edge);
         TRY(mat_pline_take_edge(pline, seed));
         TRY(mat_pline_grow(chaining, set, pline));
-        TRY(drop_common_edge(pline, forward));
+        TRY(drop_common_edge(seed.id, pline, forward));
         TRY(mat_pline_concat(pline, forward));
     }
     TRY(mat_pline_cut_overlapping_start(pline, chaining.tol));
@@ -73,7 +79,7 @@ int32_t extend_both_ends(mat_pline_chaining_t &chaining, mat__pline_edge_set_t &
     TRY(mat_pline_add_edge(backward, reversed_edge(pline.edge[0]), id_at(pline, 0)));
     TRY(mat_pline_grow(chaining, set, backward));
     if (backward.num <= 1) return 0;
-    TRY(drop_common_edge(backward, pline));
+    TRY(drop_common_edge(id_at(pline, 0), backward, pline));
     return mat_pline_concat(pline, backward);
 }
 
@@ -113,13 +119,11 @@ int32_t mat_pline_overlapped_pass(mat_pline_chaining_t &chaining, mat__pline_edg
         TRY(mat_pline_copy(plines.pline[k], extended));
         TRY(extend_both_ends(chaining, spare, extended));
         if (extended.num <= plines.pline[k].num) continue;
+        for (int32_t i = 0; i < extended.num; ++i)
+            set.edges[id_at(extended, i)].used = true;
         TRY(chaining.store(extended));
         mat_pline_free(plines.pline[k]);
     }
     mat_pline_set_compact(plines);
-
-    for (const mat_pline_loose_edge_t &loose : spare.edges) {
-        if (loose.used) set.edges[loose.id].used = true;
-    }
     return 0;
 }
