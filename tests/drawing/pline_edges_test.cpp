@@ -289,6 +289,8 @@ TEST(pline_edges, drawings_as_exported) {
          "265651,0>0,0 0,-265651 | 265651,0>0,0 0,265651 | -8052,265529>0,0 -265651,0 | 0,-265651<2,1 265651,0 | "
          "-265651,0>0,0 -8052,265529 | -244195,104591<0,0 0,-265651",
          1000, true, "0 5 4 2 1 |"},
+        {"a loop whose ends run on beyond their crossing", "0,0 90000,0 90000,90000 45000,-45000", 100, true,
+         "0 2 | (0 1 2)"},
         {"triangles with a common corner, the first edge between them",
          "400000,0 0,0 | 0,0 0,-400000 -400000,0 0,0 | 400000,0 0,400000 | 0,0 0,400000", 100, true, "(1 2 3) (0 5 4)"},
         {"triangles with a common corner where the ends differ by a unit",

@@ -188,7 +188,7 @@ int32_t mat_pline_natural_order_pass(mat_pline_chaining_t &chaining, mat__pline_
         }
         mat_pline_holder run;
         TRY(follow_run(set, i, run));
-        TRY(chaining.store(run));
+        TRY(chaining.store(run, false));
     }
     return 0;
 }

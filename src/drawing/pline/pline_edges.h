@@ -99,8 +99,9 @@ struct mat_pline_chaining_t {
     // A line that hangs on the corner of an outline is not chained with it.
     bool may_chain(int32_t id, int32_t other) const { return is_dead_end[id] == is_dead_end[other]; }
 
-    // Moves a finished polyline into the result, with `split` in pieces.
-    int32_t store(mat__pline_t &pline);
+    // Moves a finished polyline into the result, with `split` in pieces. An open one whose edges will be given back to
+    // the set must not be cut at its crossings, as the loops would stay and come a second time.
+    int32_t store(mat__pline_t &pline, bool keeps_open = true);
 };
 
 // Appends an edge of the set to a polyline, and marks it used unless the polyline refuses it.

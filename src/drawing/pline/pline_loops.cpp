@@ -75,11 +75,12 @@ int32_t mat_pline_cut_loops(mat__pline_set_t &plines) {
     return 0;
 }
 
-int32_t mat_pline_chaining_t::store(mat__pline_t &pline) {
+int32_t mat_pline_chaining_t::store(mat__pline_t &pline, bool keeps_open) {
     if (!split) return mat_pline_set_add(plines, pline);
     mat_pline_set_holder loops;
     TRY(cut_loops(pline, loops));
-    TRY(mat_pline_set_add_split(plines, tol, pline));
+    const bool stays = keeps_open || ends_coincide(pline);
+    TRY(stays ? mat_pline_set_add_split(plines, tol, pline) : mat_pline_set_add(plines, pline));
     for (mat__pline_t &loop : plines_of(loops))
         TRY(mat_pline_set_add_split(plines, tol, loop));
     return 0;
