@@ -147,13 +147,18 @@ struct near_ends_t {
     auto operator<=>(const near_ends_t &) const = default;
 };
 
-// Whether two lines run side by side, as those of a hatch do, or meet at their other ends. Then their ends can be near
-// without belonging together, and a line would be lost as a copy if both were joined.
+// Whether two edges run side by side, as lines of a hatch or the turns of a coil do, or lines meet at their other ends.
+// Then their ends can be near without belonging together, and an edge would be lost as a copy if both were joined.
 bool run_side_by_side(shape_span_t shapes, const near_ends_t &near) {
-    constexpr double MAX_SPREAD = 2;    // The lines may be this many times farther apart where the shorter one ends.
+    constexpr double MAX_SPREAD = 2;    // The edges may be this many times farther apart where the shorter one ends.
     constexpr double MIN_COSINE = 0.9;  // of the angle between lines of different length
-    if (near.dist <= EXACT_COINCIDENCE || !is_straight(shapes[near.a / 2]) || !is_straight(shapes[near.b / 2]))
-        return false;
+    const mat__shape_t &edge_a = shapes[near.a / 2], &edge_b = shapes[near.b / 2];
+    if (near.dist <= EXACT_COINCIDENCE || is_curved(edge_a) != is_curved(edge_b)) return false;
+    if (is_curved(edge_a)) {
+        const mat__curve_t &p = edge_a.s.curve, &q = edge_b.s.curve;
+        const bool turn_alike = (p.flags.cw == q.flags.cw) == (near.a % 2 == near.b % 2);
+        return turn_alike && point_dist(p.pc, q.pc) <= MAX_SPREAD * near.dist;
+    }
     const mat__point_t a = point_at(shapes, near.a), b = point_at(shapes, near.b);
     const mat__point_t far_a = point_at(shapes, other_end(near.a)), far_b = point_at(shapes, other_end(near.b));
     if (point_dist(far_a, far_b) <= MAX_SPREAD * near.dist) return true;
