@@ -214,7 +214,7 @@ size_t count_ends(const mat_vector<near_ends_t> &near) {
     for (const near_ends_t &pair : near)
         ends.insert(ends.end(), {pair.a, pair.b});
     std::ranges::sort(ends);
-    return static_cast<size_t>(std::ranges::unique(ends).begin() - ends.begin());
+    return static_cast<size_t>(std::unique(ends.begin(), ends.end()) - ends.begin());
 }
 
 // ---- Corners ----
