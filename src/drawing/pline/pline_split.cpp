@@ -71,12 +71,12 @@ int32_t mat_pline_split_at_crossing(mat__pline_t &pline, edge_pair_t pair, mat__
 
 // Whether what remains beside a loop is only the overshoot of its ends.
 int32_t is_overshoot(const mat__pline_t &rest, int32_t tol, bool &overshoot) {
-    overshoot = rest.num <= 1;
-    if (rest.num != 2) return 0;
-    double first, second;
-    TRY(mat_pline_edge_length(rest.edge[0], first));
-    TRY(mat_pline_edge_length(rest.edge[1], second));
-    overshoot = std::min(first, second) < tol;
+    overshoot = rest.num == 0;
+    for (int32_t i = 0; i < rest.num && rest.num <= 2; ++i) {
+        double length;
+        TRY(mat_pline_edge_length(rest.edge[i], length));
+        overshoot |= length < tol;
+    }
     return 0;
 }
 
