@@ -139,9 +139,12 @@ int32_t cut_overlap(mat__cont_rec_t &candidate, const mat__cont_rec_t &last, dou
     if (!middle) return 0;
 
     is_cut = true;
-    // An arc of which nothing remains must not turn into a full circle.
-    if (coincide(*foot, end_of(candidate))) candidate = seg_rec(*foot, end_of(candidate));
-    return mat_pline_move_start(candidate, *foot);
+    TRY(mat_pline_move_start(candidate, *foot));
+    // The next joint could exchange the ends of a tiny arc, and make it a nearly full circle by that.
+    double rest;
+    TRY(mat_pline_edge_length(candidate, rest));
+    if (rest < tol) candidate = seg_rec(start_of(candidate), end_of(candidate));
+    return 0;
 }
 
 }  // namespace
