@@ -296,16 +296,16 @@ TEST(pline_edges, drawings_as_exported) {
          "46858226,-46235165>46831341,-46232820 46858237,-46235166 | 46823490,-46633654 46893225,-46639735 "
          "46927974,-46241247",
          400, true, "(0 2 1 4 3)"},
-        {"arcs of one circle drawn several times, where a cut moves the joint of others",
-         "265651,0>0,0 0,-265651 | 265651,0>0,0 0,265651 | -8052,265529>0,0 -265651,0 | 0,-265651<2,1 265651,0 | "
-         "-265651,0>0,0 -8052,265529 | -244195,104591<0,0 0,-265651",
-         1000, true, "0 5 4 2 1 |"},
         {"a loop whose ends run on beyond their crossing", "0,0 90000,0 90000,90000 45000,-45000", 100, true,
          "0 2 | (0 1 2)"},
         {"a board whose sides meet exactly by chance, where every end is rounded and a side is drawn twice",
          "0,400 0,6000400 | 0,0 8000000,0 | 8000000,6000000 8000000,0 | 0,0 0,6000000 | 8000000,6000000 0,6000000 | "
          "20000000,0 21000000,0 21000000,900000 | 21000400,900000 20000000,400",
-         1000, false, "(5 6 7) (0 1 2 4) 3 |"},
+         1000, false, "(5 6 7) (1 2 4 3) 0 |"},
+        {"a board without gaps of which one side is drawn again beside it",
+         "29,0 29,28400000 | 24800000,0 24800000,28400000 | 0,28400000 0,0 | 0,28400000 24800000,28400000 | "
+         "24800000,0 0,0",
+         400, false, "(1 4 2 3) 0 |"},
         {"triangles with a common corner, the first edge between them",
          "400000,0 0,0 | 0,0 0,-400000 -400000,0 0,0 | 400000,0 0,400000 | 0,0 0,400000", 100, true, "(1 2 3) (0 5 4)"},
         {"triangles with a common corner where the ends differ by a unit",

@@ -105,6 +105,7 @@ int32_t find_hits(const mat_pline_chaining_t &chaining, mat__pline_edge_set_t &s
             const auto [i, point] = set.ends[key];
             const int32_t id = set.edges[i].id;
             if (set.edges[i].used || id == last_id(pline) || coincide(point, end_of(last))) continue;
+            if (!chaining.may_cover(last_id(pline), id)) continue;
             std::optional<mat__point_t> foot;
             TRY(foot_on(last, point, round_i32(tol * MAX_OFFSET), foot));
             if (!foot) continue;
