@@ -6,7 +6,8 @@
 // 3. Where no end coincides, the nearest edge within the tolerance, if it is clearly nearer than the others.
 // 4. An edge that overlaps the last one and runs on beyond it (pline_overlap.cpp).
 //
-// An edge that folds back on the last one is no candidate, and an outline does not go on along a line that hangs on it.
+// An edge that folds back on the last one is no candidate. An outline does not go on along a line that hangs on it, and
+// by rule 4 a line does not take the place of a side that it runs along.
 // Candidates are met in the order of the edges, and the outcome of rule 3 depends on that order.
 #define MAT_MODULE "mat/mat_pline"
 #include "drawing/pline/pline_edges.h"
