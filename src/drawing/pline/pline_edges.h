@@ -118,7 +118,6 @@ struct mat_pline_chaining_t {
     int32_t look_aheads = 0;         // the branches tried out so far
     int32_t nested_look_aheads = 0;  // those tried out during another look-ahead
     bool is_looking_ahead = false;
-    bool has_joined_ends = false;             // the drawing had gaps
     bool has_branches = false;                // more than two ends may meet at a corner
     mat_vector<mat_pline_role_t> roles = {};  // for each id
 
