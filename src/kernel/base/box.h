@@ -63,6 +63,11 @@ inline bool box_holds(const mat__limits_t &box, const mat__point_t &p) {
     return box.x_min <= p.x && p.x <= box.x_max && box.y_min <= p.y && p.y <= box.y_max;
 }
 
+// The point of a box that is nearest to p.
+inline mat__point_t nearest_in(const mat__limits_t &box, const mat__point_t &p) {
+    return {std::clamp(p.x, box.x_min, box.x_max), std::clamp(p.y, box.y_min, box.y_max)};
+}
+
 // The part that two boxes have in common; it is empty when they do not meet.
 inline mat__limits_t common_box(const mat__limits_t &a, const mat__limits_t &b) {
     return {std::max(a.x_min, b.x_min), std::max(a.y_min, b.y_min), std::min(a.x_max, b.x_max),

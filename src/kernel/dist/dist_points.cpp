@@ -24,7 +24,7 @@ namespace {
 // From a point outside a box, or beside a segment that is one: the nearest point is the point itself moved into the
 // box.
 mat_dist_foot_t point_to_limits(const mat__point_t &point, const mat__limits_t &box) {
-    const mat__point_t q = {std::clamp(point.x, box.x_min, box.x_max), std::clamp(point.y, box.y_min, box.y_max)};
+    const mat__point_t q = nearest_in(box, point);
     const int64_t dx = std::abs(int64_t{point.x} - q.x), dy = std::abs(int64_t{point.y} - q.y);
     return {q, dx == 0 || dy == 0 ? sat_i32(dx + dy) : rounded_dist(point, q), MAT_DIST_INC_NONE};
 }
