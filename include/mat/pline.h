@@ -78,9 +78,9 @@ typedef struct mat__util_shape_array_t {
  *     1  The same, and the dropped edges are reported in dupl_p.
  *     2  Among all edges, and the dropped ones are reported. This suits drawings in which outlines may be drawn twice,
  *        wholly or in part. Of two boards that share a side, one may stay open.
- * An edge that is in a polyline is never reported. Tiny arcs that count as points are reported in every mode. dupl_p
- * may be null. Success overwrites it, without freeing, with a list that the caller releases with
- * vez__sort_ind_list_destruct; when there is no edge only its `num` is set to 0.
+ * In the modes 1 and 2 each edge is either in a polyline or reported. In mode 0 only those are reported that shrink to
+ * points, as tiny arcs do. dupl_p may be null. Success overwrites it, without freeing, with a list that the caller
+ * releases with vez__sort_ind_list_destruct; when there is no edge only its `num` is set to 0.
  *
  * With `split`, polylines are cut where they cross themselves or come back to a vertex. Set it when outlines listed in
  * no order may have common corners: without it they can be chained into one polyline.
