@@ -120,6 +120,7 @@ int32_t mat_pline_overlapped_pass(mat_pline_chaining_t &chaining, mat__pline_edg
         TRY(mat_pline_copy(plines.pline[k], extended));
         TRY(extend_both_ends(chaining, spare, extended));
         if (extended.num <= plines.pline[k].num) continue;
+        TRY(mat_pline_cut_overlapping_start(extended, chaining.tol));
         for (int32_t i = 0; i < extended.num; ++i)
             set.edges[id_at(extended, i)].used = true;
         TRY(chaining.store(extended));
