@@ -116,6 +116,8 @@ int32_t mat_pline_overlapped_pass(mat_pline_chaining_t &chaining, mat__pline_edg
 
     for (int32_t k = 0, count = plines.num; k < count; ++k) {
         if (!is_open(plines.pline[k])) continue;
+        // The dropped copies of a ring would extend a line that was cut off it, and run around the ring once more.
+        if (plines.pline[k].split_piece && plines.pline[k].num == 1) continue;
         mat_pline_holder extended;
         TRY(mat_pline_copy(plines.pline[k], extended));
         TRY(extend_both_ends(chaining, spare, extended));
