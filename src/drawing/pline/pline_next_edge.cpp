@@ -20,6 +20,7 @@ using namespace polyline;
 
 namespace {
 
+constexpr int32_t MAX_BRANCHES = 100;     // Of more edges at one point, the longest is taken without looking further.
 constexpr double MAX_SLOPE_GAP = 0.0001;  // segments whose slopes differ by less are parallel
 constexpr double MIN_RIVAL_RATIO = 2.0;   // a gap is bridged only when the rival is at least this much farther
 
@@ -173,6 +174,11 @@ int32_t mat_pline_choose_candidate(const mat_pline_chaining_t &chaining, mat__pl
         std::ranges::find_if(branches, [&](int32_t i) { return std::abs(set.edges[i].id - tip.id) == 1; });
     if (neighbour != branches.end()) {
         next = *neighbour;
+        return 0;
+    }
+
+    if (std::ssize(branches) > MAX_BRANCHES) {
+        next = mat_pline_longest_exact(set, branches);
         return 0;
     }
 
