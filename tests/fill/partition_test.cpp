@@ -109,9 +109,7 @@ TEST(fill_decompose, copes_with_rounding_and_with_its_own_levelling) {
         {"levelling turns a hole with an arc inside out",
          square(0, 0, 100000) + " | 33200,50100 31800,51900 31000,50000>32600,39050", true, 4},
         {"levelling folds a hole at each angle",
-         square(0, 0, 100000) + " | 30700,50300 30300,50800 29900,51000 29600,50100 28900,49700 29100,49300 "
-                                "29600,49200 30400,49400 31200,49500",
-         true, 4},
+         square(0, 0, 100000) + " | 30000,50200 29600,50300 30000,49600 30500,49800", true, 4},
     };
     for (const auto &c : cases) {
         const mat_cont_holder cont = contour(c.text);
@@ -120,6 +118,21 @@ TEST(fill_decompose, copes_with_rounding_and_with_its_own_levelling) {
         EXPECT_EQ(result.fault(cont, c.controlled ? 3100 : 200), "") << c.name;
         for (const mat__cont_rec_t *piece : result.pieces())
             EXPECT_LT(height_of(box_of(piece)), height_of(box_of(cont.cont))) << "Cut vertically: " << c.name;
+    }
+}
+
+// A hole hangs on a straight slit, from which a cul-de-sac branches off, and a round one on an arc.
+TEST(fill_decompose, cuts_beside_slits_without_width) {
+    const mat__point_t origin = {0, 0};
+    for (int32_t step = 0; step < 100; ++step) {
+        const mat_cont_holder cont =
+            contour("0,0 0,900000 300000,600000 250000,350000 300000,600000 400000,400000 600000,500000 300000,600000 "
+                    "0,900000 900000,900000 900000,250000<750000,50000 600000,250000<540000,250000 "
+                    "480000,250000<540000,250000 600000,250000>750000,50000 900000,250000 900000,0");
+        mat__cont_rotate_fi(cont, &origin, step * 0.0617);
+        for (const bool controlled : {false, true})
+            ASSERT_EQ(decomposition(cont, controlled).fault(cont, controlled ? 3100 : 200), "")
+                << controlled << text_of(cont);
     }
 }
 

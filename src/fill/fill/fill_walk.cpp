@@ -26,14 +26,14 @@ float hours_between(const mat__cop_cp_t &arrival, const mat__cop_cp_t &leaving) 
     float hours = static_cast<float>(leaving.dir) - static_cast<float>(arrival.dir);
     if (hours < 0) hours += MAT_CLOCK_TURN;
     if (hours >= MAT_SAME) return hours;
-    const bool is_behind =
-        leaving.bend() == MAT_COP_BENDS_LEFT || (arrival.bend() == MAT_COP_BENDS_RIGHT && !leaving.is_arc);
-    return is_behind ? MAT_CLOCK_TURN : hours;
+    return leaving.bend() < arrival.bend() ? MAT_CLOCK_TURN : hours;
 }
 
-// Whether the edge at point k is to be preferred to the one at `best`, which leaves in the same direction.
+// Whether the edge at point k is to be preferred to the one at `best`, which leaves in the same direction. Where one of
+// them would be followed backwards, they are the two sides of a slit without width, and that one has the other face.
 bool wins_tie(const mat_fill_walk_t &walk, int32_t arrival, int32_t k, int32_t best) {
     const mat_cop_points_t &points = walk.points;
+    if (points[k].is_start != points[best].is_start) return points[k].is_start;
     if (points[k].bend() != points[best].bend()) return points[k].bend() > points[best].bend();
     if (!points[k].is_arc) return points[k].dir > points[best].dir;
 
