@@ -174,9 +174,11 @@ MAT_API int32_t mat__fill_onion(const mat__cont_rec_t *contour, mat__fill_lines_
  * `poly_list` must be empty (a zeroed record will do), and is empty after a failure. It receives the pieces as bare
  * polygons; release it with mat__fill_free_poly_list.
  *
+ * Holes may hang on their island by slits without width, whose sides may cross each other by rounding.
+ *
  * Each island is cut by itself. Where that fails it is tried on rotated copies, so its cuts may run in another
- * direction. When all eight attempts fail for an island, the status is 0 all the same, the list is empty, and the
- * contour is written to /tmp/mat_fill. */
+ * direction. When all attempts fail for an island, because its boundary crosses itself, the status is 0 all the same,
+ * the list is empty, and the contour is written to /tmp/mat_fill. */
 MAT_API int32_t mat__fill_decompose(const mat__cont_rec_t *contour, int32_t island_offset, int32_t hole_offset,
                                     mat__fill_poly_list_t *poly_list);
 
@@ -185,7 +187,7 @@ MAT_API int32_t mat__fill_decompose(const mat__cont_rec_t *contour, int32_t isla
  * closely: vertices of a hole that lie within 2032 units of its top or bottom may move to that height, and a vertex
  * between two segments is dropped when the second ends within 1000 units of the first, but for enough of them to keep
  * a finely divided curve to 3000 units. Gaps of that width can open between pieces. When eight attempts fail, eight
- * more follow in which the holes stay as they are. */
+ * more follow in which the holes stay as they are, and then the cuts of mat__fill_decompose. */
 MAT_API int32_t mat__fill_decompose_controlled(const mat__cont_rec_t *contour, int32_t island_offset,
                                                int32_t hole_offset, uint8_t controlled,
                                                mat__fill_poly_list_t *poly_list);

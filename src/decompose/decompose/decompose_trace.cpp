@@ -84,7 +84,7 @@ private:
             record_edge(cont_np, arrival);
             if (is_at(arrival, points[start].p)) return 0;
 
-            cont_np = mat_fill_next_point(walk, arrival, mat_fill_backwards_t::NONE);
+            cont_np = mat_fill_next_point(walk, arrival);
             if (!SOFT_CHECK(cont_np >= 0)) return report_unconnected(arrival);
         }
     }

@@ -27,6 +27,7 @@ struct request_t {
     int32_t island_offset, hole_offset;
     bool controlled, levels_holes;
     const mat__fill_setup_t &setup;
+    mat_fill_backwards_t backwards = mat_fill_backwards_t::BOUNDARY;
 };
 
 // ---- Thinning ----
@@ -99,16 +100,16 @@ int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &
     TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) { return copy_offset_poly(poly, request, graph); }));
     if (request.setup.use_2d_index) mat_cop_gcont_create_row_index(graph.g_cont, request.setup.index_2d_params);
     TRY(mat_fill_partition(graph, request.controlled));
-    TRY(mat_fill_trace_pieces(graph, request.setup, pieces));
+    TRY(mat_fill_trace_pieces(graph, request.setup, pieces, request.backwards));
 
     for (auto &[poly, start] : pieces)
         TRY(mat__poly_simplify(&poly));
     drop_hairlines(pieces);
-    if (!request.controlled) return 0;
+    if (!request.controlled && request.backwards != mat_fill_backwards_t::NONE) return 0;
 
     for (auto &[poly, start] : pieces) {
         if (!SOFT_CHECK_AS(is_island(poly), "((poly)->e.poly.flags.is_island)")) return MAT_FILL_ERR_ARGUMENT;
-        TRY(mat_fill_poly_drop_vertices(poly));
+        if (request.controlled) TRY(mat_fill_poly_drop_vertices(poly));
     }
     return 0;
 }
@@ -156,7 +157,14 @@ int32_t decompose_island(const mat__cont_rec_t *island, request_t request, mat_p
     TRY(try_angles(island, request, progress, pieces));
     // Levelling can fold a tiny hole or push it through its neighbour, and among many holes it may do so at each angle.
     if (!pieces && std::exchange(request.levels_holes, false)) TRY(try_angles(island, request, progress, pieces));
-    return 0;
+    if (pieces) return 0;
+
+    // The sides of a slit can cross where only one of them has a vertex, since that is rounded. This does not mislead a
+    // walk that keeps to the direction of the boundary, and what lies between the sides is a hairline. Where a boundary
+    // crosses itself by more, some piece may come out inside out, and the attempt fails.
+    request.controlled = false;
+    request.backwards = mat_fill_backwards_t::NONE;
+    return try_angles(island, request, progress, pieces);
 }
 
 // No cut leaves its island, so each is cut by itself. An island that has to be rotated then leaves the others alone,

@@ -16,7 +16,7 @@
 #include <set>
 
 #include "boolean/cop/cop_precision.h"
-#include "fill/fill/fill_region.h"
+#include "fill/fill/fill_walk.h"
 #include "kernel/base/failures.h"
 
 // While one of these lives, the host's configuration holds for precision and apertures.
@@ -91,8 +91,10 @@ struct mat_fill_face_t {
 
 // The faces from left to right, as closed polygons. Left out are those without area, and those that are neither wider
 // nor higher than a sixteenth of the setup's resolution. With the setup's `print`, a walk that fails logs the graph.
+// `backwards` says which edges may be followed from their end to their start.
 int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_setup_t &setup,
-                              mat_vector<mat_fill_face_t> &pieces);
+                              mat_vector<mat_fill_face_t> &pieces,
+                              mat_fill_backwards_t backwards = mat_fill_backwards_t::BOUNDARY);
 
 // Drops the vertex between two segments where the second ends less than 1000 units from the first. The first and the
 // last vertex stay, and so do enough of a long run of such vertices to keep its shape to 3000 units. The polygon is as

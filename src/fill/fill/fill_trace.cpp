@@ -4,7 +4,6 @@
 #define MAT_MODULE "mat/mat_fill"
 #include "contour/poly/poly_internal.h"
 #include "fill/fill/fill_partition.h"
-#include "fill/fill/fill_walk.h"
 #include "offset/vec/vec_offset_line.h"
 
 namespace {
@@ -46,7 +45,7 @@ int32_t walk_face(mat_fill_walk_t &walk, int32_t start, mat_vector<mat__cont_rec
             edges.push_back(edge.is_arc() ? curve_rec(ps, pe, round_point(edge.geom.pc), is_cw) : seg_rec(ps, pe));
         }
         if (identical(points[to].p, points[start].p)) return 0;
-        from = mat_fill_next_point(walk, to, mat_fill_backwards_t::BOUNDARY);
+        from = mat_fill_next_point(walk, to);
         if (from == MAT_COP_NONE) return unconnected(to, points[to].p);
     }
 }
@@ -88,9 +87,9 @@ void mat_fill_debug_print(const mat_cop_points_t &points) {
 }  // namespace
 
 int32_t mat_fill_trace_pieces(const mat_fill_graph_t &graph, const mat__fill_setup_t &setup,
-                              mat_vector<mat_fill_face_t> &pieces) {
+                              mat_vector<mat_fill_face_t> &pieces, mat_fill_backwards_t backwards) {
     const int32_t min_size = setup.resolution / MIN_SIZE_DIVISOR;
-    mat_fill_walk_t walk = {graph.g_cont};
+    mat_fill_walk_t walk = {graph.g_cont, backwards};
     const mat_cop_points_t &points = walk.points;
     TRY(mat_fill_make_contour_points(graph, walk.points));
     if (!SOFT_CHECK_AS(mat_fill_sort_points(walk), "misplaced != end")) return MAT_FILL_ERR_ARGUMENT;

@@ -30,7 +30,7 @@ float hours_between(const mat__cop_cp_t &arrival, const mat__cop_cp_t &leaving) 
 }
 
 // Whether the edge at point k is to be preferred to the one at `best`, which leaves in the same direction. Where one of
-// them would be followed backwards, they are the two sides of a slit without width, and that one has the other face.
+// them would be followed backwards, they are the sides of a slit without width, and that one bounds the face beyond it.
 bool wins_tie(const mat_fill_walk_t &walk, int32_t arrival, int32_t k, int32_t best) {
     const mat_cop_points_t &points = walk.points;
     if (points[k].is_start != points[best].is_start) return points[k].is_start;
@@ -52,11 +52,11 @@ bool mat_fill_sort_points(mat_fill_walk_t &walk) {
     return true;
 }
 
-int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival, mat_fill_backwards_t backwards) {
+int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival) {
     const mat_cop_points_t &points = walk.points;
     const auto may_leave_by = [&](int32_t k) {
         if (points[k].is_start) return true;
-        return backwards == mat_fill_backwards_t::BOUNDARY && walk.edge_at(k).f.bve != MAT_FILL_CUT;
+        return walk.backwards == mat_fill_backwards_t::BOUNDARY && walk.edge_at(k).f.bve != MAT_FILL_CUT;
     };
     int32_t best = MAT_COP_NONE;
     float most_hours = 0;

@@ -4,13 +4,20 @@
 //     mat_fill_walk_t walk = {chain};
 //     for (...) TRY(mat_cop_cp_ce_add(chain[id], id, walk.points));
 //     if (!mat_fill_sort_points(walk)) ...
-//     next = mat_fill_next_point(walk, arrival, mat_fill_backwards_t::NONE);
+//     next = mat_fill_next_point(walk, arrival);
 #pragma once
 
 #include "fill/fill/fill_region.h"
 
+// Which edges a walk may follow from their end to their start.
+enum class mat_fill_backwards_t {
+    NONE,
+    BOUNDARY  // all but cuts, for a boundary that may cross itself
+};
+
 struct mat_fill_walk_t {
     const mat__cop_gcont_t &chain;  // any chain of the store that holds the edges
+    mat_fill_backwards_t backwards = mat_fill_backwards_t::NONE;
     mat_cop_points_t points = {};
 
     const mat__cop_ledge_t &edge_of(const mat__cop_cp_t &point) const {
@@ -23,11 +30,5 @@ struct mat_fill_walk_t {
 // of them meet, which no walk can use up.
 bool mat_fill_sort_points(mat_fill_walk_t &walk);
 
-// Which edges a walk may follow from their end to their start.
-enum class mat_fill_backwards_t {
-    NONE,
-    BOUNDARY  // all but cuts, for a boundary that may cross itself
-};
-
 // The unused point by which a walk leaves the location at which it has arrived, or MAT_COP_NONE.
-int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival, mat_fill_backwards_t backwards);
+int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival);
