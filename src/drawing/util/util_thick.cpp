@@ -72,8 +72,8 @@ int32_t thicken(mat__shape_t &shape, int32_t w, int32_t cap) {
 // Replaces each small arc between two lines of one polygon by a point, and extends the lines to their crossing x.
 //
 //          x          x must lie beyond m, the middle of the arc, and no farther from it than the pen's width w. Then
-//        / m \        the strokes cover the arc. This leaves out the end of a slot, whose sides cross far away, and arcs
-//      ps     pe      that cut into the outline or stand out from it.
+//        / m \        the strokes cover the arc. This leaves out the end of a slot, whose sides cross far away, and
+//      ps     pe      arcs that cut into the outline or stand out from it.
 int32_t sharpen_corners(mat_util_shapes_t &strokes, int32_t w) {
     constexpr double ROUNDING = 1;  // units by which x may seem to lie before m at a flat corner
     mat_ip_holder points;
