@@ -144,7 +144,7 @@ mat__dpoint_t push_off(const mat__dpoint_t &wall, double depth, const mat__dpoin
 // The core is the hole that the nesting would make of the entry. It is pushed along with the entry and touches nothing,
 // so its closest points give the direction off a wall, also where that is a corner jutting into a side of the entry.
 int32_t merger_t::is_hole_in(int32_t i, int32_t other, bool &is_hole) {
-    constexpr int32_t MAX_PUSHES = 12;  // A hole in a corner takes two, and more where it sticks out.
+    constexpr int32_t MAX_PUSHES = 16;  // A hole in a corner takes two, and up to 16 where it sticks out.
     constexpr int32_t MIN_GAP = MAT_PARTING_STEP * 2 / 3;  // units between a hole that has been pushed and any wall
     is_hole = false;
     bool out;
