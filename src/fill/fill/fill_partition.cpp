@@ -14,6 +14,7 @@ constexpr double NEAR_EXTREME = 50;
 
 constexpr double RAY_OVERSHOOT = 100;  // units by which a ray reaches beyond the region
 constexpr double SAME_ROUNDED = 1;     // units; ends of cuts and levels that differ by less are the same
+constexpr double SLIT_WIDTH = 100;     // units along a ray between the sides of a slit without width, for flat ones
 
 constexpr int32_t ITEMS_PER_STEP = 300;  // records or partition points in a step of the progress display
 
@@ -88,14 +89,17 @@ bool faces_away(const mat__cop_ledge_t &edge, const mat_fill_ray_t &ray) {
     return ray.is_leftward() ? edge.geom.pe.y < edge.geom.ps.y : edge.geom.pe.y > edge.geom.ps.y;
 }
 
-// The nearest crossing of a ray from a vertex, if the ray starts into the region and not along an edge. No ray leaves
-// the region through an edge that faces away; such an edge comes first only where rounding exchanges the two sides of a
-// slit without width.
+// The nearest crossing of a ray from a vertex, if the ray starts into the region and not along an edge. Rounding can
+// exchange the two sides of a slit without width; then the ray meets the one that faces away first, and ends at the
+// other one.
 int32_t find_cut_end(mat__cop_gcont_t &g_cont, const mat_fill_ray_t &ray, mat_ip_holder &ip,
                      std::optional<mat__fill_cross_t> &cut_end) {
     const mat__dpoint_t &p = ray.from;
     const bool leftward = ray.is_leftward();
-    std::optional<mat__fill_cross_t> nearest, crossing;
+    std::optional<mat__fill_cross_t> nearest, nearest_facing, crossing;
+    const auto is_nearer_than = [&](const std::optional<mat__fill_cross_t> &other) {
+        return !other || (leftward ? crossing->p.x > other->p.x : crossing->p.x < other->p.x);
+    };
     bool is_inside = false;
     for (const int32_t id : mat_cop_edges_near(g_cont, ray.box())) {
         const mat__cop_ledge_t &edge = g_cont[id];
@@ -107,10 +111,12 @@ int32_t find_cut_end(mat__cop_gcont_t &g_cont, const mat_fill_ray_t &ray, mat_ip
         TRY(mat_fill_ray_crossing(ray, g_cont, id, ip, crossing));
         if (!crossing) continue;
         if (crossing->counts) is_inside = !is_inside;
-        if (faces_away(edge, ray)) continue;
-        if (!nearest || (leftward ? crossing->p.x > nearest->p.x : crossing->p.x < nearest->p.x)) nearest = crossing;
+        if (is_nearer_than(nearest)) nearest = crossing;
+        if (!faces_away(edge, ray) && is_nearer_than(nearest_facing)) nearest_facing = crossing;
     }
-    if (is_inside) cut_end = nearest;
+    if (!is_inside) return 0;
+    const bool is_slit = nearest_facing && std::fabs(nearest_facing->p.x - nearest->p.x) < SLIT_WIDTH;
+    cut_end = is_slit ? nearest_facing : nearest;
     return 0;
 }
 
