@@ -119,7 +119,9 @@ TEST(fill_decompose, copes_with_rounding_and_with_its_own_levelling) {
         {"levelling turns a hole with an arc inside out",
          square(0, 0, 100000) + " | 33200,50100 31800,51900 31000,50000>32600,39050", true, 4},
         {"levelling folds a hole at each angle",
-         square(0, 0, 100000) + " | 30000,50200 29600,50300 30000,49600 30500,49800", true, 4},
+         square(0, 0, 100000) + " | 30700,50300 30300,50800 29900,51000 29600,50100 28900,49700 29100,49300 "
+                                "29600,49200 30400,49400 31200,49500",
+         true, 4},
     };
     for (const auto &c : cases) {
         const mat_cont_holder cont = contour(c.text);

@@ -100,7 +100,8 @@ int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &
     TRY(mat_polys_t{cont}.each([&](const mat__cont_rec_t *poly) { return copy_offset_poly(poly, request, graph); }));
     if (request.setup.use_2d_index) mat_cop_gcont_create_row_index(graph.g_cont, request.setup.index_2d_params);
     TRY(mat_fill_partition(graph, request.controlled));
-    TRY(mat_fill_trace_pieces(graph, request.setup, pieces, request.backwards));
+    const mat_fill_backwards_t backwards = request.levels_holes ? mat_fill_backwards_t::LEVELLED : request.backwards;
+    TRY(mat_fill_trace_pieces(graph, request.setup, pieces, backwards));
 
     for (auto &[poly, start] : pieces)
         TRY(mat__poly_simplify(&poly));

@@ -12,7 +12,8 @@
 // Which edges a walk may follow from their end to their start.
 enum class mat_fill_backwards_t {
     NONE,
-    BOUNDARY  // all but cuts, for a boundary that may cross itself
+    BOUNDARY,  // all but cuts, for a boundary that may cross itself
+    LEVELLED   // the same, where holes were levelled; a walk around one that this has folded fails
 };
 
 struct mat_fill_walk_t {
