@@ -129,13 +129,13 @@ int32_t merger_t::sticks_out(int32_t i, int32_t other, bool &out) {
 //                    .-'
 mat__dpoint_t push_off(const mat__dpoint_t &wall, double depth, const mat__dpoint_t &last) {
     constexpr double MIN_SINE = 0.05;  // of the angle of a corner, about 3 degrees: sharper ones count as none
-    constexpr double MIN_ALIKE = 0.5;  // cosine between the directions off edges of one wall, such as a round one
-    constexpr double PART = 0.75;      // of a step; less than a whole one, so that the core reaches no other wall
-    const double alike = dot(wall, last);
-    if (alike > MIN_ALIKE) return wall * (PART * (MAT_PARTING_STEP - depth));
-    const mat__dpoint_t along = wall - alike * last;
+    constexpr double SAME_WALL = 0.5;  // Directions with a greater cosine are off one wall, such as a round one.
+    constexpr double SHARE = 0.75;     // of a step; less than a whole one, so that the core reaches no other wall
+    const double cosine = dot(wall, last);
+    if (cosine > SAME_WALL) return wall * (SHARE * (MAT_PARTING_STEP - depth));
+    const mat__dpoint_t along = wall - cosine * last;
     const double sine = length(along);
-    return sine < MIN_SINE ? mat__dpoint_t{} : along * ((PART * MAT_PARTING_STEP + depth) / (sine * sine));
+    return sine < MIN_SINE ? mat__dpoint_t{} : along * ((SHARE * MAT_PARTING_STEP + depth) / (sine * sine));
 }
 
 // Whether an entry that touches another one is a hole in it. A hole can be pushed away from the walls that it touches.

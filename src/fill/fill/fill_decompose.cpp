@@ -106,10 +106,11 @@ int32_t mat_fill_decompose_pieces(const mat__cont_rec_t *cont, const request_t &
     for (auto &[poly, start] : pieces)
         TRY(mat__poly_simplify(&poly));
     drop_hairlines(pieces);
-    if (!request.controlled && request.backwards != mat_fill_backwards_t::NONE) return 0;
 
+    const bool needs_islands = request.controlled || backwards == mat_fill_backwards_t::NONE;
     for (auto &[poly, start] : pieces) {
-        if (!SOFT_CHECK_AS(is_island(poly), "((poly)->e.poly.flags.is_island)")) return MAT_FILL_ERR_ARGUMENT;
+        if (needs_islands && !SOFT_CHECK_AS(is_island(poly), "((poly)->e.poly.flags.is_island)"))
+            return MAT_FILL_ERR_ARGUMENT;
         if (request.controlled) TRY(mat_fill_poly_drop_vertices(poly));
     }
     return 0;

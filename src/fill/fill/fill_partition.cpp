@@ -14,7 +14,7 @@ constexpr double NEAR_EXTREME = 50;
 
 constexpr double RAY_OVERSHOOT = 100;  // units by which a ray reaches beyond the region
 constexpr double SAME_ROUNDED = 1;     // units; ends of cuts and levels that differ by less are the same
-constexpr double SLIT_WIDTH = 100;     // units along a ray between the sides of a slit without width, for flat ones
+constexpr double MAX_SLIT_GAP = 100;   // units along a ray by which rounding parts the sides of a nearly level slit
 
 constexpr int32_t ITEMS_PER_STEP = 300;  // records or partition points in a step of the progress display
 
@@ -115,7 +115,7 @@ int32_t find_cut_end(mat__cop_gcont_t &g_cont, const mat_fill_ray_t &ray, mat_ip
         if (!faces_away(edge, ray) && is_nearer_than(nearest_facing)) nearest_facing = crossing;
     }
     if (!is_inside) return 0;
-    const bool is_slit = nearest_facing && std::fabs(nearest_facing->p.x - nearest->p.x) < SLIT_WIDTH;
+    const bool is_slit = nearest_facing && std::fabs(nearest_facing->p.x - nearest->p.x) < MAX_SLIT_GAP;
     cut_end = is_slit ? nearest_facing : nearest;
     return 0;
 }
