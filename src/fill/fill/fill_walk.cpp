@@ -31,11 +31,9 @@ float hours_between(const mat__cop_cp_t &arrival, const mat__cop_cp_t &leaving) 
 
 // Whether the edge at point k is to be preferred to the one at `best`, which leaves in the same direction. Where one of
 // them would be followed backwards, they are the sides of a slit without width, and that one bounds the face beyond it.
-// In a levelled hole they are a fold instead.
 bool wins_tie(const mat_fill_walk_t &walk, int32_t arrival, int32_t k, int32_t best) {
     const mat_cop_points_t &points = walk.points;
-    if (points[k].is_start != points[best].is_start && walk.backwards == mat_fill_backwards_t::BOUNDARY)
-        return points[k].is_start;
+    if (points[k].is_start != points[best].is_start) return points[k].is_start;
     if (points[k].bend() != points[best].bend()) return points[k].bend() > points[best].bend();
     if (!points[k].is_arc) return points[k].dir > points[best].dir;
 
@@ -58,7 +56,7 @@ int32_t mat_fill_next_point(const mat_fill_walk_t &walk, int32_t arrival) {
     const mat_cop_points_t &points = walk.points;
     const auto may_leave_by = [&](int32_t k) {
         if (points[k].is_start) return true;
-        return walk.backwards != mat_fill_backwards_t::NONE && walk.edge_at(k).f.bve != MAT_FILL_CUT;
+        return walk.backwards == mat_fill_backwards_t::BOUNDARY && walk.edge_at(k).f.bve != MAT_FILL_CUT;
     };
     int32_t best = MAT_COP_NONE;
     float most_hours = 0;

@@ -12,8 +12,7 @@
 // Which edges a walk may follow from their end to their start.
 enum class mat_fill_backwards_t {
     NONE,
-    BOUNDARY,  // all but cuts, for a boundary that may cross itself
-    LEVELLED   // the same, where holes were levelled; a walk around one that this has folded fails
+    BOUNDARY  // all but cuts, for a boundary that may cross itself
 };
 
 struct mat_fill_walk_t {
