@@ -31,7 +31,6 @@ constexpr int32_t MODE_SILENT = 0, MODE_DUPLICATES_FIRST = 2;
 
 // ---- From shapes to edges ----
 
-// A line begins with its segment, and an arc with its curve, which begins with the same two points.
 bool is_undone_by(const mat__shape_t &shape, const mat__shape_t &next) {
     return shape.type == MAT_SHAPE_SEG && next.type == MAT_SHAPE_SEG && coincide(shape.s.seg.ps, next.s.seg.pe) &&
            coincide(shape.s.seg.pe, next.s.seg.ps);
