@@ -216,7 +216,7 @@ int32_t hand_out(const mat_vector<Item> &items, Wanted &&is_wanted, Convert &&co
 
 int32_t mat__voronoiif_get_voronoi(const mat__point_t *points, uint32_t num, mat__voronoi_t **voronoi_p) {
     if (IS_PTR(voronoi_p)) *voronoi_p = nullptr;
-    if (num > 0) CHECK(IS_PTR(points));
+    CHECK(IS_PTR(points));
     CHECK(IS_PTR(voronoi_p));
     CHECK(num <= MAX_SITES);
 
