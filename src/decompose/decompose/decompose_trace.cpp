@@ -113,7 +113,6 @@ bool mat_decompose_is_sliver(const mat__cont_rec_t *poly, bool selected) {
     if (width == 0 || std::max(width, height) <= MAX_TINY_SIZE) return true;
     if (height <= (selected ? MAX_SLIVER_HEIGHT_SELECTED : MAX_SLIVER_HEIGHT)) return true;
 
-    const auto is_seg = [](const mat__cont_rec_t &edge) { return edge.flags.type == MAT_CONT_TYPE_SEG; };
     return poly->e.poly.nedge == 2 && std::ranges::all_of(edges_of(poly), is_seg);
 }
 
