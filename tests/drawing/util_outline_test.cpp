@@ -85,6 +85,7 @@ TEST(util_outline, FlawedDrawings) {
          MAT_OUTLINE_NO_CHAINING | MAT_OUTLINE_JOIN_ALL | MAT_OUTLINE_WIDE_PEN, false, 30000},
         {"gap closed by extension", "0,0 0,2000000 2000000,2000000 2000000,0 900000,0 | 895000,0 0,0", 5,
          MAT_OUTLINE_NO_CHAINING, false, 2000},
+        {"short sides at the start", "0,60000 0,2000000 2000000,2000000 2000000,0 60000,0", 3, 0, false, 10},
         {"small second chain",
          "0,0 0,2000000 2000000,2000000 2000000,0 0,0 | 9000,9000 9000,90000 90000,9000 9000,9000", 1,
          MAT_OUTLINE_LARGEST, false, 10},
