@@ -304,8 +304,9 @@ int32_t optimise(const job_t &job, std::span<const mat__tsp_point_t> given, mat_
         return 0;
 
     // With free ends, of two tours that take equally long, the one with the longer closing move has the shorter path.
+    // The given one must keep the sets too, as an optimised route does.
     const double closing_move = point_dist(holes[route.front()].p, holes[route.back()].p);
-    if (!is_fixed && gain <= rounding && given_closing_move > closing_move + 1) {
+    if (!is_fixed && gain <= rounding && given_closing_move > closing_move + 1 && !has_groups && keeps_sets(given)) {
         solution.length_act = length_to_beat;
         solution.length_aux = -1;
         return 0;
