@@ -58,10 +58,10 @@ typedef struct mat__tsp_space_t {
 typedef struct mat__tsp_constr_t {
     /* When both points are given, the route runs from the hole nearest to `start_pt` to the one nearest to `end_pt`. It
      * ends elsewhere when one hole is nearest to both, and can do so when there are sets from MAT_TSP_SET_GROUP on.
-     * With one point for both, a good order that the host gives may also begin elsewhere. Unless both are given, the
-     * tour is cut open at its longest move. Here a cluster counts as its first hole, and distances along the faster
-     * axis are divided by the ratio of the speeds. A zeroed point is the origin, and counts as given: write
-     * MAT_TSP_NOT_GIVEN for free ends. */
+     * With one point for both, a good order that the host gives may also begin elsewhere; two points that are a unit
+     * apart prevent that. Unless both are given, the tour is cut open at its longest move. Here a cluster counts as its
+     * first hole, and distances along the faster axis are divided by the ratio of the speeds. A zeroed point is the
+     * origin, and counts as given: write MAT_TSP_NOT_GIVEN for free ends. */
     mat__point_t start_pt;
     /* See start_pt. */
     mat__point_t end_pt;
