@@ -1,6 +1,7 @@
 /* Takes a drawing of loose edges to its outline and prints the outline's area. */
 #include <stdio.h>
 
+#include "mat/cont.h"
 #include "mat/query.h"
 #include "mat/util.h"
 
