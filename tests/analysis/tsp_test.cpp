@@ -111,6 +111,15 @@ TEST(tsp, gives_the_known_orders) {
     }
 }
 
+// It takes 26 passes to find the shortest tour of these holes.
+TEST(tsp, goes_on_until_the_passes_repeat_themselves) {
+    drill_job_t job(test::scattered(8, 100000000, 0, 505));
+    job.passes = -1;
+    job.ratio = 0;
+    ASSERT_EQ(job.run(), 0);
+    EXPECT_EQ(job.order, order_t({2, 5, 1, 0, 7, 6, 4, 3}));
+}
+
 // The counts cover each number of final passes.
 TEST(tsp, runs_between_the_holes_nearest_to_fixed_ends) {
     for (const int32_t count : {30, 200, 300, 600, 1300}) {
