@@ -22,7 +22,7 @@ struct mat__dedge_t {
 static_assert(sizeof(mat__dedge_t) == 96);
 
 struct mat__dipoly_t {
-    uint32_t index_id;  // 0 when there are few edges
+    uint32_t index_id;  // 0 when there are few edges, or no index was wanted
     int32_t nedge;
     double total_len;
     mat__dedge_t *edge;

@@ -184,10 +184,11 @@ int32_t sampled_distance(const mat__point_t &point, const mat_polys_t &polys) {
     return int_len(std::sqrt(least));
 }
 
-// In a large contour the search starts with a limit, so that boxes reject most edges from the first on. Where the edges
-// asked for lie in a small part of the contour, that rejects enough of them.
+// In a large contour the search starts with a limit, so that boxes reject most edges from the first on. A bound that
+// leaves only a small part of the contour does so by itself.
 int32_t measure_edges(const question_t &q, const mat_polys_t &polys, found_t &best) {
-    constexpr int32_t MANY_EDGES = 100, SMALL_PART = 16;
+    constexpr int32_t MANY_EDGES = 100;
+    constexpr int32_t SMALL_PART = 16;  // The box of the contour is more than so many times as large.
     const bool is_reach_small = larger_side(q.reach()) < larger_side(box_of(polys.cont)) / SMALL_PART;
     int32_t limit = q.farthest;
     if (limit == MAT_FAR && !q.meets_only() && !is_reach_small && rec_count(polys.cont) > MANY_EDGES) {
