@@ -108,6 +108,9 @@ int32_t mat_vec_offset_clean_copy(mat_vec_offset_t &offset, const mat__cont_rec_
 // A polygon of two edges, at least one of them an arc, has three (vec_offset_clean.cpp).
 int32_t mat_vec_offset_two_edges(mat_cont_holder &poly);
 
+// Takes the deleted records out of a polygon and makes each edge end where the next one starts (vec_offset_clean.cpp).
+int32_t mat_vec_drop_deleted_edges(mat__cont_rec_t *poly, int32_t shortest);
+
 // `start` is the edge whose offset reaches highest. Arcs that would turn over are chords (vec_offset_start.cpp).
 int32_t mat_vec_offset_start_edge(mat_vec_offset_t &offset, int32_t &start);
 

@@ -22,21 +22,6 @@ bool is_negligible(const mat__cont_rec_t &e1, const mat__cont_rec_t &e2, const m
     return is_arc(e1) || is_arc(e3) || std::trunc(biased_dist(start_of(e1), end_of(e3))) >= std::max(len1, len3);
 }
 
-// Takes the deleted records out of a polygon and makes each edge end where the next one starts.
-int32_t squeeze(mat__cont_rec_t *poly, int32_t shortest) {
-    const auto edges = edges_of(poly);
-    const int32_t nedge =
-        static_cast<int32_t>(std::remove_if(edges.begin(), edges.end(), is_deleted_rec) - edges.begin());
-    if (nedge == poly->e.poly.nedge) return 0;
-
-    poly->e.poly.nedge = nedge;
-    for (int32_t i = 0; i < nedge; ++i) {
-        const mat__point_t next_start = start_of(poly[2 + (i + 1) % nedge]);
-        if (!same_point(end_of(poly[2 + i]), next_start)) TRY(trim_end(poly[2 + i], next_start, shortest));
-    }
-    return mat__poly_recalc_limits(poly);
-}
-
 // Removes negligible segments and folds in one pass over the triples of consecutive edges.
 int32_t mat_vec_cut_folds(mat__cont_rec_t *poly, const mat_vec_fold_rule_t &rule) {
     const int32_t nedge = poly->e.poly.nedge;
@@ -59,7 +44,7 @@ int32_t mat_vec_cut_folds(mat__cont_rec_t *poly, const mat_vec_fold_rule_t &rule
             ++middle;
         }
     }
-    return squeeze(poly, rule.shortest);
+    return mat_vec_drop_deleted_edges(poly, rule.shortest);
 }
 
 // Removes tiny segments. `ok` is cleared when what remains cannot be closed.
@@ -88,6 +73,20 @@ int32_t simplify(mat_cont_holder &poly, double dist, const mat_vec_tol_t &tol) {
 }
 
 }  // namespace
+
+int32_t mat_vec_drop_deleted_edges(mat__cont_rec_t *poly, int32_t shortest) {
+    const auto edges = edges_of(poly);
+    const int32_t nedge =
+        static_cast<int32_t>(std::remove_if(edges.begin(), edges.end(), is_deleted_rec) - edges.begin());
+    if (nedge == poly->e.poly.nedge) return 0;
+
+    poly->e.poly.nedge = nedge;
+    for (int32_t i = 0; i < nedge; ++i) {
+        const mat__point_t next_start = start_of(poly[2 + (i + 1) % nedge]);
+        if (!same_point(end_of(poly[2 + i]), next_start)) TRY(trim_end(poly[2 + i], next_start, shortest));
+    }
+    return mat__poly_recalc_limits(poly);
+}
 
 int32_t mat_vec_offset_clean_copy(mat_vec_offset_t &offset, const mat__cont_rec_t *in_poly) {
     TRY(mat__cont_dup_fn(in_poly, &offset.poly, MAT_MODULE, __LINE__));
